@@ -324,6 +324,7 @@ public:
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
     /* The group of the engine in which all of the event plays: for units of the host's own. It goes with the instance.
+       A unit without a `processquery` keeps a finished event for ten seconds more (zirk_dsp.h).
        ZIRK_ERR_RESOURCE_NOT_LOADED until the first update. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 

@@ -191,14 +191,16 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         if (!in)
             return ZIRK_OK;
-        // Filters and loops of delays would keep some of it for ever: what comes in counts as silence, and a unit that
-        // makes it itself forgets all it has heard.
+        // What is no sound would stay in filters and loops of delays for ever. Where it comes in it counts as silence;
+        // a unit that makes it itself forgets all it has heard.
         const uint32_t samples = frames * channels;
-        const float *heard = in;
         if (!isSound(in, samples))
-            heard = std::fill_n(out, samples, 0.0f) - samples;
+        {
+            std::fill_n(out, samples, 0.0f);
+            in = out;
+        }
         self.beginSound();
-        ZIRK_TRY(self.render(heard, out, frames, channels));
+        ZIRK_TRY(self.render(in, out, frames, channels));
         if (!isSound(out, samples))
         {
             std::fill_n(out, samples, 0.0f);
