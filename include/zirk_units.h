@@ -243,9 +243,10 @@ enum
     ZIRK_DSP_PAN_LFE_UPMIX_ENABLED,   /* 1: the low-frequency speaker gets a part of all */
     ZIRK_DSP_PAN_OVERALL_GAIN,        /* ZIRK_DSP_PARAMETER_OVERALLGAIN, read only */
     ZIRK_DSP_PAN_OUTPUT_SPEAKER_MODE, /* a ZIRK_SPEAKERMODE */
-    ZIRK_DSP_PAN_HEIGHT_BLEND,        /* -1 to 1 */
-    ZIRK_DSP_PAN_ATTENUATION_RANGE,   /* ZIRK_DSP_PARAMETER_ATTENUATION_RANGE */
-    ZIRK_DSP_PAN_OVERRIDE_RANGE,      /* bool: use the two distances, not that range */
+    /* -1 to 1: 0 is around the listener, 1 above. In 7.1.4 a sound half-way up is 3 dB quieter than at both ends. */
+    ZIRK_DSP_PAN_HEIGHT_BLEND,
+    ZIRK_DSP_PAN_ATTENUATION_RANGE, /* ZIRK_DSP_PARAMETER_ATTENUATION_RANGE */
+    ZIRK_DSP_PAN_OVERRIDE_RANGE,    /* bool: use the two distances, not that range */
     ZIRK_DSP_PAN_NUM_PARAMETERS
 };
 
