@@ -58,6 +58,7 @@ private:
     };
     Loop loop() const { return {mMode & ZIRK_LOOP_NORMAL, mLoopStart, mLoopLength, mLoopCount}; }
 
+    uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples);
     ZIRK_RESULT returnToLoopStart();
     void markEnded();
     bool isBusy() const;
