@@ -39,6 +39,7 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
+    IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
     // Of one that goes. Its way may have been another when it joined them: a live update moves buses.
     void leaveAllLimits(EventInstance &event);
@@ -96,6 +97,7 @@ private:
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
     ZIRK_RESULT returnSounds();
+    ZIRK_RESULT endFadedSounds();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();
     void sumTimeUsage();
