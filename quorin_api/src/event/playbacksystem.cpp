@@ -114,6 +114,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->update(elapsed));
     mModulators->advance(mMasterClock); // before all others, which measure by it
     result.note(startLateOnes());
+    result.note(endFadedSounds());
     result.note(returnSounds());
     mActiveContainers.each(
         [&](EventContainer *container)
@@ -170,6 +171,18 @@ ZIRK_RESULT PlaybackSystem::startLateOnes()
         EventInstance *event = mLateStarts.first();
         mLateStarts.removeAt(0);
         result.note(event->start());
+    }
+    return result;
+}
+
+ZIRK_RESULT PlaybackSystem::endFadedSounds()
+{
+    FirstFailure result;
+    while (EventInstance *event = mFadingEvents.first())
+    {
+        if (!event->hasFadedOut(mMasterClock)) // nor have those behind it
+            break;
+        result.note(event->endSound());
     }
     return result;
 }
@@ -264,7 +277,9 @@ void PlaybackSystem::destroyReleasedEvents()
     for (EventInstance *event = mReleasedEvents.first(); event;)
     {
         EventInstance *next = event == last ? nullptr : mReleasedEvents.next(event);
-        if (event->state() == EventInstance::State::Stopped)
+        if (event->isFadingBehindEnd())
+            event->leaveHost();
+        else if (event->state() == EventInstance::State::Stopped)
             PoolDelete()(event);
         event = next;
     }
