@@ -26,7 +26,8 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    constexpr Ticks kSynchronousLookahead = 4800;
+    // To the end of the next block, which may be long at a low rate.
+    const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     ZIRK_OUTPUTTYPE output;
@@ -35,7 +36,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
     mMeasuresTime = settings.core->isProfiled();
-    mLookahead = mLeastLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
+    mLookahead = mLeastLookahead = mAsynchronous ? settings.lookahead : synchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
     mModulators = make<ModulatorManager>(mRate.hz, nullptr);
