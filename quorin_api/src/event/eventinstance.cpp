@@ -661,7 +661,11 @@ ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
     const BusyScope busy(*this);
     mTriggeredInstruments.destroyThoseFrom(memory);
     mTimeLockedInstruments.destroyThoseFrom(memory);
-    return processReleaseQueue(true);
+    FirstFailure result;
+    for (EventInstance *nested : mNestedEvents) // which stay as long as this one is busy
+        result.note(nested->returnSoundsFrom(memory));
+    result.note(processReleaseQueue(true));
+    return result;
 }
 
 void EventInstance::forgetSnapshot(const SnapshotModel &model)

@@ -467,10 +467,11 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
     const void *memory = bank.mFile.source().memory;
     if (!memory)
         return;
-    LocalArray<EventInstance *, 64> events; // callbacks may make others
+    LocalArray<EventInstance *, 64> events; // callbacks may make others, and end what is nested in them
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
-            ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+            if (!event->parentStage())
+                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
     for (EventInstance *event : events)
         ZIRK_CHECK(event->returnSoundsFrom(memory) == ZIRK_OK);
 }
