@@ -237,7 +237,7 @@ int InstrumentInstanceManager::countActiveAt(ClockTime clock, const InstrumentMo
 {
     int active = 0;
     for (InstrumentInstance *instance : mInstances)
-        active += (!model || &instance->instrumentModel() == model) && instance->isActiveAt(clock);
+        active += (!model || &instance->instrumentModel() == model) && instance->isActiveAt(clockFor(*instance, clock));
     return active;
 }
 
@@ -247,7 +247,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentMode
     int active = 0;
     InstrumentInstance *oldest = nullptr;
     for (InstrumentInstance *instance : mInstances)
-        if ((!model || &instance->instrumentModel() == model) && instance->isActiveAt(clock))
+        if ((!model || &instance->instrumentModel() == model) && instance->isActiveAt(clockFor(*instance, clock)))
         {
             oldest = oldest ? oldest : instance;
             ++active;
