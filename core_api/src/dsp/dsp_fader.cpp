@@ -28,6 +28,7 @@ void DSPFader::resetInternal(bool clearClocks, bool clearDelay)
     if (clearClocks)
     {
         mClockSource = nullptr;
+        mJob.set(DSP_IDLE); // of its new owner nothing has been heard
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;
         mJob.mRate = DSPClock::kUnity;
