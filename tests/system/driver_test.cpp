@@ -142,7 +142,9 @@ TEST_F(Driver, AnOutputThatFailsOnceWhenItStartsAgainComesBack)
         {
             SCOPED_TRACE(failure.name);
             if (sleeps)
+            {
                 EXPECT_EQ(mSystem->mixerSuspend(), ZIRK_OK);
+            }
             failure.fail(gDevice);
             if (sleeps)
                 mSystem->mixerResume();
