@@ -120,6 +120,36 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
     EXPECT_FALSE(log.contains("Starvation")) << log.text();
 }
 
+// The sound rises step by step, so that each sample tells its place.
+TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
+{
+    constexpr float kStep = 1e-5f;
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    Samples rise(96000);
+    for (size_t i = 0; i < rise.size(); ++i)
+        rise[i] = float(i + 1) * kStep;
+    engine.play(stereo(rise, rise));
+    Samples heard = engine.listen(server, 0.5).left();
+    std::future<ZIRK_RESULT> asleep = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
+    const Samples rest = server.hearRest().left();
+    EXPECT_EQ(asleep.get(), ZIRK_OK);
+    heard.insert(heard.end(), rest.begin(), rest.end());
+    const size_t pause = heard.size();
+    EXPECT_LT(std::abs(heard.back()), 0.01f);
+    EXPECT_EQ(engine->mixerResume(), ZIRK_OK);
+    const Samples after = engine.listen(server, 0.5).left();
+    heard.insert(heard.end(), after.begin(), after.end());
+
+    for (size_t i = 1; i < heard.size(); ++i)
+        ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
+    const float last = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(pause));
+    const size_t first = pause + size_t(firstSound(after)); // where it has risen from silence to its place again
+    const float later = heard[first + 1000];
+    EXPECT_NEAR(later - last, 1000 * kStep, 150 * kStep) << "from " << last << " to " << later;
+}
+
 TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
 {
     SoundServer server(6, "front-left,front-right,front-center,lfe,rear-left,rear-right");
