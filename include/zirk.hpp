@@ -138,7 +138,7 @@ public:
     /* --- Figures --- */
 
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
-    /* Bytes that were read since init. */
+    /* Bytes that were read from the disk since init; what comes through setFileSystem isn't counted. */
     ZIRK_RESULT getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread);
     /* All channels that play, and those that are mixed. */
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels = nullptr);

@@ -277,6 +277,32 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
     EXPECT_EQ(held->release(), ZIRK_OK);
 }
 
+// Whatever else the host sets in the same frame.
+TEST_F(BusyVoices, AreBackWhenTheTimeOfAGroupGoesOn)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    uint64_t now = 0;
+    ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
+    ZIRK::Channel *channel = prepare(engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL), 100);
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    engine.renderBlocks(1);
+    ASSERT_EQ(group->getDSPClock(nullptr, &now), ZIRK_OK);
+    EXPECT_EQ(group->setDelay(0, now + 100, false), ZIRK_OK);
+    fillWithLoops(kVoices);
+    engine.renderBlocks(6);
+    bool isVirtual = false;
+    EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+    EXPECT_TRUE(isVirtual);
+
+    EXPECT_EQ(group->setDelay(0, 0, false), ZIRK_OK);
+    for (const float volume : {0.5f, 0.25f, 1.0f})
+        EXPECT_EQ(group->setVolume(volume), ZIRK_OK);
+    const Samples out = engine.renderBlocks(1).left();
+    EXPECT_EQ(Samples(out.begin() + 64, out.end()), constant(0.5f, kBlock - 64));
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
 TEST_F(BusyVoices, AreKeptByWhatASideChainHearsAlone)
 {
     ZIRK::ChannelGroup *talk = nullptr;

@@ -101,6 +101,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         ZIRK_MODE mode;
     } cases[] = {
         {"variable, in memory", lame("-V 4", 2, 150000), false, 0},
+        {"variable, streamed", lame("-V 4", 2, 150000), true, ZIRK_CREATESTREAM},
         {"variable, with its frames counted", lame("-V 4 --resample 24", 1, 150000), true, ZIRK_ACCURATE_LENGTH},
         {"small frames", lame("-V 9 --resample 24 --scale 0.003", 1, 300000), true, ZIRK_ACCURATE_LENGTH},
         {"constant", lame("--cbr -b 128 -t", 2, 150000), true, ZIRK_CREATESTREAM},

@@ -102,20 +102,37 @@ public:
     void makeNews() const { std::ofstream(path("news")) << "\n"; }
 
     // What its speakers play next. They go on when the server has got what comes then from the program that plays.
-    // Silence counts only with `isEnding`: who plays has no more to give.
-    Signal hear(int frames, bool isEnding = false) const
+    Signal hear(int frames) const
     {
         Signal heard{Samples(size_t(frames) * size_t(mChannels)), mChannels};
         char *next = reinterpret_cast<char *>(heard.samples.data());
         for (char *const end = next + heard.samples.size() * sizeof(float); next < end;)
         {
             pollfd speakers = {mSpeakers, POLLIN, 0};
-            if (!happens([&] { return poll(&speakers, 1, 0) == 1 && (isEnding || queuedMs() > kBlockMs); }))
+            if (!happens([&] { return poll(&speakers, 1, 0) == 1 && queuedMs() > kBlockMs; }))
             {
                 ADD_FAILURE() << "nobody plays";
                 break;
             }
             next += std::max<ssize_t>(read(mSpeakers, next, size_t(end - next)), 0);
+        }
+        return heard;
+    }
+
+    // And in the end, when who plays gives no more: until nothing comes.
+    Signal hearRest() const
+    {
+        Signal heard{{}, mChannels};
+        for (int silentReads = 0; silentReads < 20; ++silentReads)
+        {
+            float block[1024];
+            const ssize_t bytes = read(mSpeakers, block, sizeof block);
+            if (bytes > 0)
+            {
+                heard.samples.insert(heard.samples.end(), block, block + size_t(bytes) / sizeof(float));
+                silentReads = 0;
+            }
+            ZIRK_OS_Time_Sleep(10); // as long as a block lasts
         }
         return heard;
     }

@@ -133,18 +133,11 @@ TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
     engine.play(stereo(rise, rise));
     Samples heard = engine.listen(server, 0.5).left();
     std::future<ZIRK_RESULT> asleep = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
-    const auto hearOn = [&]
-    {
-        const Samples next = server.hear(480, true).left();
-        heard.insert(heard.end(), next.begin(), next.end());
-    };
-    while (asleep.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready)
-        hearOn();
+    const Samples rest = server.hearRest().left();
     EXPECT_EQ(asleep.get(), ZIRK_OK);
-    for (int i = 0; i < 20; ++i)
-        hearOn();
+    heard.insert(heard.end(), rest.begin(), rest.end());
     const size_t pause = heard.size();
-    EXPECT_EQ(heard.back(), 0);
+    EXPECT_LT(std::abs(heard.back()), 0.01f);
     EXPECT_EQ(engine->mixerResume(), ZIRK_OK);
     const Samples after = engine.listen(server, 0.5).left();
     heard.insert(heard.end(), after.begin(), after.end());

@@ -13,6 +13,10 @@ struct Note
     int number;
     long place; // in frames
     bool operator==(const Note &) const = default;
+    friend std::ostream &operator<<(std::ostream &out, const Note &note)
+    {
+        return out << note.number << " at " << note.place;
+    }
 };
 
 inline std::vector<Note> notesIn(const Samples &heard)

@@ -80,7 +80,7 @@ TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
          {{kStart, 8, 1}, {kPause, 8, 1}, {kResume, 0, 0}, {kPauseBus, 8, 0}, {kResumeBus, 8, 1}},
          ZIRK_QUORIN_PLAYBACK_PLAYING},
         {"paused and cut in one frame, and started later",
-         {{kStart, 8, 1}, {kPause, 0, 0}, {kCut, 8, 0}, {kStart, 8, 0}, {kResume, 8, 1}},
+         {{kStart, 8, 1}, {kPause, 0, 0}, {kCut, 8, 1}, {kStart, 8, 0}, {kResume, 8, 1}},
          ZIRK_QUORIN_PLAYBACK_PLAYING},
         {"stopped during its pause",
          {{kStart, 8, 1}, {kPause, 8, 1}, {kStop, 1, 0}, {kResume, 8, 0}},

@@ -268,6 +268,7 @@ struct Composer
     Rolls &rolls;
     Piece &piece;
     Song &song;
+    bool isPlain = false; // notes alone, as places
     int notes = 0;
 
     static long eighths(const Tempo &tempo, double count) { return std::lround(count * 1440000 / double(tempo.tempo)); }
@@ -276,7 +277,7 @@ struct Composer
     // What is heard there: a note, two in a row, or another event.
     uint32_t compose(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
-        const int note = notes++, kind = isTimeLocked || item.quantizationUnit ? 9 : rolls.in(0, 9);
+        const int note = notes++, kind = isPlain || isTimeLocked || item.quantizationUnit ? 9 : rolls.in(0, 9);
         sounds = {{note, 0, true}};
         if (kind == 0)
         {
@@ -305,7 +306,7 @@ struct Composer
         place.end = rolls.chance(30) ? end : rolls.in(int(place.start + kShortest), int(end));
         place.isTimeLocked = rolls.chance(40);
         InstrumentItem item;
-        if (!place.isTimeLocked && rolls.chance(30))
+        if (!isPlain && !place.isTimeLocked && rolls.chance(30))
         {
             // What waits for a beat behind a jump is up to the moment at which the jump is found.
             place.grid = {kEighths, rolls.in(1, 2)};
@@ -378,107 +379,168 @@ struct Composer
         }
     }
 };
+
+// A note of the model where the runtime is to play it. Places in another event, or behind a sound, are rounded twice.
+struct Expected : Note
+{
+    bool isExact;
+    bool isHeardAs(const Note &other) const
+    {
+        return number == other.number && std::labs(place - other.place) <= !isExact;
+    }
+};
+
+std::string differences(const std::vector<Expected> &expected, const std::vector<Note> &heard)
+{
+    std::string all;
+    const auto tell = [&](const char *what, const Note &note) {
+        all +=
+            std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " + std::to_string(note.place);
+    };
+    for (const Expected &each : expected)
+        if (std::none_of(heard.begin(), heard.end(), [&](const Note &other) { return each.isHeardAs(other); }))
+            tell("missing:", each);
+    for (const Note &each : heard)
+        if (std::none_of(expected.begin(), expected.end(),
+                         [&](const Expected &other) { return other.isHeardAs(each); }))
+            tell("too much:", each);
+    return all;
+}
+
+std::ostream &operator<<(std::ostream &out, const Song &song)
+{
+    for (const Tempo &each : song.tempos)
+        out << "\n  tempo at " << each.position << ": " << each.tempo << ", " << each.upper << "/" << each.lower;
+    for (const Place &each : song.places)
+        out << "\n  note " << each.sounds[0].note << " in " << each.start << " to " << each.end << ", "
+            << each.sounds.size() << " times after " << each.sounds[0].after << (each.isTimeLocked ? ", locked" : "")
+            << ", eighths " << each.grid.count;
+    for (const Jump &each : song.jumps)
+        out << "\n  from " << each.start << " to " << each.end << " jumps to " << each.destination << ", grid "
+            << each.grid.unit << " * " << each.grid.count << ", lead " << each.lead.length << ", in " << each.lead.in
+            << ", out " << each.lead.out << (each.mayFireInLead ? ", also in a lead" : "");
+    return out;
+}
+
+enum class Verdict
+{
+    Right,
+    Wrong,
+    Undecided // a note is cut off at once, or comes twice at the same time
+};
+
+Verdict playSong(int seed)
+{
+    Rolls rolls{std::mt19937(uint32_t(seed))};
+    Piece piece(rolls.of({44100, 48000, 44100, 48000, 32000, 96000}));
+    const unsigned block = rolls.of({128u, 512u, 4096u});
+    Song song;
+    Composer composer{rolls, piece, song};
+    composer.compose();
+    // The player's wish to go on starts a note on the next beat, too.
+    const Grid beat{kEighths, rolls.in(1, 4)};
+    const int struck = composer.notes++;
+    const uint32_t instrument =
+        piece.note(struck, {.conditions = piece.go(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
+    piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {instrument}, {0.5f, 1})};
+    EXPECT_LE(composer.notes, kNotes);
+
+    constexpr long kLookahead = 4800, kHeard = 48000 * 11, kLength = 48000 * 12;
+    const double goAfter = rolls.in(300, 6000) / 1000.0;
+    const long wish = long(goAfter * piece.rate / block) * long(block);
+    const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
+    const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
+    Player player(song, kLength,
+                  ticksOf(wish - long(block) + std::max(clockOf(kLookahead), long(block)))); // so far all is laid out
+    player.play();
+    // A jump that is found later may come before the beat.
+    const long strike = player.nextOnGrid(ticksOf(wish), beat);
+    const bool isSure = std::none_of(player.sections.begin(), player.sections.end(),
+                                     [&](const Player::Section &each)
+                                     { return each.time >= player.goesOnFrom && each.time <= strike; });
+    if (isSure)
+        player.heard.push_back({struck, strike, true});
+
+    std::vector<Expected> expected;
+    for (const Player::Heard &each : player.heard)
+    {
+        for (const long cut : player.cuts)
+            if (each.time < cut && cut <= each.time + 200)
+                return Verdict::Undecided;
+        const Expected note{{each.note, clockOf(each.time)}, each.isExact};
+        for (const Expected &other : expected)
+            if (other.number == note.number && std::labs(other.place - note.place) < 3)
+                return Verdict::Undecided;
+        if (each.time < kHeard)
+            expected.push_back(note);
+    }
+    std::vector<Note> heard = perform(piece, kLength / 48000.0, goAfter, block);
+    std::erase_if(heard, [&](const Note &each)
+                  { return each.place >= clockOf(kHeard) || (each.number == struck && !isSure); });
+    const std::string problem = differences(expected, heard);
+    if (problem.empty())
+        return Verdict::Right;
+    ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << block
+                  << "; the player goes on at " << wish << ", which strikes note " << struck << song << problem;
+    return Verdict::Wrong;
+}
 } // namespace
 
 // More of them with ZIRK_SONGS=1000, or from another one on with ZIRK_FIRST_SONG.
 TEST(RandomMusic, IsHeardWhereItIsComputed)
 {
     const auto setting = [](const char *name, int usual)
-    { return std::getenv(name) ? std::atoi(std::getenv(name)) : usual; };
+    {
+        const char *given = std::getenv(name);
+        return given ? std::atoi(given) : usual;
+    };
     const int first = setting("ZIRK_FIRST_SONG", 0), count = setting("ZIRK_SONGS", 100);
     int wrong = 0, undecided = 0;
     for (int seed = first; seed < first + count && wrong < 5; ++seed)
     {
-        Rolls rolls{std::mt19937(uint32_t(seed))};
-        Piece piece(rolls.of({44100, 48000}));
-        const unsigned block = rolls.of({128u, 512u, 4096u});
-        Song song;
-        Composer composer{rolls, piece, song};
-        composer.compose();
-        const Grid grid{kEighths, rolls.in(1, 4)};
-        const int stinger = composer.notes++;
-        ASSERT_LE(composer.notes, kNotes);
-        const uint32_t struck = piece.note(
-            stinger, {.conditions = piece.go(), .quantizationUnit = grid.unit, .quantizationCount = grid.count});
-        piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {struck}, {0.5f, 1})};
-
-        constexpr long kLookahead = 4800, kLength = 48000 * 12;
-        const double goAfter = rolls.in(300, 6000) / 1000.0;
-        const long goes = long(goAfter * piece.rate / block) * long(block);
-        const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
-        const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
-        Player player(song, kLength, ticksOf(goes - long(block) + clockOf(kLookahead)));
-        player.play();
-        // It is placed when the player strikes; a jump that is found later may come before it.
-        const long strike = player.nextOnGrid(ticksOf(goes), grid);
-        const bool isSure = std::none_of(player.sections.begin(), player.sections.end(),
-                                         [&](const Player::Section &each)
-                                         { return each.time >= player.goesOnFrom && each.time <= strike; });
-        if (isSure)
-            player.heard.push_back({stinger, strike, true});
-
-        // A note that is cut off at once, or twice at the same time, can't be told.
-        bool isClear = true;
-        std::vector<Note> expected;
-        for (const Player::Heard &each : player.heard)
-        {
-            for (const long cut : player.cuts)
-                isClear &= cut <= each.time || each.time + 200 < cut;
-            if (each.time < kLength - 48000)
-                expected.push_back({each.note, clockOf(each.time)});
-        }
-        const auto byPlace = [](const Note &a, const Note &b)
-        { return std::pair(a.place, a.number) < std::pair(b.place, b.number); };
-        std::sort(expected.begin(), expected.end(), byPlace);
-        for (size_t i = 1; i < expected.size(); ++i)
-            for (size_t j = i; j > 0 && expected[i].place - expected[j - 1].place < 3; --j)
-                isClear &= expected[i].number != expected[j - 1].number;
-        undecided += !isClear;
-        if (!isClear)
-            continue;
-
-        std::vector<Note> heard = perform(piece, kLength / 48000.0, goAfter, block);
-        std::erase_if(heard, [&](const Note &each)
-                      { return each.place >= clockOf(kLength - 48000) || (each.number == stinger && !isSure); });
-        // Places in another event, or behind a sound, are rounded twice.
-        const auto isSame = [&](const Note &a, const Note &b)
-        {
-            const bool isExact =
-                std::any_of(player.heard.begin(), player.heard.end(),
-                            [&](const Player::Heard &each)
-                            { return each.note == a.number && clockOf(each.time) == a.place && each.isExact; });
-            return a.number == b.number && std::labs(a.place - b.place) <= !isExact;
-        };
-        std::string problem;
-        for (const Note &each : expected)
-            if (std::none_of(heard.begin(), heard.end(), [&](const Note &other) { return isSame(each, other); }))
-                problem += "\n  missing: note " + std::to_string(each.number) + " at " + std::to_string(each.place);
-        for (const Note &each : heard)
-            if (std::none_of(expected.begin(), expected.end(), [&](const Note &other) { return isSame(other, each); }))
-                problem += "\n  too much: note " + std::to_string(each.number) + " at " + std::to_string(each.place);
-        if (problem.empty())
-            continue;
-        ++wrong;
-        std::string text;
-        for (const Tempo &t : song.tempos)
-            text += "\n  tempo " + std::to_string(t.position) + ": " + std::to_string(t.tempo) + " " +
-                    std::to_string(t.upper) + "/" + std::to_string(t.lower);
-        for (const Place &p : song.places)
-            text += "\n  place " + std::to_string(p.start) + ".." + std::to_string(p.end) + " note " +
-                    std::to_string(p.sounds[0].note) + " +" + std::to_string(p.sounds[0].after) +
-                    (p.isTimeLocked ? " locked" : "") + " x" + std::to_string(p.sounds.size()) +
-                    (p.grid.unit ? " grid" + std::to_string(p.grid.count) : "");
-        for (const Jump &j : song.jumps)
-            text += "\n  jump " + std::to_string(j.start) + ".." + std::to_string(j.end) + " to " +
-                    std::to_string(j.destination) + " grid " + std::to_string(j.grid.unit) + "*" +
-                    std::to_string(j.grid.count) + " lead " + std::to_string(j.lead.length) + " in " +
-                    std::to_string(j.lead.in) + " out " + std::to_string(j.lead.out) +
-                    (j.mayFireInLead ? " inlead" : "") +
-                    (j.lead.places.empty() ? ""
-                                           : " note " + std::to_string(j.lead.places[0].sounds[0].note) + " at " +
-                                                 std::to_string(j.lead.places[0].start));
-        ADD_FAILURE() << "song " << seed << ", " << piece.rate << " Hz, blocks of " << block << ", go at " << goes
-                      << ", stinger " << stinger << text << problem;
+        const Verdict verdict = playSong(seed);
+        wrong += verdict == Verdict::Wrong;
+        undecided += verdict == Verdict::Undecided;
     }
-    std::printf("%d songs could not be decided\n", undecided);
+    EXPECT_LE(undecided, count / 10);
+}
+
+// A seek leaves nothing of the old place, and plays on as if the song had begun at the new one.
+TEST(RandomMusic, SeeksToWhatAStartWouldPlay)
+{
+    for (int seed = 0; seed < 40; ++seed)
+    {
+        std::vector<Note> heard[2];
+        for (const bool seeks : {false, true})
+        {
+            Rolls rolls{std::mt19937(uint32_t(seed))};
+            Piece piece(rolls.of({44100, 48000}));
+            const int block = rolls.of({128, 512, 4096}), before = rolls.in(20000, 200000) / block;
+            Song song;
+            Composer composer{rolls, piece, song, true};
+            composer.compose();
+            const int position = rolls.in(0, int(song.tempos.back().position / 48) - 100); // ms
+            piece.add(piece.event);
+            EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                 {.rate = piece.rate, .blockLength = unsigned(block)});
+            runtime.load(piece);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            if (seeks)
+            {
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                runtime.renderBlocks(before);
+            }
+            EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
+            if (seeks)
+                runtime.renderBlocks(2); // what is being mixed
+            else
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+            heard[seeks] = notesIn(runtime.renderBlocks(200000 / block).left());
+        }
+        // A note whose place is around both positions goes on, and isn't heard again.
+        const auto beginsAtOnce = [](const Note &note) { return note.place == 0; };
+        for (std::vector<Note> &notes : heard)
+            std::erase_if(notes, beginsAtOnce);
+        EXPECT_EQ(heard[0], heard[1]) << seed;
+    }
 }

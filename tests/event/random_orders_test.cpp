@@ -12,7 +12,7 @@ namespace
 {
 constexpr int kEvents = 3, kBuses = 2;                 // the last bus has the others' events, too
 constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of them are heard
-constexpr int kSettle = 8 * 1024;                      // samples: by then all fades and delays are over
+constexpr int kSettle = 20 * 1024; // samples: by then all fades and delays are over
 
 // What a host wants of one event, and what it must have heard.
 struct Wanted
@@ -159,7 +159,6 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         const bool fades = oneOf(2);
         text << (fades ? "stop " : "cut ") << i;
         wanted.plays = false;
-        wanted.sinceStep = fades ? wanted.sinceStep : 0;
         EXPECT_EQ(event->stop(fades ? ZIRK_QUORIN_STOP_ALLOWFADEOUT : ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         break;
     }

@@ -76,12 +76,13 @@ TEST(MusicalTime, PositionsMoveToTheNextPointOfTheGrid)
         // The next tempo begins a new grid.
         {{{0, 120}, {100000, 60}}, kBar, 99000, 100000},
         {{{0, 120, 6, 8}}, kBar, 1, 72000},
+        {{{0, 120, 7, 16}}, kBar, 1, 42000}, // which is no whole number of eighths
+        {{{0, 120, 1, 16}}, kBar, 7, 6000},
         // Time that stands still, and grids without width.
         {{{0, 0}}, kBar, 7, 7},
         {{{0, 0}, {500, 120}}, kBar, 7, 500},
         {{}, {Quantization::Unit::Bar, 0}, 7, 7},
         {{}, {Quantization::Unit::Bar, -1}, 7, 7},
-        {{{0, 120, 1, 16}}, kBar, 7, 7},
         {{{0, 1e30f}}, kBar, 7, 7},
         {{{0, 1e-30f}}, kBar, 7, UINT64_MAX},
     };

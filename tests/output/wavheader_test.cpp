@@ -33,6 +33,12 @@ TEST(WavHeader, DescribesPlainAndExtensibleFormats)
                   "data\0\0\0\0"s);
 }
 
+// One bit for each: the front, centre and low frequencies, back pair, side pair, and four above.
+TEST(WavHeader, NamesTheSpeakersOf7Point1WithHeights)
+{
+    EXPECT_EQ(headerOf(ZIRK_SOUND_FORMAT_PCM16, 12, 48000, 0).substr(40, 4), std::string("\x3F\xD6\x02\0", 4));
+}
+
 TEST(WavHeader, KeepsTheLargestSizeWhenTheDataIsLarger)
 {
     const std::string header = headerOf(ZIRK_SOUND_FORMAT_PCM16, 1, 8000, 5'000'000'000);

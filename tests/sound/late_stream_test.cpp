@@ -16,6 +16,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <random>
 
 namespace
 {
@@ -25,9 +26,10 @@ constexpr int kRate = 48000;
 struct SleepyFile
 {
     explicit SleepyFile(float level, int seconds = 10)
-        : bytes(makeWav(stereo(Samples(seconds * kRate, level), Samples(seconds * kRate, level)), kRate))
+        : SleepyFile(stereo(Samples(seconds * kRate, level), Samples(seconds * kRate, level)))
     {
     }
+    explicit SleepyFile(const Signal &signal) : bytes(makeWav(signal, kRate)) {}
     ~SleepyFile()
     {
         if (answering.joinable())
@@ -47,6 +49,9 @@ struct SleepyFile
     }
     ZIRK_RESULT read(unsigned int from, void *buffer, unsigned int size, unsigned int *got)
     {
+        *got = 0;
+        if (ejected)
+            return ZIRK_ERR_MEDIA_EJECTED;
         *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
         std::memcpy(buffer, bytes.data() + from, *got);
         if (slowness)
@@ -107,6 +112,7 @@ struct SleepyFile
     const std::string bytes;
     std::atomic<unsigned int> position = 0;
     int slowness = 0; // ms for each read
+    std::atomic<bool> ejected = false;
     bool sleeps = false;
     std::mutex mutex;
     std::condition_variable awake;
@@ -173,6 +179,56 @@ TEST(LateStream, HoldsUpNoOther)
         EXPECT_EQ(levels(engine, streams[2], 60).back(), 0.875f);
         for (ZIRK::Sound *stream : streams)
             EXPECT_EQ(stream->release(), ZIRK_OK);
+    }
+}
+
+// A sound and its opposite are silent together as long as they are in step. No block of the file ends with a frame.
+TEST(LateStream, GoesOnWhereItWouldHaveBeen)
+{
+    std::mt19937 random(1);
+    Signal noise{{}, 3}, opposite{{}, 3};
+    for (int i = 0; i < 3 * 10 * kRate; ++i)
+    {
+        noise.samples.push_back(float(int(random() % 8192) - 4096) / 32768);
+        opposite.samples.push_back(-noise.samples.back());
+    }
+    for (const bool ejected : {false, true})
+    {
+        SCOPED_TRACE(ejected);
+        SleepyFile file(noise);
+        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        ZIRK_CREATESOUNDEXINFO info = file.info(false);
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+        SoundI *inside = nullptr;
+        ASSERT_EQ(SoundI::validate(sound, &inside, nullptr), ZIRK_OK);
+        ZIRK::Channel *const stream = engine.playPaused(sound), *const sample = engine.play(engine.sound(opposite));
+        EXPECT_EQ(stream->setPaused(false), ZIRK_OK);
+        const auto listen = [&](int blocks, bool isAwake = true)
+        {
+            float loudest = 0;
+            for (int i = 0; i < blocks; ++i)
+            {
+                if (isAwake)
+                {
+                    EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
+                }
+                static_cast<SystemI *>(inside->mSystem)->updateStreams(); // the stream thread may be late
+                loudest = std::max(loudest, peak(engine.renderBlocks(1).left()));
+            }
+            return loudest;
+        };
+        EXPECT_EQ(listen(20), 0);
+        ejected ? void(file.ejected = true) : file.sleep(true);
+        EXPECT_GT(listen(150, false), 0);
+        ejected ? void(file.ejected = false) : file.sleep(false);
+        EXPECT_TRUE(happens([&] { return listen(1) == 0; }));
+        EXPECT_EQ(listen(100), 0);
+        unsigned int places[2] = {};
+        EXPECT_EQ(stream->getPosition(&places[0], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(sample->getPosition(&places[1], ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(places[0], places[1]);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
 

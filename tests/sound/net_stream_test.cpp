@@ -409,6 +409,7 @@ TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
 TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
 {
     using namespace std::string_literals;
+    EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);
     const std::pair<std::string, std::string> cases[] = {{"ID3\2\0\0\x7f\x7f\x7f\x7f"s, "TT2\0\0\1\0"s},
                                                          {"RIFF\xff\xff\xff\xff"
                                                           "WAVE"s,
@@ -446,6 +447,7 @@ TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
 
 TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
 {
+    EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK); // it is the process's, and other tests want a short one
     constexpr int kFrames = 2 * kRate;
     Signal longer; // than the room that it gets at first
     for (int i = 0; i < 12; ++i)

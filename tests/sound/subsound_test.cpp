@@ -1,8 +1,10 @@
 // Files with several sounds, through a codec that the test registers as any host can:
 //     "BANK", the number of sounds, for each its length in samples; then 16-bit mono samples, one sound behind the
 //     other.
+#include "support/happens.h"
 #include "support/offline_engine.h"
 #include "system/systemi.h"
+#include "zirk.h"
 #include "zirk_codec.h"
 
 #include <gtest/gtest.h>
@@ -112,6 +114,8 @@ struct SubSounds : testing::Test
         codec.close = closeBank;
         codec.read = readBank;
         codec.setposition = seekBank;
+        codec.soundcreate = [](ZIRK_CODEC_STATE *, int subsound, ZIRK_SOUND *sound)
+        { return ZIRK_Sound_AddSyncPoint(sound, 100 + subsound, ZIRK_TIMEUNIT_PCM, "mark", nullptr); };
         unsigned handle = 0;
         EXPECT_EQ(engine->registerCodec(&codec, &handle, 0), ZIRK_OK);
         info.cbsize = sizeof(info);
@@ -268,6 +272,49 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(parent->release(), ZIRK_OK);
     }
+}
+
+TEST_F(SubSounds, OfAStreamThatIsOnlyOpenedHaveTheirOwnDataMarksAndGroup)
+{
+    ZIRK::SoundGroup *music = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("music", &music), ZIRK_OK);
+    info.initialsoundgroup = music;
+    for (const ZIRK_MODE background : {0, ZIRK_NONBLOCKING})
+    {
+        SCOPED_TRACE(background);
+        ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_OPENONLY | ZIRK_LOOP_OFF | background);
+        const auto isReady = [](ZIRK::Sound *sound)
+        {
+            ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+            EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+            return state == ZIRK_OPENSTATE_READY;
+        };
+        EXPECT_TRUE(happens([&] { return isReady(parent); }));
+        for (const int index : {0, 2, 1})
+        {
+            ZIRK::Sound *sound = nullptr;
+            ASSERT_EQ(parent->getSubSound(index, &sound), ZIRK_OK);
+            EXPECT_TRUE(happens([&] { return isReady(sound); }));
+            int16_t first = 0;
+            EXPECT_EQ(sound->readData(&first, sizeof first, nullptr), ZIRK_OK);
+            EXPECT_EQ(first, sampleOf(index, 0));
+            int marks = 0;
+            unsigned offset = 0;
+            ZIRK_SYNCPOINT *mark = nullptr;
+            EXPECT_EQ(sound->getNumSyncPoints(&marks), ZIRK_OK);
+            EXPECT_EQ(marks, 1);
+            EXPECT_EQ(sound->getSyncPoint(0, &mark), ZIRK_OK);
+            EXPECT_EQ(sound->getSyncPointInfo(mark, nullptr, 0, &offset, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_EQ(offset, 100u + unsigned(index));
+            ZIRK::SoundGroup *group = nullptr;
+            EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
+            EXPECT_EQ(group, music);
+            expectPlays(sound, index);
+            EXPECT_TRUE(happens([&] { return engine->update() == ZIRK_OK && isReady(sound); }));
+        }
+        EXPECT_EQ(parent->release(), ZIRK_OK);
+    }
+    EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
 TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)

@@ -142,7 +142,9 @@ TEST_F(Driver, AnOutputThatFailsOnceWhenItStartsAgainComesBack)
         {
             SCOPED_TRACE(failure.name);
             if (sleeps)
+            {
                 EXPECT_EQ(mSystem->mixerSuspend(), ZIRK_OK);
+            }
             failure.fail(gDevice);
             if (sleeps)
                 mSystem->mixerResume();
@@ -213,6 +215,7 @@ TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
     plain.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
     plain.name = "Plain";
     plain.init = init;
+    plain.close = close;
     ASSERT_EQ(mSystem->registerOutput(&plain, &mHandle), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK);
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
@@ -385,6 +388,7 @@ TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
     output.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
     output.name = "Mixing";
     output.init = init;
+    output.close = close;
     output.update = [](ZIRK_OUTPUT_STATE *state)
     {
         device = state;

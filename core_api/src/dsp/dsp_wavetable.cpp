@@ -165,7 +165,12 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         const Track now = track(position);
         const auto isInside = [&]
         { return mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame; };
-        if (isInside())
+        if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())
+        {
+            position += (mDirection ? -1 : 1) * int64_t(frames * step); // in silence, all rounds at once
+            frames = 0;
+        }
+        else if (isInside())
         {
             const uint32_t made = pass(out, frames, &position, step, now);
             out = out ? out + made * channels : nullptr;

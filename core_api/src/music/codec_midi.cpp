@@ -125,17 +125,25 @@ ZIRK_RESULT CodecMIDI::scan()
 {
     mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
     ZIRK_REQUIRE(mNeededWaves, ZIRK_ERR_NO_MEMORY);
-    for (double next = 0; std::isfinite(next);)
+    // The tracks that go on, as a heap: the one whose event is next comes first.
+    DynamicArray<CodecMIDITrack *> waiting;
+    for (CodecMIDITrack &track : mTracks)
+        if (!track.isFinished())
+            ZIRK_TRY(waiting.pushBack(&track));
+    const auto isLater = [](const CodecMIDITrack *a, const CodecMIDITrack *b)
+    { return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b; };
+    std::make_heap(waiting.begin(), waiting.end(), isLater);
+    while (!waiting.isEmpty())
     {
-        mScannedMs += (next - mEndTick) * mMsPerTick;
-        mEndTick = next;
-        next = INFINITY;
-        for (CodecMIDITrack &track : mTracks)
-        {
-            track.process(mEndTick, MIDIPass::SCAN);
-            if (!track.isFinished())
-                next = std::min(next, track.nextTick());
-        }
+        std::pop_heap(waiting.begin(), waiting.end(), isLater);
+        CodecMIDITrack *const track = waiting.last();
+        mScannedMs += (track->nextTick() - mEndTick) * mMsPerTick;
+        mEndTick = track->nextTick();
+        track->process(mEndTick, MIDIPass::SCAN);
+        if (track->isFinished())
+            ZIRK_TRY(waiting.resize(waiting.count() - 1));
+        else
+            std::push_heap(waiting.begin(), waiting.end(), isLater);
     }
     const double samples = mScannedMs * 0.001 * mWaveFormat.frequency;
     mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));

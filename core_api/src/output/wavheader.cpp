@@ -13,7 +13,6 @@ constexpr uint16_t kTagFloat = 3;
 constexpr uint16_t kTagExtensible = 0xFFFE;
 constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x637, 0x63F}; // the side pair from 7 on
 constexpr uint32_t kHeightsMask = 0x2D63F;                                               // of 7.1.4
-constexpr uint32_t kNoSpeakers = 0;                                                      // other channels have none
 
 namespace
 {
@@ -74,7 +73,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
         header.u16(sampleBytes * 8);
         header.u32(channels < int(std::size(kSpeakerMasks)) ? kSpeakerMasks[channels]
                    : channels == 12                         ? kHeightsMask
-                                                            : kNoSpeakers);
+                                                            : UINT32_MAX);
         header.u32(tag);
         header.append(subFormatTail, sizeof subFormatTail);
     }

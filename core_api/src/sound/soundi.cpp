@@ -410,6 +410,8 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
             setResult(fill);
             return ZIRK_OPENSTATE_ERROR;
         }
+        if (result() == ZIRK_ERR_MEDIA_EJECTED) // it is back
+            setResult(ZIRK_OK);
         if (!hasFlag(SOUND_THREAD_FINISHED) || (file && file->has(File::BUSY)))
             return ZIRK_OPENSTATE_PLAYING;
         if (streamVoice() && streamVoice()->isRefillPending())

@@ -177,7 +177,7 @@ public:
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
     std::atomic<int> mAsyncBusy = 0; // operations that a background thread has not done with
     // What it was opened from: the host's memory, or the data for its file callbacks.
-    const void *mHostData = nullptr;
+    std::atomic<const void *> mHostData = nullptr;
     bool isOpening() const { return openState() == ZIRK_OPENSTATE_LOADING; }
     // Whether it reads there as long as it exists. Others are done with it once they are open.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }

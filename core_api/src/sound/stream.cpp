@@ -174,14 +174,12 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
             markEnded();
         else
         {
-            // A short loop is copied: to seek for each round of it would take longer than the sound lasts.
             const uint32_t round = mPosition - mLoopStart;
-            const bool isWhole = round && decodedInPass >= round && !(mMode & ZIRK_OPENUSER);
-            for (; isWhole && samples - done >= round && (mLoopsLeft < 0 || mLoopsLeft > 1); done += round)
+            if (round && decodedInPass >= round && !(mMode & ZIRK_OPENUSER))
             {
-                mRing->repeat(offset, round);
-                offset = (offset + round) % ringLength;
-                mLoopsLeft = mLoopsLeft - (mLoopsLeft > 0);
+                const uint32_t copied = repeatLoop(offset, round, samples - done);
+                offset = (offset + copied) % ringLength;
+                done += copied;
             }
             ZIRK_TRY(returnToLoopStart());
         }
@@ -219,6 +217,19 @@ uint32_t Stream::fileBytesFor(uint32_t samples) const
 bool Stream::isMediumGone() const
 {
     return mCodec->mFile && mCodec->mFile->fillResult() == ZIRK_ERR_MEDIA_EJECTED;
+}
+
+// The samples before `offset` are a whole loop. More rounds of a short one come as copies: to seek for each of them
+// would take longer than the sound lasts.
+uint32_t Stream::repeatLoop(uint32_t offset, uint32_t round, uint32_t samples)
+{
+    uint32_t copied = 0;
+    for (; samples - copied >= round && (mLoopsLeft < 0 || mLoopsLeft > 1); copied += round)
+    {
+        mRing->repeat((offset + copied) % mRing->mLength, round);
+        mLoopsLeft = mLoopsLeft - (mLoopsLeft > 0);
+    }
+    return copied;
 }
 
 ZIRK_RESULT Stream::returnToLoopStart()

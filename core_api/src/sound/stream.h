@@ -63,6 +63,7 @@ private:
     };
     Loop loop() const { return {mMode & ZIRK_LOOP_NORMAL, mLoopStart, mLoopLength, mLoopCount}; }
 
+    uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples);
     ZIRK_RESULT returnToLoopStart();
     void markEnded();
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);

@@ -9,7 +9,7 @@ template <class Model> static Model *findModel(Manager &manager, const ZIRK_GUID
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescription **event)
 {
     EventModel *model = findModel<EventModel>(manager, id);
-    ZIRK_REQUIRE(model, ZIRK_ERR_NOT_FOUND);
+    ZIRK_REQUIRE(model && model->mAPIData, ZIRK_ERR_NOT_FOUND); // else its load has just failed, for want of memory
     return ShadowEventDescription::get(manager, *model, event);
 }
 

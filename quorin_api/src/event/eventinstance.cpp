@@ -116,6 +116,8 @@ ZIRK_RESULT EventInstance::startNow()
     if (isCoolingDown()) // what plays goes on
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
+    if (isFadingBehindEnd())
+        ZIRK_TRY(endSound());
     bool isRestart = false;
     if (mState != State::Stopped)
     {
@@ -504,6 +506,49 @@ ZIRK_RESULT EventInstance::fadeOut()
     return ZIRK_OK;
 }
 
+// --- An event that is stopped at once is over for everybody, but its last sound still fades out. A sound that the host
+// has lent can't wait: it is cut off.
+
+bool EventInstance::mayFadeBehindEnd() const
+{
+    return !mParent && mIsConnected && mLentSounds == 0 && mState < State::Finishing && hasBegun() && !isStill();
+}
+
+bool EventInstance::isFadingBehindEnd() const
+{
+    return IntrusiveList<EventInstance, InFading>::isLinked(this);
+}
+
+ZIRK_RESULT EventInstance::fadeBehindEnd()
+{
+    ZIRK_TRY(fadeOut());
+    if (mOutput)
+        mOutput->setMix(0); // with all that its effects still have
+    return mSystem.mFadingEvents.pushBack(this);
+}
+
+ZIRK_RESULT EventInstance::endSound()
+{
+    IntrusiveList<EventInstance, InFading>::unlink(this);
+    mTimeLockedInstruments.clear();
+    mTriggeredInstruments.clear();
+    ZIRK_TRY(mMasterTrack->resetDSPs());
+    ZIRK_TRY(mMasterTrack->setPausedAtOnce(mIsPaused));
+    return refreshOutputRouting();
+}
+
+// The host hears that it is gone before it is.
+void EventInstance::leaveHost()
+{
+    const BusyScope busy(*this);
+    if (mShadow)
+        mShadow->unlink();
+    fireDestroyedCallback();
+    if (mShadow)
+        mShadow->onDestroyed();
+    mOwner = mShadow = nullptr;
+}
+
 // Conditions that ask for it bring it to its end.
 ZIRK_RESULT EventInstance::beginStopping(ClockTime clock)
 {
@@ -528,10 +573,13 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // The one way back to the start.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
-    const bool hadBegun = hasBegun();
+    const bool fades = !isRestarting && mayFadeBehindEnd() && fadeBehindEnd() == ZIRK_OK;
     mIsStarted = false;
-    mTimeLockedInstruments.clear();
-    mTriggeredInstruments.clear();
+    if (!fades)
+    {
+        mTimeLockedInstruments.clear();
+        mTriggeredInstruments.clear();
+    }
     for (TriggerState *trigger : mTriggers)
     {
         trigger->instanceCount = 0;
@@ -548,17 +596,15 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mTimeline.reset();
     for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
         order->onEventStopped();
-    result.note(mMasterTrack->resetDSPs());
     if (mSnapshot)
         result.note(mSnapshot->setActive(false));
-    if (!hadBegun) // it may have been held back
-        result.note(mMasterTrack->setPausedAtOnce(mIsPaused));
     mIsStopping = mWasFadedOut = false;
     mLateSeek.reset();
     mLateKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = 0;
     setState(State::Stopped);
-    result.note(refreshOutputRouting());
+    if (!fades)
+        result.note(endSound());
     if (mContainer)
         mContainer->onStopped(*this);
     if (!isRestarting)
@@ -615,7 +661,11 @@ ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
     const BusyScope busy(*this);
     mTriggeredInstruments.destroyThoseFrom(memory);
     mTimeLockedInstruments.destroyThoseFrom(memory);
-    return processReleaseQueue(true);
+    FirstFailure result;
+    for (EventInstance *nested : mNestedEvents) // which stay as long as this one is busy
+        result.note(nested->returnSoundsFrom(memory));
+    result.note(processReleaseQueue(true));
+    return result;
 }
 
 void EventInstance::forgetSnapshot(const SnapshotModel &model)
@@ -635,7 +685,8 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
         ZIRK_TRY(group->getDSP(kHead, &head));
         ZIRK_TRY(group->getParentGroup(&parent));
         ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? tail->addInput(head) : tail->disconnectFrom(head));
+        ZIRK_TRY(isHeard ? tail->addInput(head, &mOutput) : tail->disconnectFrom(head));
+        mOutput = isHeard ? mOutput : nullptr;
         mIsConnected = isHeard;
     }
     for (int i = 0; i < kReverbInstances; ++i)
@@ -744,12 +795,14 @@ ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, co
     if (!*sound)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
                  "Programmer sound callback for instrument '%s' returned no sound.\n", name);
+    mLentSounds += *sound != nullptr;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
                                                   int subsound)
 {
+    --mLentSounds;
     ReleaseEntry entry = {instrument, "", sound, subsound, 0};
     std::strncpy(entry.name, name, sizeof(entry.name) - 1);
     if (canReleaseSound(entry, mSystem.mMasterClock))

@@ -24,6 +24,7 @@
 class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
+struct InFading;
 struct InLending;
 struct InParent;
 struct InReleased;
@@ -34,7 +35,8 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
-                            public ListNode<EventInstance, InLending>
+                            public ListNode<EventInstance, InLending>,
+                            public ListNode<EventInstance, InFading>
 {
 public:
     // Whoever makes it: the host, or an instrument of another event.
@@ -71,6 +73,10 @@ public:
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
+    bool isFadingBehindEnd() const;
+    bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
+    ZIRK_RESULT endSound();
+    void leaveHost();
     ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
     State state() const { return mState; }
     bool isFadingOut() const // its instruments, not its effects
@@ -262,6 +268,8 @@ private:
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
+    bool mayFadeBehindEnd() const;
+    ZIRK_RESULT fadeBehindEnd();
     ZIRK_RESULT end();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
@@ -331,6 +339,8 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<ReleaseEntry> mReleaseQueue;
+    int mLentSounds = 0;
+    ZIRK::DSPConnection *mOutput = nullptr; // to its input bus, while it plays
 
     State mState = State::Stopped;
     int mBusy = 0;

@@ -81,7 +81,7 @@ float EventInstance::estimatedAudibility()
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
     mIsPaused = paused;
-    return mState == State::Stopped ? mMasterTrack->setPausedAtOnce(paused) : ZIRK_OK;
+    return mState == State::Stopped && !isFadingBehindEnd() ? mMasterTrack->setPausedAtOnce(paused) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::followPause()

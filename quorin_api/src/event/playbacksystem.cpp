@@ -26,7 +26,8 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    constexpr Ticks kSynchronousLookahead = 4800;
+    // To the end of the next block, which may be long at a low rate.
+    const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     ZIRK_OUTPUTTYPE output;
@@ -35,7 +36,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
     mMeasuresTime = settings.core->isProfiled();
-    mLookahead = mLeastLookahead = mAsynchronous ? settings.lookahead : kSynchronousLookahead;
+    mLookahead = mLeastLookahead = mAsynchronous ? settings.lookahead : synchronousLookahead;
     mStreamingScheduleDelay = settings.streamingScheduleDelay;
 
     mModulators = make<ModulatorManager>(mRate.hz, nullptr);
@@ -114,6 +115,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->update(elapsed));
     mModulators->advance(mMasterClock); // before all others, which measure by it
     result.note(startLateOnes());
+    result.note(endFadedSounds());
     result.note(returnSounds());
     mActiveContainers.each(
         [&](EventContainer *container)
@@ -170,6 +172,18 @@ ZIRK_RESULT PlaybackSystem::startLateOnes()
         EventInstance *event = mLateStarts.first();
         mLateStarts.removeAt(0);
         result.note(event->start());
+    }
+    return result;
+}
+
+ZIRK_RESULT PlaybackSystem::endFadedSounds()
+{
+    FirstFailure result;
+    while (EventInstance *event = mFadingEvents.first())
+    {
+        if (!event->hasFadedOut(mMasterClock)) // nor have those behind it
+            break;
+        result.note(event->endSound());
     }
     return result;
 }
@@ -264,7 +278,9 @@ void PlaybackSystem::destroyReleasedEvents()
     for (EventInstance *event = mReleasedEvents.first(); event;)
     {
         EventInstance *next = event == last ? nullptr : mReleasedEvents.next(event);
-        if (event->state() == EventInstance::State::Stopped)
+        if (event->isFadingBehindEnd())
+            event->leaveHost();
+        else if (event->state() == EventInstance::State::Stopped)
             PoolDelete()(event);
         event = next;
     }
@@ -451,10 +467,11 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
     const void *memory = bank.mFile.source().memory;
     if (!memory)
         return;
-    LocalArray<EventInstance *, 64> events; // callbacks may make others
+    LocalArray<EventInstance *, 64> events; // callbacks may make others, and end what is nested in them
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
-            ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+            if (!event->parentStage())
+                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
     for (EventInstance *event : events)
         ZIRK_CHECK(event->returnSoundsFrom(memory) == ZIRK_OK);
 }

@@ -39,6 +39,7 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
+    IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
     // Of one that goes. Its way may have been another when it joined them: a live update moves buses.
     void leaveAllLimits(EventInstance &event);
@@ -104,6 +105,7 @@ private:
     void adaptLookahead(Ticks mixed);
     void reportLostLoops();
     ZIRK_RESULT returnSounds();
+    ZIRK_RESULT endFadedSounds();
     template <class Step> void eachRootEvent(Step step);
     void destroyAllEvents();
     static void endInstances(EventContainer &container);

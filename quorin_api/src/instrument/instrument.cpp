@@ -237,7 +237,7 @@ int InstrumentInstanceManager::countActiveAt(ClockTime clock, const InstrumentMo
 {
     int active = 0;
     for (InstrumentInstance *instance : mInstances)
-        active += (!model || &instance->instrumentModel() == model) && instance->isActiveAt(clock);
+        active += (!model || &instance->instrumentModel() == model) && instance->isActiveAt(clockFor(*instance, clock));
     return active;
 }
 
@@ -247,7 +247,7 @@ ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentMode
     int active = 0;
     InstrumentInstance *oldest = nullptr;
     for (InstrumentInstance *instance : mInstances)
-        if ((!model || &instance->instrumentModel() == model) && instance->isActiveAt(clock))
+        if ((!model || &instance->instrumentModel() == model) && instance->isActiveAt(clockFor(*instance, clock)))
         {
             oldest = oldest ? oldest : instance;
             ++active;
@@ -365,17 +365,21 @@ ZIRK_RESULT InstrumentInstanceManager::update(ClockTime now, ClockTime horizon)
 
 void InstrumentInstanceManager::destroyThoseFrom(const void *memory)
 {
-    for (InstrumentInstance *instance : mInstances)
+    for (InstrumentInstance *instance = mInstances.first(); instance;)
+    {
         if (PlaylistInstrumentInstance *playlist = instance->asPlaylist())
             playlist->children().destroyThoseFrom(memory);
-        else if (instance->playsFrom(memory))
+        const bool isFrom = instance->playsFrom(memory);
+        if (isFrom)
         {
             const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
             instance->cancel();
             if (wasLive)
                 onEnded(*instance);
+            destroy(instance);
         }
-    destroyIdle();
+        instance = isFrom ? mInstances.first() : mInstances.next(instance); // others may have gone with it
+    }
 }
 
 void InstrumentInstanceManager::destroyIdle()

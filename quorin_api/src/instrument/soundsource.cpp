@@ -398,6 +398,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
 {
     if (sparesReleases && isReleasing())
         return ZIRK_OK;
+    if (std::exchange(mIsHostTold, false))
+        ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
     if (mChannel)
         return unlessGone(mChannel->setMute(true));
     cancel();

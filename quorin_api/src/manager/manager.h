@@ -132,7 +132,7 @@ private:
     IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
     DynamicArray<Owned<RuntimeBankModel>> mLastBanks; // that were there when the end began
     BankTag mLastBankTag = 0;
-    bool mIsEnding = false;                          // no bank comes any more. Guarded by the API lock
+    std::atomic<bool> mIsEnding = false;             // no bank comes any more
     std::optional<AsyncManager::HostScope> mLeaving; // while a model goes
     int mHostLocks = 0;                              // of EventHost, which may nest
     std::optional<AsyncManager::HostScope> mHostLock;

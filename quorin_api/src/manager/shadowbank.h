@@ -9,10 +9,8 @@ class ShadowBank final : public Handled<Kind::Bank>, public ListNode<ShadowBank>
 public:
     bool isLoaded() const { return mLoadResult == ZIRK_OK; }
     bool hasBegun() const { return mBank || mLoadResult != ZIRK_ERR_NOT_YET_READY; }
-    bool hasEnded() const
-    {
-        return mState == ZIRK_QUORIN_LOADING_STATE_LOADED || mState == ZIRK_QUORIN_LOADING_STATE_ERROR;
-    }
+    // The load; an unload may have been asked for meanwhile.
+    bool hasEnded() const { return mLoadResult != ZIRK_ERR_NOT_YET_READY || mState == ZIRK_QUORIN_LOADING_STATE_ERROR; }
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE &state)
     {
         state = mState;

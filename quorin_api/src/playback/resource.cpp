@@ -113,7 +113,7 @@ public:
         ZIRK_REQUIRE(mSample, ZIRK_ERR_RESOURCE_NOT_LOADED);
         return mSample->isLoaded(ready);
     }
-    bool mayComeLater() const override { return mSample; }
+    bool mayComeLater() const override { return mSample && mSample->getLoadingState() == LoadingState::Error; }
     bool isDataAvailable() const override { return playable(); }
     ZIRK_GUID id() const override { return mWaveform; }
     const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
