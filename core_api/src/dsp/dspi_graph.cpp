@@ -335,7 +335,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
 
     // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
-    const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
+    const auto hasJustRun = [this](const DSPI *each)
+    { return each->mHasRun && uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
     if (oldIndex < 0 && !hasJustRun(unit) && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
     {
         unit->mHasRun = true;
