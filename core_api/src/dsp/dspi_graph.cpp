@@ -335,9 +335,9 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
 
     // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
-    const auto hasJustRun = [this](const DSPI *each)
-    { return each->mHasRun && uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
-    if (oldIndex < 0 && !hasJustRun(unit) && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
+    // That one was reset on its way, so only its tick tells.
+    const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
+    if (oldIndex < 0 && !hasJustRun(unit) && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
     {
         unit->mHasRun = true;
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
