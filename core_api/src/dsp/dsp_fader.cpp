@@ -31,7 +31,8 @@ void DSPFader::resetInternal(FaderReset what)
         mJob.mDelayStart = mJob.mDelayEnd = 0;
         mJob.mRate = DSPClock::kUnity;
         mJob.mClockIncrement = DSPClock::kUnity;
-        mJob.mStopAtEnd = mJob.mEnded = false;
+        mJob.mStopAtEnd = mJob.mEnded = mJob.mStandsStill = false;
+        mJob.mBlockLength = 0;
     }
     if (what == FaderReset::All)
     {

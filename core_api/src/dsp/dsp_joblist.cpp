@@ -61,8 +61,12 @@ void DSPClock::followStandstill(uint32_t before, uint32_t length, DSPJobList &jo
     if (std::exchange(mStandsStill, standsStill) == standsStill)
         return;
     if (!standsStill)
-        mInputFade = 1;
-    else if (before && mBlockLength && length > kRampSamples) // it was heard
+    {
+        mInputFade = mWasHeard ? 1 : 0; // what has not begun yet keeps its attack
+        return;
+    }
+    mWasHeard = before && mBlockLength;
+    if (mWasHeard && length > kRampSamples)
     {
         mClockIncrement = kUnity / 16384; // what plays holds its last value
         mInputWindow = kRampSamples;

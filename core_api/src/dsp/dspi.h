@@ -134,6 +134,7 @@ struct DSPClock
     bool mEnded = false;
     // When the pitch of a channel or group becomes 0, it nearly stands still for a short fade first.
     bool mStandsStill = false;
+    bool mWasHeard = false;             // before it stood still
     int8_t mInputFade = 0;              // of what feeds it, in this block: 1 in, -1 out
     uint32_t mInputWindow = UINT32_MAX; // and for so many samples of it
 
