@@ -207,9 +207,9 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
             if (isSynchronous)
                 return stage.runtime.renderBlocks(blocks).left();
             const size_t first = stage.runtime.rendered().size();
-            for (int i = 0; i < blocks; i += 2)
-                EXPECT_EQ(stage.runtime->flushCommands(), ZIRK_OK);
             const Samples &all = stage.runtime.rendered();
+            while (all.size() < first + size_t(blocks) * blockLength * 2 && !HasFailure())
+                EXPECT_EQ(stage.runtime->flushCommands(), ZIRK_OK);
             return Signal{Samples(all.begin() + long(first), all.end()), 2}.left();
         };
         const int fade = 4 * int(blockLength) + 64; // of a bus
