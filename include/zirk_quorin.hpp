@@ -287,7 +287,8 @@ public:
 
     /* From the beginning, also while it plays. */
     ZIRK_RESULT start();
-    /* An event that has stopped can be started again, until it is released. */
+    /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
+       it ends at once: nothing of it comes back. */
     ZIRK_RESULT stop(ZIRK_QUORIN_STOP_MODE mode);
     /* Gives the instance back: it goes when it has stopped, and stops nothing. Until then the handle works. */
     ZIRK_RESULT release();
