@@ -12,7 +12,7 @@ namespace
 {
 constexpr int kEvents = 3, kBuses = 2;                 // the last bus has the others' events, too
 constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of them are heard
-constexpr int kSettle = 20 * 1024; // samples: by then all fades and delays are over
+constexpr int kSettle = 20 * 1024;                     // samples: by then all fades and delays are over
 
 // What a host wants of one event, and what it must have heard.
 struct Wanted
@@ -215,7 +215,8 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
         const int fade = 4 * int(blockLength) + 64; // of a bus
         float last = 0;
         const int settle = std::max(20, kSettle / int(blockLength));
-        for (int round = 0; round < 40; ++round)
+        const int rounds = isSynchronous ? 40 : 8; // a thread takes its time between two blocks
+        for (int round = 0; round < rounds; ++round)
         {
             for (uint32_t frames = 1 + random() % 4; frames > 0; --frames)
             {
