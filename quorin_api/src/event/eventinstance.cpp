@@ -511,7 +511,7 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 bool EventInstance::mayFadeBehindEnd() const
 {
-    return !mParent && mIsConnected && mLentSounds == 0 && mState < State::Finishing && hasBegun() && !isStill();
+    return !mParent && mIsConnected && mLentSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
 }
 
 bool EventInstance::isFadingBehindEnd() const
