@@ -129,10 +129,7 @@ void SoundI::leaveQueue()
 void SoundI::giveUpFile()
 {
     SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
-    const ZIRK_OPENSTATE state = openState();
-    const bool loading = state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
-                         state == ZIRK_OPENSTATE_BUFFERING; // the codec is still the background thread's
-    File *const file = loading ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
+    File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (file)
         file->giveUp();
 }

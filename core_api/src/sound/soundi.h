@@ -135,6 +135,13 @@ public:
     const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
     ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
+    // Its codec is still the background thread's.
+    bool isOpening() const
+    {
+        const ZIRK_OPENSTATE state = openState();
+        return state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
+               state == ZIRK_OPENSTATE_BUFFERING;
+    }
     ZIRK_RESULT result() const;
     void setResult(ZIRK_RESULT result);
     bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
@@ -178,7 +185,6 @@ public:
     std::atomic<int> mAsyncBusy = 0; // operations that a background thread has not done with
     // What it was opened from: the host's memory, or the data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
-    bool isOpening() const { return openState() == ZIRK_OPENSTATE_LOADING; }
     // Whether it reads there as long as it exists. Others are done with it once they are open.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
     AsyncRecord *mAsyncData = nullptr;                // of a non-blocking sound

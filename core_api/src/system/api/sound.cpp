@@ -17,9 +17,7 @@ enum Readiness
 static bool isReady(const SoundI &sound, Readiness wanted)
 {
     const ZIRK_OPENSTATE state = sound.openState();
-    const bool opens =
-        state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING || state == ZIRK_OPENSTATE_BUFFERING;
-    if (opens && OpeningScope::isInside(sound.mSystem)) // its codec completes it
+    if (sound.isOpening() && OpeningScope::isInside(sound.mSystem)) // its codec completes it
         return true;
     switch (wanted)
     {
