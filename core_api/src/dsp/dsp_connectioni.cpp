@@ -188,9 +188,9 @@ void DSPConnectionI::snapToTarget()
     mVolumePrevious = mVolume;
 }
 
-void DSPConnectionI::beginBlock(uint32_t tick)
+void DSPConnectionI::beginBlock(uint32_t tick, bool isAfterSilence)
 {
-    const bool wasHeard = mMixTick + 1 == tick || mFromSilence;
+    const bool wasHeard = (mMixTick + 1 == tick && !isAfterSilence) || mFromSilence;
     if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
         dropMatrix();
     if (!wasHeard)

@@ -74,8 +74,8 @@ public:
     // Ends the level ramp at its target.
     void snapToTarget();
     // Before each block of a graph. Where nothing was heard before there is nothing to smooth: the sound starts at the
-    // level that is set.
-    void beginBlock(uint32_t tick);
+    // level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
+    void beginBlock(uint32_t tick, bool isAfterSilence = false);
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {

@@ -171,12 +171,14 @@ private:
     FadeRange mEventRange = {};
     int mListeners = 1;
     HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
-    PanParameters mSent = {}; // the update thread's
-    Latest<PanParameters> mFirst;
-    Relaxed<bool> mHasSounded = false; // from then on all that is set in a frame comes together
+    PanParameters mSent = {};              // the update thread's
+    Latest<PanParameters> mNewest;         // a sound begins with them; while it plays all of a frame come together
+    std::atomic<bool> mTookNewest = false; // the mixer, in place of what was sent
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // The mixer's.
+    uint32_t mVersion = 0; // of mNewest
+    uint32_t mHeardTick = UINT32_MAX - 1;
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // other than the mode's: folded into it first
@@ -198,8 +200,7 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::changed(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    if (!mHasSounded)
-        mFirst.write(parameters());
+    mNewest.write(parameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
@@ -294,8 +295,9 @@ ZIRK_RESULT DSPPanner::event(uint32_t event, void *data1, void *)
         return apply(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
+    const bool mayDiffer = mTookNewest.exchange(false);
     const PanParameters now = parameters();
-    if (now == mSent)
+    if (now == mSent && !mayDiffer)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(ApplyCmd{{this}, now}));
     mSent = now;
@@ -582,13 +584,14 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     }
     if (frames == 0)
         return ZIRK_OK;
-    if (!mHasSounded)
+    if (std::exchange(mHeardTick, mJob.mTick) + 1 != mJob.mTick)
     {
-        PanParameters first;
-        uint32_t version = 0;
-        if (mFirst.read(first, version))
-            ZIRK_TRY(apply(first));
-        mHasSounded = true;
+        PanParameters newest;
+        if (mNewest.read(newest, mVersion))
+        {
+            mTookNewest = true;
+            ZIRK_TRY(apply(newest));
+        }
     }
     if (!mActive.areCurrent(*mSystem))
     {
