@@ -239,6 +239,28 @@ TEST(Mixer, HasAVCAThatComesAgain)
     }
 }
 
+// A global one, which fades the event out.
+TEST(LeavingBank, GivesItsParameterBackToWhatPlays)
+{
+    Level level;
+    const uint32_t curve = level.bank.curve(level.event.masterTrack(), 0, {{0, 0}, {1, -80}});
+    level.event.trackProperties = {{.index = 0, .curves = {curve}}};
+    level.event.parameters = {level.bank.parameter({.name = "Power", .flags = 1}, {curve})};
+    BankBytes bank = level.make();
+    const BankBytes other = splitOff(bank, "PRMS");
+    EventRuntime runtime;
+    Quorin::Bank *leaving = load(runtime, other);
+    load(runtime, bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    load(runtime, other);
+    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSide, 0.01f);
+    EXPECT_EQ(runtime->setParameterByName("Power", 1), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
+}
+
 TEST(Mixer, IsFoundWhileAnyBankHasOne)
 {
     EventBank other;

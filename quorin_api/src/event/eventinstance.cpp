@@ -644,6 +644,19 @@ void EventInstance::forgetInputBus()
     mInputBus = nullptr;
 }
 
+ZIRK_RESULT EventInstance::regainParts()
+{
+    FirstFailure result;
+    for (ParameterLayoutInstance *layout : mLayouts)
+        if (mSystem.regainParameter(*layout) && mState != State::Stopped)
+        {
+            result.note(layout->refreshControllers());
+            result.note(layout->start(isStarted()));
+        }
+    result.note(regainInputBus());
+    return result;
+}
+
 ZIRK_RESULT EventInstance::regainInputBus()
 {
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
