@@ -806,7 +806,7 @@ static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 double EventInstance::samplesToStart() const
 {
     ClockTime start = 0;
-    if (!mInstrument || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (!mInstrument || hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return samplesUntil(mMasterTrack->channelGroup(), start);
 }
