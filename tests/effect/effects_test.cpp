@@ -208,6 +208,29 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
         }
 }
 
+// Whatever was played before with other settings.
+TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
+{
+    if (description().numinputbuffers == 0)
+        return;
+    for (unsigned seed = 0; seed < 8; ++seed)
+    {
+        const auto heard = [&](bool isUsed)
+        {
+            EffectRig rig(type());
+            std::mt19937 random(seed);
+            const Signal before = noise(512 * 20, random), sound = noise(512 * 20, random);
+            rig.process(isUsed ? before : Signal{silence(512 * 20 * 2)});
+            EXPECT_EQ(rig->reset(), ZIRK_OK);
+            setAll(rig, random);
+            rig.engine().renderBlocks(1); // some settings arrive with an update
+            return rig.process(sound).samples;
+        };
+        const Samples fresh = heard(false);
+        EXPECT_LT(difference(heard(true), fresh), 1e-4f * std::max(peak(fresh), 1.0f)) << seed;
+    }
+}
+
 // A block of a host's own unit, or a feedback loop, that gives no numbers must not stay in any memory.
 TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
 {
