@@ -365,8 +365,13 @@ void DSPConnectionI::startSpread(const MixMatrix &before)
 
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
+    if (ramp && !mMixMatrixCurrent.mData)
+    {
+        setMixInternal(ramp, false, volume); // which may be on its way
+        return;
+    }
     mVolume = volume;
-    if (ramp && mMixMatrixCurrent.mData)
+    if (ramp)
     {
         mToDefault = true;
         mPendingRamp = ramp;

@@ -337,12 +337,16 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
     // That one was reset on its way, so only its tick tells.
     const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
-    if (oldIndex < 0 && !hasJustRun(unit) && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
+    if (oldIndex < 0 && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
     {
-        unit->mHasRun = true;
+        const bool isNew = !hasJustRun(unit);
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
-        unit->mWetDryRamp = kRampSamples;
+        unit->mWetDryCurrent = isNew ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
+        unit->mWetDryRamp = isNew ? kRampSamples : 0;
+        // It counts as one that has run: another may join before the next block.
+        unit->mHasRun = true;
+        unit->mJob.mTick = head->mJob.mTick;
+        unit->mJob.set(DSP_IDLE, false);
     }
 
     joint->mFlags |= CONNECTION_TREE;
@@ -368,6 +372,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         {
             each->mJob.mClock = neighbour->mJob.mClock;
             each->mJob.mClockNext = neighbour->mJob.mClockNext;
+            each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
+            each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
             if (each == bottom)
                 break;
         }

@@ -111,7 +111,11 @@ public:
             ZIRK_TRY(mSystem->mConnectionPool->free(connection, true));
         return ZIRK_OK;
     }
-    void clear() { mReset = true; }
+    void clear()
+    {
+        mReset = true;
+        mHeardTick = kNever;
+    }
 
     ZIRK_RESULT changed(int);
     ZIRK_RESULT setData(int index, void *data, uint32_t length);
@@ -121,6 +125,8 @@ public:
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
 private:
+    static constexpr uint32_t kNever = UINT32_MAX - 1;
+
     // Output channels by input channels.
     struct Matrix
     {
@@ -178,7 +184,7 @@ private:
 
     // The mixer's.
     uint32_t mVersion = 0; // of mNewest
-    uint32_t mHeardTick = UINT32_MAX - 1;
+    uint32_t mHeardTick = kNever;
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // other than the mode's: folded into it first
@@ -577,14 +583,7 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
 {
     if (inputsIdle)
         return ZIRK_ERR_DSP_SILENCE;
-    if (out && mOutput->channels())
-    {
-        out->speakermode = outputMode();
-        out->buffernumchannels[0] = mOutput->channels();
-    }
-    if (frames == 0)
-        return ZIRK_OK;
-    if (std::exchange(mHeardTick, mJob.mTick) + 1 != mJob.mTick)
+    if (frames > 0 && std::exchange(mHeardTick, mJob.mTick) + 1 != mJob.mTick)
     {
         PanParameters newest;
         if (mNewest.read(newest, mVersion))
@@ -593,6 +592,13 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
             ZIRK_TRY(apply(newest));
         }
     }
+    if (out && mOutput->channels())
+    {
+        out->speakermode = outputMode();
+        out->buffernumchannels[0] = mOutput->channels();
+    }
+    if (frames == 0)
+        return ZIRK_OK;
     if (!mActive.areCurrent(*mSystem))
     {
         ZIRK_TRY(updateLayouts());
