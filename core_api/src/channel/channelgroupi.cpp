@@ -164,49 +164,38 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getNumChannels(int *count)
+ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL *&channel)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mNumChannels;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL **channel)
-{
-    ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
-    *channel = nullptr;
+    channel = nullptr;
     ZIRK_REQUIRE(index >= 0 && index < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
     auto place = mChannels.begin();
     for (; index > 0; --index)
         ++place;
-    *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(place->mHandle));
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(place->mHandle));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getNumGroups(int *count)
+ZIRK_RESULT ChannelGroupI::getNumGroups(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mGroups.count();
+    count = mGroups.count();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getGroup(int index, ChannelGroupI **group)
+ZIRK_RESULT ChannelGroupI::getGroup(int index, ChannelGroupI *&group)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = nullptr;
+    group = nullptr;
     for (ChannelGroupI *child : mGroups)
         if (index-- == 0)
         {
-            *group = child;
+            group = child;
             return ZIRK_OK;
         }
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT ChannelGroupI::getParentGroup(ChannelGroupI **group)
+ZIRK_RESULT ChannelGroupI::getParentGroup(ChannelGroupI *&group)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = mChannelGroupParent;
+    group = mChannelGroupParent;
     return ZIRK_OK;
 }
 
@@ -247,17 +236,16 @@ ZIRK_RESULT ChannelGroupI::stop()
     return forEachChannelBelow([](ChannelI &channel) { return channel.stop(); });
 }
 
-ZIRK_RESULT ChannelGroupI::isPlaying(bool *playing)
+ZIRK_RESULT ChannelGroupI::isPlaying(bool &playing)
 {
-    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
-    *playing = false;
+    playing = false;
     for (ChannelI *channel : mChannels)
-        if (channel->isPlaying(playing) == ZIRK_OK && *playing)
+        if (channel->isPlaying(playing) == ZIRK_OK && playing)
             return ZIRK_OK;
     for (ChannelGroupI *child : mGroups)
     {
         ZIRK_TRY(child->isPlaying(playing));
-        if (*playing)
+        if (playing)
             return ZIRK_OK;
     }
     return ZIRK_OK;
@@ -426,13 +414,12 @@ ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inCh
                   : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getSourceChannels(int *channels)
+ZIRK_RESULT ChannelGroupI::getSourceChannels(int &channels)
 {
-    ZIRK_REQUIRE(channels, ZIRK_ERR_BAD_ARGUMENT);
-    *channels = 0;
+    channels = 0;
     if (mFader)
-        ZIRK_TRY(mFader->getChannelFormat(nullptr, channels, nullptr));
-    *channels = std::max(*channels, 1);
+        ZIRK_TRY(mFader->getChannelFormat(nullptr, &channels, nullptr));
+    channels = std::max(channels, 1);
     return ZIRK_OK;
 }
 
@@ -444,10 +431,9 @@ float ChannelGroupI::hostGain(int out, int in) const
     return mMatrixInputs > 1 ? (mMixMatrix.at(out, 0) + mMixMatrix.at(out, 1)) * kHalfPower : mMixMatrix.at(out, in);
 }
 
-ZIRK_RESULT ChannelGroupI::isVirtual(bool *isVirtual)
+ZIRK_RESULT ChannelGroupI::isVirtual(bool &isVirtual)
 {
-    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
-    *isVirtual = false;
+    isVirtual = false;
     return ZIRK_OK;
 }
 
@@ -515,10 +501,9 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)
 
 // --- 3D.
 
-ZIRK_RESULT ChannelGroupI::getMode(unsigned int *mode)
+ZIRK_RESULT ChannelGroupI::getMode(unsigned int &mode)
 {
-    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
-    *mode = mMode & ~kModeUnwatched;
+    mode = mMode & ~kModeUnwatched;
     return ZIRK_OK;
 }
 

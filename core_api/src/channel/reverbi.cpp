@@ -126,43 +126,9 @@ ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES *properties)
+ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES &properties)
 {
-    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    mProperties = clampReverb(*properties);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::getProperties(ZIRK_REVERB_PROPERTIES *properties)
-{
-    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    *properties = mProperties;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::setActive(bool active)
-{
-    mActive = active;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::getActive(bool *active)
-{
-    ZIRK_REQUIRE(active, ZIRK_ERR_BAD_ARGUMENT);
-    *active = mActive;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::getUserData(void **userData)
-{
-    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    *userData = mUserData;
+    mProperties = clampReverb(properties);
     return ZIRK_OK;
 }
 

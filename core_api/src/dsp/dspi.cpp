@@ -192,20 +192,10 @@ ZIRK_RESULT DSPI::setActiveInternal(bool active)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getActive(bool *active)
-{
-    return getFlag(DSP_ACTIVE_USER, active);
-}
-
 ZIRK_RESULT DSPI::setBypass(bool bypass)
 {
     mJob.set(DSP_BYPASS, bypass); // the mixer sees it with the next block
     return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getBypass(bool *bypass)
-{
-    return getFlag(DSP_BYPASS, bypass);
 }
 
 void DSPI::setFollowed(bool followed)
@@ -213,18 +203,6 @@ void DSPI::setFollowed(bool followed)
     mJob.set(DSP_FOLLOWED, followed);
     if (mOwner)
         mSystem->mPlaying.queueAll();
-}
-
-ZIRK_RESULT DSPI::getIdle(bool *idle)
-{
-    return getFlag(DSP_IDLE, idle);
-}
-
-ZIRK_RESULT DSPI::getFlag(DSPFlag flag, bool *set) const
-{
-    ZIRK_REQUIRE(set, ZIRK_ERR_BAD_ARGUMENT);
-    *set = mJob.is(flag);
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
@@ -370,17 +348,9 @@ ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *con
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE *type)
+ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE &type)
 {
-    ZIRK_REQUIRE(type, ZIRK_ERR_BAD_ARGUMENT);
-    *type = ZIRK_DSP_TYPE(mDescription.mType);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getSystemObject(SystemCore **system)
-{
-    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
-    *system = mSystem;
+    type = ZIRK_DSP_TYPE(mDescription.mType);
     return ZIRK_OK;
 }
 
@@ -401,23 +371,4 @@ ZIRK_RESULT DSPI::showConfigDialog(void *window, bool show)
 {
     ZIRK_REQUIRE(mDescription.mEvent && mDescription.mEventMask & DSP_EVENT_DIALOG, ZIRK_ERR_NOT_SUPPORTED);
     return callEvent(DSP_EVENT_DIALOG, window, reinterpret_cast<void *>(uintptr_t(show)));
-}
-
-ZIRK_RESULT DSPI::setCallback(ZIRK_DSP_CALLBACK callback)
-{
-    mCallback = callback;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::setUserData(void *userdata)
-{
-    mUserData = userdata;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getUserData(void **userdata)
-{
-    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
-    *userdata = mUserData;
-    return ZIRK_OK;
 }

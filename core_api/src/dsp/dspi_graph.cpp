@@ -207,9 +207,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    ZIRK_DSPCONNECTION_TYPE type;
-    const_cast<DSPConnectionI *>(connection)->getType(&type);
-    return type == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    return connection->type() == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -434,24 +432,22 @@ template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
     return read();
 }
 
-ZIRK_RESULT DSPI::getNumInputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumInputs(int &count, bool standardOnly, bool lock)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     return query(lock,
                  [&]
                  {
-                     *count = standardOnly ? mNumStandardInputs : mNumInputs;
+                     count = standardOnly ? mNumStandardInputs : mNumInputs;
                      return ZIRK_OK;
                  });
 }
 
-ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumOutputs(int &count, bool standardOnly, bool lock)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     return query(lock,
                  [&]
                  {
-                     *count = standardOnly ? mNumStandardOutputs : mNumOutputs;
+                     count = standardOnly ? mNumStandardOutputs : mNumOutputs;
                      return ZIRK_OK;
                  });
 }
