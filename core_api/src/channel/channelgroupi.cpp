@@ -7,7 +7,6 @@
 #include "dsp/dsp_fader.h"
 #include "effect/dsp_return.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -56,12 +55,7 @@ ZIRK_RESULT ChannelGroupI::releaseFader()
 
 ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = nullptr;
-    const ZIRK_RESULT result = gSystemObjects<ChannelGroupI>.lockSystemOf(handle, scope);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
-    *group = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
-    return ZIRK_OK;
+    return findObjectOf(handle, group, scope);
 }
 
 // --- The tree.
@@ -473,7 +467,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         send = nullptr; // it went with the reverb
         return ZIRK_OK;
     }
-    const bool isConnected = gLiveObjects<DSPConnectionI>.contains(send); // a host may have cut it
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // a host may have cut it
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
     if (!isConnected) // it stays, so that a level that comes and goes does so softly

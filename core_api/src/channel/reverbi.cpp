@@ -1,9 +1,9 @@
 #include "channel/reverbi.h"
 
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "core/vector.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 
 #include <algorithm>
 
@@ -86,24 +86,13 @@ ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
 
 ZIRK_RESULT ReverbI::validate(const void *handle, ReverbI **reverb, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
-    *reverb = nullptr;
-    const auto isLive = [handle] { return gLiveObjects<ReverbI>.contains(handle); };
-    ZIRK_REQUIRE(isLive(), ZIRK_ERR_BAD_HANDLE);
-    auto *found = static_cast<ReverbI *>(const_cast<void *>(handle));
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem(found->mSystem));
-        ZIRK_REQUIRE(isLive(), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
-    *reverb = found;
-    return ZIRK_OK;
+    return findObjectOf(handle, reverb, scope);
 }
 
 ZIRK_RESULT ReverbI::release()
 {
     SystemCore *const system = mSystem;
-    gLiveObjects<ReverbI>.remove(this);
+    gSystemObjects<ReverbI>.remove(this, system);
     system->mReverb3DList.unlink(this);
     PoolDelete()(this);
     return system->update3DReverbs(); // it stops counting at once

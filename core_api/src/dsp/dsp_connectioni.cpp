@@ -1,8 +1,8 @@
 #include "dsp/dsp_connectioni.h"
 
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/mix_kernels.h"
-#include "runtime/live_objects.h"
 #include "runtime/member.h"
 
 #include <algorithm>
@@ -39,23 +39,14 @@ static int gainCount(const MixMatrix &matrix)
 
 ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
-    *connection = static_cast<DSPConnectionI *>(const_cast<void *>(handle));
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem((*connection)->mSystem));
-        ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle),
-                     ZIRK_ERR_BAD_HANDLE); // cut while this thread waited
-    }
-    return ZIRK_OK;
+    return findObjectOf(handle, connection, scope);
 }
 
 // The mixer frees a connection when it executes a disconnect: it waits for a host that uses one.
 template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
 {
     const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
     return use();
 }
 

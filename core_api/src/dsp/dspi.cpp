@@ -20,11 +20,9 @@ DSPI::~DSPI()
 
 ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    *unit = static_cast<DSPI *>(const_cast<void *>(handle));
-    const ZIRK_RESULT result = gSystemObjects<DSPI>.lockSystemOf(handle, scope);
-    ZIRK_REQUIRE(result == ZIRK_OK && !(*unit)->mJob.is(DSP_RELEASING), result ? result : ZIRK_ERR_BAD_HANDLE);
-    return ZIRK_OK;
+    const ZIRK_RESULT result = findObjectOf(handle, unit, scope);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return (*unit)->mJob.is(DSP_RELEASING) ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)

@@ -1,7 +1,7 @@
 #include "sound/soundgroupi.h"
 #include "core/systemcore.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
-#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/soundi.h"
 
@@ -15,28 +15,18 @@ static SystemCrit lockGroups(SystemCore *system)
 
 SoundGroupI::SoundGroupI(SystemCore *system) : mSystem(system)
 {
-    gLiveObjects<SoundGroupI>.add(this);
+    gSystemObjects<SoundGroupI>.add(this, mSystem);
     mSystem->mSoundGroups.pushBack(this);
 }
 
 SoundGroupI::~SoundGroupI()
 {
-    gLiveObjects<SoundGroupI>.remove(this);
+    gSystemObjects<SoundGroupI>.remove(this, mSystem);
 }
 
 ZIRK_RESULT SoundGroupI::validate(const void *handle, SoundGroupI **group, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    *group = const_cast<SoundGroupI *>(static_cast<const SoundGroupI *>(handle));
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem((*group)->mSystem));
-        ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle),
-                     ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
-    return ZIRK_OK;
+    return findObjectOf(handle, group, scope);
 }
 
 ZIRK_RESULT SoundGroupI::release()

@@ -3,10 +3,10 @@
 #include "channel/channeli.h"
 #include "channel/geometrymgr.h"
 #include "channel/reverbi.h"
+#include "core/systemobjects.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 #include "system/systemi.h"
 #include "zirk_units.h"
 
@@ -103,7 +103,7 @@ ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 {
     Owned<ReverbI> zone = make<ReverbI>(this);
-    ZIRK_REQUIRE(zone && gLiveObjects<ReverbI>.add(zone.get()), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(zone && gSystemObjects<ReverbI>.add(zone.get(), this), ZIRK_ERR_NO_MEMORY);
     mReverb3DList.pushBack(zone.get());
     mBlendsReverbs = true;
     ReverbI *const created = zone.release();
@@ -200,7 +200,7 @@ ZIRK_RESULT SystemI::releaseWorld()
     while (!mReverb3DList.isEmpty())
     {
         ReverbI *const zone = *mReverb3DList.begin();
-        gLiveObjects<ReverbI>.remove(zone);
+        gSystemObjects<ReverbI>.remove(zone, this);
         mReverb3DList.unlink(zone);
         PoolDelete()(zone);
     }
