@@ -1,4 +1,6 @@
 #include "event/eventinstance.h"
+#include "core/threadsafe.h"
+#include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -708,6 +710,16 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
+// As ChannelGroup::addGroup does it: units that the host puts into the group stand on the way, and it has its own time.
+static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
+{
+    SystemLockScope scope;
+    DSPI *parent, *child;
+    ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
+    ZIRK_TRY(DSPI::validate(head, &child, nullptr));
+    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+}
+
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
@@ -719,7 +731,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
         ZIRK_TRY(group->getDSP(kHead, &head));
         ZIRK_TRY(group->getParentGroup(&parent));
         ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? tail->addInput(head, &mOutput) : tail->disconnectFrom(head));
+        ZIRK_TRY(isHeard ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
         mOutput = isHeard ? mOutput : nullptr;
         mIsConnected = isHeard;
     }
