@@ -75,8 +75,7 @@ ZIRK_RESULT AsyncManager::enterLock()
                  "Cannot call blocking Quorin commands from the callback on this thread.\n");
         return ZIRK_ERR_WRONG_THREAD;
     }
-    ZIRK_OS_CriticalSection_Enter(mLock.get());
-    return ZIRK_OK;
+    return mRuntime.mCore->enterHostLock(mLock.get());
 }
 
 bool AsyncManager::isInPass() const
