@@ -52,8 +52,7 @@ ZIRK_RESULT DSPSource::clearSound(int channels)
 
 ZIRK_RESULT DSPSource::setPositionInternal(uint64_t position)
 {
-    const uint64_t end = uint64_t(mLength) << 32;
-    mPosition = std::min(position, end);
+    mPosition = std::min(position, positionOf(mLength));
     return ZIRK_OK;
 }
 

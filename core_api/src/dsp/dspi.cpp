@@ -2,6 +2,7 @@
 // parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
+#include "core/position.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
@@ -283,7 +284,7 @@ ZIRK_RESULT DSPI::setPositionInternal(uint64_t position)
 {
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->setposition)
-        ZIRK_TRY(description->setposition(&mState, uint32_t(position >> 32)));
+        ZIRK_TRY(description->setposition(&mState, frameOf(position)));
     return ZIRK_OK;
 }
 
