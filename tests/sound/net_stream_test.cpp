@@ -129,7 +129,7 @@ TEST_P(NetStream, PlaysAStationForMoreThanADay)
     ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
     const uint32_t later = UINT32_MAX - stream.mPosition - 5000;
     stream.mPosition += later;
-    voice.mPosition = voice.mPosition + wholeSamples(later);
+    voice.mPosition = voice.mPosition + positionOf(later);
 
     EXPECT_EQ(difference(engine.renderBlocks(150).left(), song().left(512, 151 * 512)), 0);
     unsigned int position = 0;

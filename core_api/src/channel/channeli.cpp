@@ -204,7 +204,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     mSoundGroupGain = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // the gain is still that of the last play
-    ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
+    ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
     mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());

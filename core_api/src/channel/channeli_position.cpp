@@ -53,7 +53,7 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
     }
     if (Units::known(unit))
-        ZIRK_TRY(mRealChannel->setPosition(wholeSamples(units().toSamples(position, unit))));
+        ZIRK_TRY(mRealChannel->setPosition(positionOf(units().toSamples(position, unit))));
     else
         ZIRK_TRY(mRealChannel->setPosition(position, unit));
     return updateSyncPoints(true);
@@ -66,7 +66,7 @@ ZIRK_RESULT ChannelI::getPosition(unsigned int &position, ZIRK_TIMEUNIT unit)
         return mRealChannel->getPosition(&position, unit);
     uint64_t now = 0;
     ZIRK_TRY(mRealChannel->getPosition(&now));
-    position = units().fromSamples(uint32_t(now >> 32), unit);
+    position = units().fromSamples(frameOf(now), unit);
     return ZIRK_OK;
 }
 
@@ -154,7 +154,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Place now = {uint32_t(position >> 32), mOwnVoice.isBackwards()};
+    const Place now = {frameOf(position), mOwnVoice.isBackwards()};
     const Place before = std::exchange(mPlace, now);
     if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;

@@ -441,7 +441,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
         ZIRK_TRY(getLoopCount(&loopsLeft));
         const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loopsLeft != 0;
         const uint32_t end = loops ? mLoopStart + mLoopLength : mSound->mLength;
-        ZIRK_REQUIRE(!position || position >> 32 < end, ZIRK_ERR_BAD_POSITION);
+        ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
     ZIRK_TRY(ChannelReal::setPosition(position));
     if (position && mChannel->mFlags & kChannelStarting)
@@ -480,7 +480,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
     uint64_t now = 0;
     ZIRK_TRY(getPosition(&now));
-    return setPosition((now >> 32 << 32) | position);
+    return setPosition(positionOf(frameOf(now)) | position);
 }
 
 ZIRK_RESULT ChannelSoftware::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)

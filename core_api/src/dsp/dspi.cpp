@@ -2,6 +2,7 @@
 // parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
+#include "core/position.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
@@ -251,22 +252,19 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::setPosition(uint64_t position, bool andInputs, bool queued)
+ZIRK_RESULT DSPI::setPosition(uint64_t position)
 {
-    if (queued && inGraph())
+    if (!inGraph())
     {
-        mPendingPosition = position;
-        mJob.set(DSP_POSITION_QUEUED); // before the mixer can clear it
-        const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position, andInputs});
-        if (result != ZIRK_OK)
-            mJob.set(DSP_POSITION_QUEUED, false);
-        ZIRK_TRY(result);
+        setPositionInternal(position);
         return ZIRK_OK;
     }
-    if (andInputs)
-        for (DSPConnectionI *input : mJob.mInputs)
-            input->mInputUnit->setPositionInternal(position);
-    setPositionInternal(position);
+    mPendingPosition = position;
+    mJob.set(DSP_POSITION_QUEUED); // before the mixer can clear it
+    const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position});
+    if (result != ZIRK_OK)
+        mJob.set(DSP_POSITION_QUEUED, false);
+    ZIRK_TRY(result);
     return ZIRK_OK;
 }
 
@@ -283,7 +281,7 @@ ZIRK_RESULT DSPI::setPositionInternal(uint64_t position)
 {
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->setposition)
-        ZIRK_TRY(description->setposition(&mState, uint32_t(position >> 32)));
+        ZIRK_TRY(description->setposition(&mState, frameOf(position)));
     return ZIRK_OK;
 }
 

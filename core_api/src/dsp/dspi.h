@@ -189,8 +189,7 @@ public:
     // Seeking, in frames as 32.32 fixed point. A plugin's callback gets whole frames.
     virtual ZIRK_RESULT setPositionInternal(uint64_t position);
     virtual ZIRK_RESULT getPositionInternal(uint64_t *position);
-    // `andInputs` moves the units that feed this one first.
-    ZIRK_RESULT setPosition(uint64_t position, bool andInputs = false, bool queued = true);
+    ZIRK_RESULT setPosition(uint64_t position);
     ZIRK_RESULT getPosition(uint64_t *position);
 
     ZIRK_RESULT reset();
@@ -275,13 +274,11 @@ public:
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
 
-    // `lock` lets queued changes take effect first; the mixer passes false.
-    ZIRK_RESULT getNumInputs(int &count, bool standardOnly = false, bool lock = true);
-    ZIRK_RESULT getNumOutputs(int &count, bool standardOnly = false, bool lock = true);
-    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false,
-                         bool lock = true);
-    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false,
-                          bool lock = true);
+    // Queued changes take effect first.
+    ZIRK_RESULT getNumInputs(int &count);
+    ZIRK_RESULT getNumOutputs(int &count);
+    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false);
+    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false);
 
     // The unit is heard from clock `start` to clock `end` of what it feeds; 0 for no limit.
     ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);
@@ -361,8 +358,6 @@ public:
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
     int mNumInputs = 0; // of any type
     int mNumOutputs = 0;
-    int mNumStandardInputs = 0;
-    int mNumStandardOutputs = 0;
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
     Relaxed<bool> mIsHeardBeside; // its output goes elsewhere, too: into a side chain or a send
@@ -440,7 +435,7 @@ private:
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
     void removeConnections(bool inputs, bool outputs);
-    template <class Read> ZIRK_RESULT query(bool lock, Read read);
+    template <class Read> ZIRK_RESULT query(Read read);
 
     // Parameters.
     bool hasParameter(int index) const;

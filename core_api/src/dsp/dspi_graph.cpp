@@ -6,6 +6,7 @@
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "runtime/give.h"
+#include "runtime/member.h"
 
 constexpr int kMostInputs = INT16_MAX;
 
@@ -50,8 +51,6 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         input->mJob.mParent = nullptr; // the next clock pass finds it
     }
     mNumInputs += change;
-    if (connection->isStandard())
-        mNumStandardInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainInputs += change;
     connection->mOutputUnit = change > 0 ? this : nullptr;
@@ -65,8 +64,6 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 {
     markGraphChanged();
     mNumOutputs += change;
-    if (connection->isStandard())
-        mNumStandardOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
     // Faders feed the reverbs as well, with what the group leaves of the sound.
@@ -429,34 +426,23 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// --- Queries. With `lock` the caller sees what he asked for before.
+// --- Queries. The caller sees what he asked for before.
 
-template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
+template <class Read> ZIRK_RESULT DSPI::query(Read read)
 {
-    if (lock)
-        ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     return read();
 }
 
-ZIRK_RESULT DSPI::getNumInputs(int &count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumInputs(int &count)
 {
-    return query(lock,
-                 [&]
-                 {
-                     count = standardOnly ? mNumStandardInputs : mNumInputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
 }
 
-ZIRK_RESULT DSPI::getNumOutputs(int &count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumOutputs(int &count)
 {
-    return query(lock,
-                 [&]
-                 {
-                     count = standardOnly ? mNumStandardOutputs : mNumOutputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool standardOnly)
@@ -467,32 +453,32 @@ static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bo
     return nullptr;
 }
 
-ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
-                     if (!found)
-                         found = connectionAt(mJob.mRestingInputs, left, standardOnly);
-                     give(input, found ? found->mInputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
+            if (!found)
+                found = connectionAt(mJob.mRestingInputs, left, standardOnly);
+            give(input, found ? found->mInputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
-ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
-                     give(output, found ? found->mOutputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
+            give(output, found ? found->mOutputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
 // --- The window on the clock.

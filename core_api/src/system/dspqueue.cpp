@@ -97,7 +97,7 @@ static void run(SystemCore *, const RemoveMatrixCmd &command)
 
 static void run(SystemCore *, const SetPositionCmd &command)
 {
-    command.mUnit->setPosition(command.mPosition, command.mAndInputs, false);
+    command.mUnit->setPositionInternal(command.mPosition);
     command.mUnit->mJob.set(DSP_POSITION_QUEUED, false);
 }
 

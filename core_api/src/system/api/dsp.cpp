@@ -14,14 +14,12 @@ ZIRK_RESULT DSP::addInputPreallocated(DSP *input, DSPConnection **connection)
 ZIRK_RESULT DSP::disconnectFrom(DSP *target, DSPConnection *connection)
 { return call<&DSPI::disconnectFrom>(this, target, connection, hidden(ZIRK_DSPCONNECTION_TYPE_MAX)); }
 ZIRK_RESULT DSP::disconnectAll(bool inputs, bool outputs) { return call<&DSPI::disconnectAll>(this, inputs, outputs); }
-ZIRK_RESULT DSP::getNumInputs(int *numinputs)
-{ return call<&DSPI::getNumInputs>(this, numinputs, hidden(false), hidden(true)); }
-ZIRK_RESULT DSP::getNumOutputs(int *numoutputs)
-{ return call<&DSPI::getNumOutputs>(this, numoutputs, hidden(false), hidden(true)); }
+ZIRK_RESULT DSP::getNumInputs(int *numinputs) { return call<&DSPI::getNumInputs>(this, numinputs); }
+ZIRK_RESULT DSP::getNumOutputs(int *numoutputs) { return call<&DSPI::getNumOutputs>(this, numoutputs); }
 ZIRK_RESULT DSP::getInput(int index, DSP **input, DSPConnection **inputconnection)
-{ return call<&DSPI::getInput>(this, index, input, inputconnection, hidden(false), hidden(true)); }
+{ return call<&DSPI::getInput>(this, index, input, inputconnection, hidden(false)); }
 ZIRK_RESULT DSP::getOutput(int index, DSP **output, DSPConnection **outputconnection)
-{ return call<&DSPI::getOutput>(this, index, output, outputconnection, hidden(false), hidden(true)); }
+{ return call<&DSPI::getOutput>(this, index, output, outputconnection, hidden(false)); }
 
 ZIRK_RESULT DSP::setActive(bool active) { return call<&DSPI::setActive>(this, active); }
 ZIRK_RESULT DSP::getActive(bool *active) { return callUnlocked<&DSPI::getFlag<DSP_ACTIVE_USER>>(this, active); }
