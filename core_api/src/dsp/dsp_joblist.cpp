@@ -96,8 +96,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
         {
-            const bool hasJustRun = parent.mTick - unit.mTick <= 1; // else nothing of it was heard that could fade
-            unit.mWasHeard &= hasJustRun;
+            const bool hasJustRun = isHead || unit.mTick + 1 == parent.mTick; // not one that is connected again
             unit.followStandstill(hasJustRun ? before : 0, length, jobs);
         }
         const uint64_t end = clock + uint64_t(length) * increment;

@@ -313,7 +313,9 @@ ZIRK_RESULT AsyncManager::processCommands()
         mQueue.endRead();
         leaveLock();
     }
-    const ZIRK_RESULT result = mSources.isEmpty() ? ZIRK_OK : updateSources();
+    FirstFailure result;
+    result.note(mSources.isEmpty() ? ZIRK_OK : updateSources());
+    result.note(mRuntime.finishCalls());
     for (int i = 0; i < mPrinters.count(); ++i)
         mPrinters[i]->finishFrame();
     return result;

@@ -1,4 +1,6 @@
 #include "event/eventinstance.h"
+#include "core/threadsafe.h"
+#include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -102,9 +104,25 @@ ZIRK_RESULT EventInstance::holdStart()
 ZIRK_RESULT EventInstance::start()
 {
     if (mBusy > 0) // in a callback of its own
-        return mSystem.startLater(*this);
+        return startLater();
+    if (mSystem.mAreCallsToCome && isComparedAtStart()) // which may move or change what it is compared with
+        return startLater();
     const BusyScope busy(*this);
     return startNow();
+}
+
+// A limit is reached, and asks who is the quietest or the furthest. One that plays makes room for itself.
+bool EventInstance::isComparedAtStart() const
+{
+    return mState == State::Stopped && !mParent &&
+           (mContainer->comparesStarts() || (mInputBus && mInputBus->comparesStarts()));
+}
+
+ZIRK_RESULT EventInstance::startLater()
+{
+    if (mShadow && mState == State::Stopped)
+        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
+    return mSystem.startLater(*this);
 }
 
 ZIRK_RESULT EventInstance::startNow()
@@ -113,8 +131,12 @@ ZIRK_RESULT EventInstance::startNow()
     const MemoryTracking::ThreadOwnerScope owner(this);
     if (!mParent)
         mSystem.countStartsAnew();
-    if (isCoolingDown()) // what plays goes on
+    mSystem.forgetStart(*this);
+    if (isCoolingDown())
+    {
+        setState(mState); // what plays goes on
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
+    }
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isFadingBehindEnd())
         ZIRK_TRY(endSound());
@@ -428,7 +450,8 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    mSystem.forgetStart(*this);
+    if (mSystem.forgetStart(*this))
+        setState(mState);
     if (mState == State::Stopped)
         return ZIRK_OK;
     leaveLimits();
@@ -687,6 +710,16 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
+// As ChannelGroup::addGroup does it: units that the host puts into the group stand on the way, and it has its own time.
+static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
+{
+    SystemLockScope scope;
+    DSPI *parent, *child;
+    ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
+    ZIRK_TRY(DSPI::validate(head, &child, nullptr));
+    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+}
+
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
@@ -698,7 +731,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
         ZIRK_TRY(group->getDSP(kHead, &head));
         ZIRK_TRY(group->getParentGroup(&parent));
         ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? tail->addInput(head, &mOutput) : tail->disconnectFrom(head));
+        ZIRK_TRY(isHeard ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
         mOutput = isHeard ? mOutput : nullptr;
         mIsConnected = isHeard;
     }
@@ -710,7 +743,7 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
 // A callback may come from the midst of the timeline, which must come to its end first.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if (mBusy > 0 && isTimelineActive())
+    if ((mBusy > 0 && isTimelineActive()) || mSystem.isToStart(*this))
     {
         ++mLateKeyOffs;
         return ZIRK_OK;

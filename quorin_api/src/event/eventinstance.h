@@ -258,6 +258,8 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
+    bool isComparedAtStart() const;
+    ZIRK_RESULT startLater();
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);

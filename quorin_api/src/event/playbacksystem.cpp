@@ -90,7 +90,14 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     mActiveContainers.each([&](EventContainer *container) { result.note(container->cacheClocks()); });
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->unlockDSP());
+    mAreCallsToCome = true;
     return result;
+}
+
+ZIRK_RESULT PlaybackSystem::finishCalls()
+{
+    mAreCallsToCome = false;
+    return startLateOnes();
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
@@ -114,7 +121,6 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     for (ParameterInstance *parameter : mGlobalParameters)
         result.note(parameter->update(elapsed));
     mModulators->advance(mMasterClock); // before all others, which measure by it
-    result.note(startLateOnes());
     result.note(endFadedSounds());
     result.note(returnSounds());
     mActiveContainers.each(

@@ -27,6 +27,7 @@ public:
 
     // --- The pass.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
+    ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
     ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData) override;
     bool isLoadingBanks() const override { return mBankLoader.isBusy(); }
