@@ -275,10 +275,10 @@ public:
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
     // Where the stream pass is. Who unlists the next voice moves that on, who unlists the current one clears it, and
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
-    AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
-    std::atomic<bool> mHasShortRings = false;
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
+    AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
+    std::atomic<bool> mHasShortRings = false;
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     FileCallbacks mFileSystem;                    // the host's, for all files

@@ -290,7 +290,7 @@ private:
     ZIRK_RESULT prepareDriverQuery();
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
-    void leaveSilence();
+    bool isSearchDue(bool hasReason);
     ZIRK_RESULT followDeviceList();
     const OutputDescription &wantedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);

@@ -31,7 +31,7 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
         type = ZIRK_OUTPUTTYPE_WASAPI;
-    if (mOutput && !(handle ? handle != mOutputHandle : type != mOutputType))
+    if (mOutput && (handle ? handle == mOutputHandle : type == mOutputType))
         return ZIRK_OK;
     ZIRK_REQUIRE(!mInitialized || !isMixing(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(initPlugins());
@@ -355,8 +355,8 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
         return ZIRK_OK;
     if (change.mCheckDriver.exchange(false))
         ZIRK_TRY(followDeviceList());
-    else
-        leaveSilence();
+    else if (isSearchDue(false))
+        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
     if (mOutput->mResetRequested)
         ZIRK_TRY(restartDriver());
     return ZIRK_OK;
@@ -389,18 +389,19 @@ bool SystemI::hostFollowsDevices() const
     return mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// An output that nobody can look for in the background is tried again now and then while silence stands in for it.
-void SystemI::leaveSilence()
+// With a reason, at once. Else now and then while silence stands in for an output, and more and more seldom.
+bool SystemI::isSearchDue(bool hasReason)
 {
+    const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const uint32_t now = nowMs();
-    if (mOutputType != ZIRK_OUTPUTTYPE_NOSOUND)
+    if (!isSilent || hasReason)
         mSearchPauseMs = kFirstSearchPauseMs;
-    else if (now - mLastSearchMs >= mSearchPauseMs)
-    {
-        mLastSearchMs = now;
+    if (!hasReason && (!isSilent || now - mLastSearchMs < mSearchPauseMs))
+        return false;
+    if (isSilent)
         mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
-        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
-    }
+    mLastSearchMs = now;
+    return true;
 }
 
 // Playback returns from silence when there is a device again. Else the host may look after it itself, or playback stays
@@ -450,19 +451,13 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const bool isLost = mOutput->mResetRequested;
     ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
-    const uint32_t now = nowMs();
-    const uint32_t passedMs = now - mLastSearchMs;
     if (!mSearch.isIdle())
-        return isLost && passedMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+        return isLost && nowMs() - mLastSearchMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE)
+                                                                          : ZIRK_OK;
 
     const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false);
-    if (!isSilent || hasNews)
-        mSearchPauseMs = kFirstSearchPauseMs;
-    if (!hasNews && !isLost && (!isSilent || passedMs < mSearchPauseMs))
+    if (!isSearchDue(hasNews || isLost))
         return ZIRK_OK;
-    if (isSilent)
-        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
-    mLastSearchMs = now;
     mTellsOfDevices = hasNews;
     const OutputSearch::Aim aim = isSilent || isLost     ? OutputSearch::OPEN
                                   : hostFollowsDevices() ? OutputSearch::LIST
