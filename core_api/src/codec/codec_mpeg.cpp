@@ -397,8 +397,9 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
-    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell.
-    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE))
+    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell,
+    // unless all of them would have to be loaded for it.
+    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE) && !mFile->isFromNetwork())
         mPlaces = &mOwnPlaces;
     if (mPlaces)
     {
