@@ -475,7 +475,7 @@ ZIRK_RESULT SystemI::mixerResume()
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
     bool isStarted = false;
-    if (!mOutput->mDescription.restartOnSuspend)
+    if (mOutput->mInitialized) // else it was closed with the mixer
     {
         const RebuildScope rebuild(this);
         isStarted = mOutput->start() == ZIRK_OK;

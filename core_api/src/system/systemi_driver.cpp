@@ -426,7 +426,8 @@ ZIRK_RESULT SystemI::followDeviceList()
 
 ZIRK_RESULT SystemI::restartDriver()
 {
-    ZIRK_TRY(stopDriver());
+    if (mOutput->mInitialized) // else no callback may run: the output is closed, and would be asked for its devices
+        ZIRK_TRY(stopDriver());
     int count = 0;
     ZIRK_TRY(mOutput->countDrivers(&count));
     const int driver =
