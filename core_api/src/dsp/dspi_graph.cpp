@@ -108,6 +108,16 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
+// Another unit leads the chain, and has its pitch.
+static void passStandstillOn(DSPClock &from, DSPClock &to)
+{
+    if (std::exchange(from.mStandsStill, false))
+    {
+        to.mStandsStill = true;
+        to.mWasHeard = from.mWasHeard;
+    }
+}
+
 // --- Connecting.
 
 ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
@@ -351,6 +361,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
+        passStandstillOn(head->mJob, unit->mJob);
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
     else
@@ -398,6 +409,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
+    if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+        passStandstillOn(mJob, input->mInputUnit->mJob);
     // The side with several connections keeps them; the single one on the other side goes.
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)
