@@ -65,7 +65,10 @@ void DSPClock::followStandstill(uint32_t before, uint32_t length, DSPJobList &jo
         mInputFade = mWasHeard ? 1 : 0; // what has not begun yet keeps its attack
         return;
     }
-    mWasHeard = before && mBlockLength;
+    // What starts at that pitch has not been heard, whatever it played before.
+    const SystemCore *system = jobs.mSystem;
+    const bool hasJustRun = &jobs != system->mDSPJobList || mTick + 1 == uint32_t(system->mMixerClock);
+    mWasHeard = hasJustRun && before && mBlockLength;
     if (mWasHeard && length > kRampSamples)
     {
         mClockIncrement = kUnity / 16384; // what plays holds its last value
