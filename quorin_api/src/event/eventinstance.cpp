@@ -1,4 +1,6 @@
 #include "event/eventinstance.h"
+#include "core/threadsafe.h"
+#include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -527,8 +529,8 @@ ZIRK_RESULT EventInstance::fadeOut()
     return ZIRK_OK;
 }
 
-// --- An event that is stopped at once is over for everybody, but its last sound still fades out. A sound that the host
-// has lent can't wait: it is cut off.
+// --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
+// the host wants his sound back, or the event starts again or goes, is cut off, and the mixer fades it out.
 
 bool EventInstance::mayFadeBehindEnd() const
 {
@@ -551,6 +553,7 @@ ZIRK_RESULT EventInstance::fadeBehindEnd()
 ZIRK_RESULT EventInstance::endSound()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
+    ZIRK_TRY(connectOutput(false));
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -598,6 +601,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStarted = false;
     if (!fades)
     {
+        connectOutput(false); // while all of it still sounds
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }
@@ -698,20 +702,39 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
     const bool isHeard = mState >= State::Playing;
-    if (isHeard != mIsConnected)
-    {
-        ZIRK::DSP *head, *tail;
-        ZIRK_TRY(group->getDSP(kHead, &head));
-        ZIRK_TRY(group->getParentGroup(&parent));
-        ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? tail->addInput(head, &mOutput) : tail->disconnectFrom(head));
-        mOutput = isHeard ? mOutput : nullptr;
-        mIsConnected = isHeard;
-    }
+    ZIRK_TRY(connectOutput(isHeard));
     for (int i = 0; i < kReverbInstances; ++i)
-        ZIRK_TRY(group->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+        ZIRK_TRY(mMasterTrack->channelGroup()->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+    return ZIRK_OK;
+}
+
+// What still sounds when it is disconnected fades out behind that, without the event.
+ZIRK_RESULT EventInstance::connectOutput(bool connected)
+{
+    if (mIsConnected == connected)
+        return ZIRK_OK;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
+    ZIRK::DSP *head, *tail;
+    ZIRK_TRY(group->getDSP(kHead, &head));
+    ZIRK_TRY(group->getParentGroup(&parent));
+    ZIRK_TRY(parent->getDSP(kTail, &tail));
+    if (connected)
+    {
+        SystemLockScope scope;
+        DSPI *from, *to;
+        DSPConnectionI *added;
+        ZIRK_TRY(DSPI::validate(tail, &to, &scope));
+        ZIRK_TRY(DSPI::validate(head, &from, nullptr));
+        ZIRK_TRY(to->addFadingBranch(from, &added));
+        mOutput = reinterpret_cast<ZIRK::DSPConnection *>(added);
+    }
+    else
+    {
+        ZIRK_TRY(tail->disconnectFrom(head));
+        mOutput = nullptr;
+    }
+    mIsConnected = connected;
     return ZIRK_OK;
 }
 

@@ -282,6 +282,7 @@ private:
     void leaveLimits();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();
+    ZIRK_RESULT connectOutput(bool connected);
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();

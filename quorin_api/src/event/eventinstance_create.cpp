@@ -162,6 +162,8 @@ EventInstance::~EventInstance()
             --mContainer->mInstanceCount;
         IntrusiveList<EventInstance>::unlink(this);
     }
+    if (mMasterTrack)
+        connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     while (EventInstance *nested = mNestedEvents.first()) // their instruments have gone
