@@ -77,6 +77,28 @@ TEST_F(Timing, AWindowThatDoesNotStopIsAPause)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
+TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
+{
+    for (const bool onGroup : {false, true})
+        for (const int gap : {100, kBlock, kBlock + 100})
+        {
+            ZIRK::ChannelGroup *group = nullptr;
+            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+            ZIRK::Channel *channel = playOnes();
+            channel->setChannelGroup(group);
+            channel->setPaused(false);
+            EXPECT_EQ(render(1), constant(1, kBlock));
+            ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            EXPECT_EQ(control->setDelay(clockOf(control) + uint64_t(gap), 0, false), ZIRK_OK);
+            EXPECT_EQ(control->setVolume(0.5f), ZIRK_OK);
+            Samples expected = silence(gap);
+            expected.resize(3 * kBlock, 0.5f);
+            EXPECT_EQ(render(3), expected) << onGroup << " " << gap;
+            EXPECT_EQ(channel->stop(), ZIRK_OK);
+            EXPECT_EQ(group->release(), ZIRK_OK);
+        }
+}
+
 TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
 {
     ZIRK::Channel *channel = playOnes();

@@ -160,10 +160,9 @@ public:
 
     // --- 3D.
     ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
-    ZIRK_RESULT get3DNumListeners(int *count);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
                                         ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
-    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties);
+    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
 
     // --- Work that needs the rooms above.
     // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own. It stays as it is until close.

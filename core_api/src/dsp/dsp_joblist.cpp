@@ -65,10 +65,7 @@ void DSPClock::followStandstill(uint32_t before, uint32_t length, DSPJobList &jo
         mInputFade = mWasHeard ? 1 : 0; // what has not begun yet keeps its attack
         return;
     }
-    // What starts at that pitch has not been heard, whatever it played before.
-    const SystemCore *system = jobs.mSystem;
-    const bool hasJustRun = &jobs != system->mDSPJobList || mTick + 1 == uint32_t(system->mMixerClock);
-    mWasHeard = hasJustRun && before && mBlockLength;
+    mWasHeard = before && mBlockLength;
     if (mWasHeard && length > kRampSamples)
     {
         mClockIncrement = kUnity / 16384; // what plays holds its last value
@@ -98,7 +95,10 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         const uint32_t before = unit.mClockIncrement;
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
-            unit.followStandstill(before, length, jobs);
+        {
+            const bool hasJustRun = isHead || unit.mTick + 1 == parent.mTick; // not one that is connected again
+            unit.followStandstill(hasJustRun ? before : 0, length, jobs);
+        }
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)

@@ -20,11 +20,9 @@ DSPI::~DSPI()
 
 ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    *unit = static_cast<DSPI *>(const_cast<void *>(handle));
-    const ZIRK_RESULT result = gSystemObjects<DSPI>.lockSystemOf(handle, scope);
-    ZIRK_REQUIRE(result == ZIRK_OK && !(*unit)->mJob.is(DSP_RELEASING), result ? result : ZIRK_ERR_BAD_HANDLE);
-    return ZIRK_OK;
+    const ZIRK_RESULT result = findObjectOf(handle, unit, scope);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return (*unit)->mJob.is(DSP_RELEASING) ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
@@ -192,20 +190,10 @@ ZIRK_RESULT DSPI::setActiveInternal(bool active)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getActive(bool *active)
-{
-    return getFlag(DSP_ACTIVE_USER, active);
-}
-
 ZIRK_RESULT DSPI::setBypass(bool bypass)
 {
     mJob.set(DSP_BYPASS, bypass); // the mixer sees it with the next block
     return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getBypass(bool *bypass)
-{
-    return getFlag(DSP_BYPASS, bypass);
 }
 
 void DSPI::setFollowed(bool followed)
@@ -213,18 +201,6 @@ void DSPI::setFollowed(bool followed)
     mJob.set(DSP_FOLLOWED, followed);
     if (mOwner)
         mSystem->mPlaying.queueAll();
-}
-
-ZIRK_RESULT DSPI::getIdle(bool *idle)
-{
-    return getFlag(DSP_IDLE, idle);
-}
-
-ZIRK_RESULT DSPI::getFlag(DSPFlag flag, bool *set) const
-{
-    ZIRK_REQUIRE(set, ZIRK_ERR_BAD_ARGUMENT);
-    *set = mJob.is(flag);
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
@@ -370,17 +346,9 @@ ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *con
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE *type)
+ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE &type)
 {
-    ZIRK_REQUIRE(type, ZIRK_ERR_BAD_ARGUMENT);
-    *type = ZIRK_DSP_TYPE(mDescription.mType);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getSystemObject(SystemCore **system)
-{
-    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
-    *system = mSystem;
+    type = ZIRK_DSP_TYPE(mDescription.mType);
     return ZIRK_OK;
 }
 
@@ -401,23 +369,4 @@ ZIRK_RESULT DSPI::showConfigDialog(void *window, bool show)
 {
     ZIRK_REQUIRE(mDescription.mEvent && mDescription.mEventMask & DSP_EVENT_DIALOG, ZIRK_ERR_NOT_SUPPORTED);
     return callEvent(DSP_EVENT_DIALOG, window, reinterpret_cast<void *>(uintptr_t(show)));
-}
-
-ZIRK_RESULT DSPI::setCallback(ZIRK_DSP_CALLBACK callback)
-{
-    mCallback = callback;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::setUserData(void *userdata)
-{
-    mUserData = userdata;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getUserData(void **userdata)
-{
-    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
-    *userdata = mUserData;
-    return ZIRK_OK;
 }

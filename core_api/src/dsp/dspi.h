@@ -198,10 +198,12 @@ public:
     ZIRK_RESULT resetInternal();
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
-    ZIRK_RESULT getActive(bool *active);
     ZIRK_RESULT setBypass(bool bypass);
-    ZIRK_RESULT getBypass(bool *bypass);
-    ZIRK_RESULT getIdle(bool *idle);
+    template <DSPFlag flag> ZIRK_RESULT getFlag(bool &isSet)
+    {
+        isSet = mJob.is(flag);
+        return ZIRK_OK;
+    }
     // Does the signal matter to anybody but the next unit of its chain?
     bool hasListeners() const { return mIsHeardBeside || mJob.is(DSP_FOLLOWED); }
     void setFollowed(bool followed);
@@ -220,19 +222,15 @@ public:
                                        uint32_t *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
 
     ZIRK_RESULT getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight);
-    ZIRK_RESULT getType(ZIRK_DSP_TYPE *type);
-    ZIRK_RESULT getSystemObject(SystemCore **system);
+    ZIRK_RESULT getType(ZIRK_DSP_TYPE &type);
     ZIRK_RESULT getCPUUsage(uint32_t *exclusive, uint32_t *inclusive); // microseconds of the last block
     ZIRK_RESULT showConfigDialog(void *window, bool show);
-    ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);
-    ZIRK_RESULT setUserData(void *userdata);
-    ZIRK_RESULT getUserData(void **userdata);
     // Never null.
     const char *name() const;
 
     // --- Parameters: no lock, any thread.
-    ZIRK_RESULT getNumParameters(int *count);
-    ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **description);
+    ZIRK_RESULT getNumParameters(int &count);
+    ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description);
     // The first data parameter of that kind; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none.
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
     ZIRK_RESULT setParameterFloat(int index, float value);
@@ -281,8 +279,8 @@ public:
     void attachOutput(DSPConnectionI *connection, int change);
 
     // `lock` lets queued changes take effect first; the mixer passes false.
-    ZIRK_RESULT getNumInputs(int *count, bool standardOnly = false, bool lock = true);
-    ZIRK_RESULT getNumOutputs(int *count, bool standardOnly = false, bool lock = true);
+    ZIRK_RESULT getNumInputs(int &count, bool standardOnly = false, bool lock = true);
+    ZIRK_RESULT getNumOutputs(int &count, bool standardOnly = false, bool lock = true);
     ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false,
                          bool lock = true);
     ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false,
@@ -436,7 +434,6 @@ private:
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
-    ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
     // The host may change the mode while the mixer reads it.
     std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
     {

@@ -1,5 +1,6 @@
 // How units are connected. Each public change has an internal twin that the mixer executes; outside the running graph
 // the caller runs it himself.
+#include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
 #include "dsp/connectionpool.h"
@@ -139,7 +140,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
                  "ERROR - No connection provided for ZIRK_DSPCONNECTION_TYPE_PREALLOCATED\n");
         return ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(connection->mSystem == system, ZIRK_ERR_BAD_ARGUMENT);
     if (!(connection->mFlags & CONNECTION_PREALLOCATED))
     {
@@ -215,9 +216,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    ZIRK_DSPCONNECTION_TYPE type;
-    const_cast<DSPConnectionI *>(connection)->getType(&type);
-    return type == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    return connection->type() == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -359,12 +358,16 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
     // That one was reset on its way, so only its tick tells.
     const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
-    if (oldIndex < 0 && !hasJustRun(unit) && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
+    if (oldIndex < 0 && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
     {
-        unit->mHasRun = true;
+        const bool isNew = !hasJustRun(unit);
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
-        unit->mWetDryRamp = kRampSamples;
+        unit->mWetDryCurrent = isNew ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
+        unit->mWetDryRamp = isNew ? kRampSamples : 0;
+        // It counts as one that has run: another may join before the next block.
+        unit->mHasRun = true;
+        unit->mJob.mTick = head->mJob.mTick;
+        unit->mJob.set(DSP_IDLE, false);
     }
 
     joint->mFlags |= CONNECTION_TREE;
@@ -390,6 +393,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         {
             each->mJob.mClock = neighbour->mJob.mClock;
             each->mJob.mClockNext = neighbour->mJob.mClockNext;
+            each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
+            each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
             if (each == bottom)
                 break;
         }
@@ -456,24 +461,22 @@ template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
     return read();
 }
 
-ZIRK_RESULT DSPI::getNumInputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumInputs(int &count, bool standardOnly, bool lock)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     return query(lock,
                  [&]
                  {
-                     *count = standardOnly ? mNumStandardInputs : mNumInputs;
+                     count = standardOnly ? mNumStandardInputs : mNumInputs;
                      return ZIRK_OK;
                  });
 }
 
-ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumOutputs(int &count, bool standardOnly, bool lock)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     return query(lock,
                  [&]
                  {
-                     *count = standardOnly ? mNumStandardOutputs : mNumOutputs;
+                     count = standardOnly ? mNumStandardOutputs : mNumOutputs;
                      return ZIRK_OK;
                  });
 }

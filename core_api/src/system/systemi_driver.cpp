@@ -167,27 +167,18 @@ ZIRK_RESULT SystemI::setOutputByPlugin(unsigned int handle)
     return chooseOutput(0, handle);
 }
 
-ZIRK_RESULT SystemI::getOutput(ZIRK_OUTPUTTYPE *output)
+ZIRK_RESULT SystemI::getOutput(ZIRK_OUTPUTTYPE &output)
 {
-    ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
-    *output = mOutputType ? ZIRK_OUTPUTTYPE(mOutputType) : ZIRK_OUTPUTTYPE_WASAPI;
+    output = mOutputType ? ZIRK_OUTPUTTYPE(mOutputType) : ZIRK_OUTPUTTYPE_WASAPI;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getOutputByPlugin(unsigned int *handle)
+ZIRK_RESULT SystemI::getOutputHandle(void *&handle)
 {
-    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_ARGUMENT);
-    *handle = mOutputHandle;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SystemI::getOutputHandle(void **handle)
-{
-    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_ARGUMENT);
-    *handle = nullptr;
+    handle = nullptr;
     ZIRK_REQUIRE(mOutput, ZIRK_ERR_NOT_INITIALISED);
     if (mOutput->mDescription.gethandle)
-        ZIRK_TRY(mOutput->mDescription.gethandle(mOutput->state(), handle));
+        ZIRK_TRY(mOutput->mDescription.gethandle(mOutput->state(), &handle));
     return ZIRK_OK;
 }
 
@@ -511,14 +502,13 @@ ZIRK_RESULT SystemI::prepareDriverQuery()
     return updateDriver(false);
 }
 
-ZIRK_RESULT SystemI::getNumDrivers(int *numdrivers)
+ZIRK_RESULT SystemI::getNumDrivers(int &numdrivers)
 {
-    ZIRK_REQUIRE(numdrivers, ZIRK_ERR_BAD_ARGUMENT);
-    *numdrivers = 0;
+    numdrivers = 0;
     ZIRK_TRY(prepareDriverQuery());
     if (!mOutput->mDescription.getnumdrivers)
         return ZIRK_OK;
-    ZIRK_TRY(mOutput->countDrivers(numdrivers));
+    ZIRK_TRY(mOutput->countDrivers(&numdrivers));
     return ZIRK_OK;
 }
 
@@ -574,9 +564,8 @@ ZIRK_RESULT SystemI::setDriver(int driver)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getDriver(int *driver)
+ZIRK_RESULT SystemI::getDriver(int &driver)
 {
-    ZIRK_REQUIRE(driver, ZIRK_ERR_BAD_ARGUMENT);
-    *driver = mSelectedDriver;
+    driver = mSelectedDriver;
     return ZIRK_OK;
 }

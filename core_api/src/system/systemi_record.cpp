@@ -121,20 +121,18 @@ static ZIRK_RESULT connectedOrLost(const RecordDriver &driver)
     return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
 }
 
-ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int *position)
+ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int &position)
 {
-    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkRecordDriver(id, __func__));
     const RecordDriver &driver = mRecordDrivers[id];
-    *position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
+    position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
     return connectedOrLost(driver);
 }
 
-ZIRK_RESULT SystemI::isRecording(int id, bool *recording)
+ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 {
-    ZIRK_REQUIRE(recording, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkRecordDriver(id, __func__));
-    *recording = mRecordDrivers[id].mRecordInfo != nullptr;
+    recording = mRecordDrivers[id].mRecordInfo != nullptr;
     return connectedOrLost(mRecordDrivers[id]);
 }
 

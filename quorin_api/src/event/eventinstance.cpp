@@ -534,7 +534,7 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 bool EventInstance::mayFadeBehindEnd() const
 {
-    return !mParent && mIsConnected && mLentSounds == 0 && mState < State::Finishing && hasBegun() && !isStill();
+    return !mParent && mIsConnected && mLentSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
 }
 
 bool EventInstance::isFadingBehindEnd() const
@@ -669,6 +669,19 @@ void EventInstance::forgetInputBus()
     mInputBus = nullptr;
 }
 
+ZIRK_RESULT EventInstance::regainParts()
+{
+    FirstFailure result;
+    for (ParameterLayoutInstance *layout : mLayouts)
+        if (mSystem.regainParameter(*layout) && mState != State::Stopped)
+        {
+            result.note(layout->refreshControllers());
+            result.note(layout->start(isStarted()));
+        }
+    result.note(regainInputBus());
+    return result;
+}
+
 ZIRK_RESULT EventInstance::regainInputBus()
 {
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
@@ -699,6 +712,16 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
+// As ChannelGroup::addGroup does it: units that the host puts into the group stand on the way, and it has its own time.
+static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
+{
+    SystemLockScope scope;
+    DSPI *parent, *child;
+    ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
+    ZIRK_TRY(DSPI::validate(head, &child, nullptr));
+    return parent->addFadingBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+}
+
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
@@ -719,21 +742,8 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kHead, &head));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kTail, &tail));
-    if (connected)
-    {
-        SystemLockScope scope;
-        DSPI *from, *to;
-        DSPConnectionI *added;
-        ZIRK_TRY(DSPI::validate(tail, &to, &scope));
-        ZIRK_TRY(DSPI::validate(head, &from, nullptr));
-        ZIRK_TRY(to->addFadingBranch(from, &added));
-        mOutput = reinterpret_cast<ZIRK::DSPConnection *>(added);
-    }
-    else
-    {
-        ZIRK_TRY(tail->disconnectFrom(head));
-        mOutput = nullptr;
-    }
+    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
+    mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;
     return ZIRK_OK;
 }
@@ -816,7 +826,7 @@ static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 double EventInstance::samplesToStart() const
 {
     ClockTime start = 0;
-    if (!mInstrument || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (!mInstrument || hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return samplesUntil(mMasterTrack->channelGroup(), start);
 }

@@ -488,8 +488,24 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     result.note(regainParts());
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
-            result.note(event->regainInputBus());
+            result.note(event->regainParts());
+    for (ParameterLayoutInstance *layout : mGlobalLayouts)
+        if (regainParameter(*layout))
+        {
+            result.note(layout->refreshControllers());
+            result.note(layout->start(true));
+        }
     return result;
+}
+
+bool PlaybackSystem::regainParameter(ParameterLayoutInstance &layout)
+{
+    const ParameterModel *model = layout.parameter() ? nullptr : mLookup->find(layout.layoutModel().mParameter);
+    ParameterInstance *parameter;
+    if (!model || !model->isGlobal() || ensureGlobalParameter(*model, &parameter) != ZIRK_OK)
+        return false;
+    layout.attachParameter(*parameter);
+    return true;
 }
 
 void PlaybackSystem::onModelLeaving(ModelBase &model)

@@ -80,6 +80,7 @@ public:
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
     ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
+    bool regainParameter(ParameterLayoutInstance &layout); // that had gone with its bank; false if it lacks none
 
     // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
     // sounds that the host has lent out of its memory.

@@ -96,8 +96,10 @@ public:
     // Does it count for a limit at that clock? What has ended by itself by then leaves room.
     bool isActiveAt(ClockTime clock)
     {
-        const EndTime end = isActive() ? getEndTime() : EndTime{};
-        return isActive() && (end.state != EndTime::Known || end.clock > clock);
+        if (!isActive())
+            return false;
+        const EndTime end = getEndTime();
+        return end.state != EndTime::Known || end.clock > clock;
     }
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
@@ -235,6 +237,7 @@ private:
     ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
+    void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
 

@@ -91,7 +91,7 @@ struct ChannelCount
         for (ChannelI *channel : group.mChannels)
         {
             bool isVirtual;
-            if (channel->isVirtual(&isVirtual) != ZIRK_OK)
+            if (channel->isVirtual(isVirtual) != ZIRK_OK)
                 continue;
             ++all;
             real += !isVirtual;
