@@ -82,6 +82,12 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
+// Until this pass, while the mixer has gone on.
+bool EventInstance::hasStoodStill() const
+{
+    return clock() == mSeenClock && mSystem.mMasterClock != mSeenMixerClock;
+}
+
 bool EventInstance::isStill() const
 {
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
@@ -323,6 +329,8 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result = updatePlaying();
     }
+    mSeenClock = clock();
+    mSeenMixerClock = mSystem.mMasterClock;
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
