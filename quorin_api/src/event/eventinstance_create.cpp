@@ -7,6 +7,7 @@
 #include "instrument/playlist.h"
 #include "instrument/silence.h"
 #include "instrument/soundsource.h"
+#include "model/eventapidata.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/formatarg.h"
@@ -317,6 +318,15 @@ private:
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
+        const EventModel &event = mEvent.eventModel();
+        if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
+            resource->mType != PlayedResource::Type::Stream)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
+                     "No samples loaded for event %s; instrument %s will not play\n", IDText(event.mID).text,
+                     IDText(model.mID).text);
+            return ZIRK_OK;
+        }
         return createSource(model, std::move(resource), instance);
     }
 
