@@ -82,6 +82,12 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
+// Until this pass, while the mixer has gone on.
+bool EventInstance::hasStoodStill() const
+{
+    return clock() == mSeenClock && mSystem.mMasterClock != mSeenMixerClock;
+}
+
 bool EventInstance::isStill() const
 {
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
@@ -323,6 +329,8 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result = updatePlaying();
     }
+    mSeenClock = clock();
+    mSeenMixerClock = mSystem.mMasterClock;
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
@@ -529,8 +537,8 @@ ZIRK_RESULT EventInstance::fadeOut()
     return ZIRK_OK;
 }
 
-// --- An event that is stopped at once is over for everybody, but its last sound still fades out. A sound that the host
-// has lent can't wait: it is cut off.
+// --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
+// the host wants his sound back, or the event starts again or goes, is cut off, and the mixer fades it out.
 
 bool EventInstance::mayFadeBehindEnd() const
 {
@@ -553,6 +561,7 @@ ZIRK_RESULT EventInstance::fadeBehindEnd()
 ZIRK_RESULT EventInstance::endSound()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
+    ZIRK_TRY(connectOutput(false));
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -600,6 +609,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStarted = false;
     if (!fades)
     {
+        connectOutput(false); // while all of it still sounds
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }
@@ -717,26 +727,32 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     DSPI *parent, *child;
     ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
     ZIRK_TRY(DSPI::validate(head, &child, nullptr));
-    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+    return parent->addFadingBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
     const bool isHeard = mState >= State::Playing;
-    if (isHeard != mIsConnected)
-    {
-        ZIRK::DSP *head, *tail;
-        ZIRK_TRY(group->getDSP(kHead, &head));
-        ZIRK_TRY(group->getParentGroup(&parent));
-        ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
-        mOutput = isHeard ? mOutput : nullptr;
-        mIsConnected = isHeard;
-    }
+    ZIRK_TRY(connectOutput(isHeard));
     for (int i = 0; i < kReverbInstances; ++i)
-        ZIRK_TRY(group->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+        ZIRK_TRY(mMasterTrack->channelGroup()->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+    return ZIRK_OK;
+}
+
+// What still sounds when it is disconnected fades out behind that, without the event.
+ZIRK_RESULT EventInstance::connectOutput(bool connected)
+{
+    if (mIsConnected == connected)
+        return ZIRK_OK;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
+    ZIRK::DSP *head, *tail;
+    ZIRK_TRY(group->getDSP(kHead, &head));
+    ZIRK_TRY(group->getParentGroup(&parent));
+    ZIRK_TRY(parent->getDSP(kTail, &tail));
+    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
+    mOutput = connected ? mOutput : nullptr;
+    mIsConnected = connected;
     return ZIRK_OK;
 }
 
