@@ -76,7 +76,8 @@ public:
     // `updateDevices` also looks after drivers and recording devices.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
-    ZIRK_RESULT updateStreams();
+    // With `waits` all of them have been refilled when it returns.
+    ZIRK_RESULT refillStreams(bool waits);
 
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
@@ -195,8 +196,8 @@ public:
                              SoundI **sound);
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
-    // What the name leads to: the host's file system, the network or the disk. `info` may be null. Both are exported for
-    // companion libraries, which read files as the engine does.
+    // What the name leads to: the host's file system, the network or the disk. `info` may be null. Both are exported
+    // for companion libraries, which read files as the engine does.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
@@ -262,6 +263,7 @@ private:
     void updateMetering();
     void updatePendingParameters();
     static ZIRK_RESULT streamThread(void *system);
+    static ZIRK_RESULT streamHelper(void *system);
     ZIRK_RESULT measureStreams();
     void markFinishedStreams();
 
@@ -327,6 +329,7 @@ private:
     ProfileDsp *mProfileDsp = nullptr; // that the mixer shows the graph to
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
+    Thread mStreamHelper[2];               // as many more slow files may be waited for at the same time
     std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
     uint32_t mLastUpdateMs = 0;            // 0 before the output's first one
 
