@@ -95,7 +95,7 @@ TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
          {{kStart, 8, 1}, {kPauseBus, 8, 1}, {kPause, 8, 0}, {kResumeBus, 8, 0}, {kResume, 8, 1}},
          ZIRK_QUORIN_PLAYBACK_PLAYING},
         {"stopped at pitch 0",
-         {{kStart, 8, 1}, {pitch(0), 8, 0}, {kStop, 1, 0}, {pitch(1), 8, 0}},
+         {{kStart, 8, 1}, {pitch(0), 8, 1}, {kStop, 1, 0}, {pitch(1), 8, 0}},
          ZIRK_QUORIN_PLAYBACK_STOPPED},
         {"stopped in slow motion",
          {{kStart, 8, 1}, {pitch(0.05f), 8, 1}, {kStop, 1, 1}, {kWait, 8, 0}},

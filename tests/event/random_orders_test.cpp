@@ -19,8 +19,8 @@ struct Wanted
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
-    // How many samples ago it was heard last, and when that may have set in or ended with a step: where it begins, is
-    // cut off, or stands still at pitch 0.
+    // How many samples ago it was heard last, and when that may have set in or ended with a step: where it begins, or
+    // is cut off.
     int sinceHeard = kSettle, sinceStep = kSettle;
     int sinceRun = kSettle; // the same, heard or not
     bool hasBeenHeard = false;
@@ -173,7 +173,6 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         if (wanted.pitch == 0) // the same, when it goes on
             wanted.sinceHeard = 0;
         wanted.pitch = kPitches[oneOf(5)];
-        wanted.sinceStep = 0;
         text << "pitch " << i << " " << wanted.pitch;
         EXPECT_EQ(event->setPitch(wanted.pitch), ZIRK_OK);
         break;

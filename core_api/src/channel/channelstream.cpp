@@ -262,14 +262,14 @@ ZIRK_RESULT ChannelStream::getLoopCount(int *count)
 void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
 {
     mPlace = place;
-    mPosition = wholeSamples(position);
+    mPosition = positionOf(position);
     stream.mRing->mFilledTo = place + stream.mRing->mLength;
     set(kVoiceMissed, false);
 }
 
 ZIRK_RESULT ChannelStream::setPosition(uint64_t position)
 {
-    return setPosition(uint32_t(position >> 32), ZIRK_TIMEUNIT_PCM);
+    return setPosition(frameOf(position), ZIRK_TIMEUNIT_PCM);
 }
 
 ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
@@ -323,17 +323,17 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
         *moved = true;
         return mDriven->setPosition(0);
     }
-    const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
+    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !canSeek(stream));
     const uint32_t ringLength = stream.mRing->mLength;
     *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
     if (!*moved)
         return ZIRK_OK;
     const uint32_t skipped = position - first;
-    ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
+    ZIRK_TRY(mDriven->setPosition(positionOf(skipped)));
     if (!whole)
         restartRing(stream, turn, first);
     mPlace = turn + skipped;
-    mPosition = wholeSamples(position);
+    mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
     return ZIRK_OK;
 }
@@ -378,7 +378,7 @@ ZIRK_RESULT ChannelStream::measure(const Stream &stream, uint64_t *place) const
     const uint64_t turns = mDriven->getTurns(); // before the position
     uint64_t position = 0;
     ZIRK_TRY(mDriven->getPosition(&position));
-    *place = turns * stream.mRing->mLength + (position >> 32);
+    *place = turns * stream.mRing->mLength + frameOf(position);
     if (*place < mPlace) // it has come round just now, and not counted that yet
         *place += stream.mRing->mLength;
     return ZIRK_OK;
@@ -465,8 +465,7 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 // After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
 bool ChannelStream::hasWhatFollows(const Stream &stream)
 {
-    return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount &&
-           isAhead(stream, uint32_t(mPosition >> 32));
+    return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount && isAhead(stream, frameOf(mPosition));
 }
 
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
@@ -483,7 +482,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         ZIRK_TRY(followPosition(stream));
         place = mPlace;
-        const uint32_t position = uint32_t(mPosition >> 32);
+        const uint32_t position = frameOf(mPosition);
         loopsLeft = mLoopCount;
         next = enterLoop(position, &loopsLeft);
         if (next && next >= stream.mLength)
@@ -576,7 +575,8 @@ bool ChannelStream::isOver(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
-    return mPosition >> 32 >= end && (ended || has(kVoiceVirtual | kVoiceRefill) || mPlace >= stream.mRing->mFilledTo);
+    return frameOf(mPosition) >= end &&
+           (ended || has(kVoiceVirtual | kVoiceRefill) || mPlace >= stream.mRing->mFilledTo);
 }
 
 // The host may change the loop of the sound too while it plays.
@@ -624,7 +624,7 @@ uint64_t ChannelStream::positionAt(const Stream &stream, uint64_t place, int *lo
         place = std::clamp(place, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
     const uint64_t consumed = place - mPlace;
     ZIRK_REQUIRE(consumed, mPosition);
-    uint64_t position = enterLoop(uint32_t(mPosition >> 32), loopsLeft) + consumed;
+    uint64_t position = enterLoop(frameOf(mPosition), loopsLeft) + consumed;
     if (isThroughLoop(position, *loopsLeft))
     {
         uint64_t loops = (position - mLoopStart) / mLoopLength;
@@ -637,7 +637,7 @@ uint64_t ChannelStream::positionAt(const Stream &stream, uint64_t place, int *lo
     }
     if (stream.mLength == kUnknownLength)
         position %= kUnknownLength; // as the stream counts
-    return wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
+    return positionOf(uint32_t(std::min<uint64_t>(position, stream.mLength)));
 }
 
 // The caller holds CRIT_STREAM_CHANNEL.

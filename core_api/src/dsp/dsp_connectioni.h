@@ -39,11 +39,11 @@ public:
 
     // --- Host threads, under the API lock.
     // ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
-    ZIRK_RESULT getInput(DSPI **input);
-    ZIRK_RESULT getOutput(DSPI **output);
+    ZIRK_RESULT getInput(DSPI *&input);
+    ZIRK_RESULT getOutput(DSPI *&output);
     ZIRK_RESULT setMix(float volume, const MixChange &how);
     ZIRK_RESULT setMix(float volume);
-    ZIRK_RESULT getMix(float *volume);
+    ZIRK_RESULT getMix(float &volume);
     // Null goes back to the default gains of the channel counts.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int hop)
@@ -51,9 +51,9 @@ public:
         return setMixMatrix(matrix, outchannels, inchannels, hop, kRampSamples, true);
     }
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop);
-    ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);
+    ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE &type);
     ZIRK_RESULT setUserData(void *userdata);
-    ZIRK_RESULT getUserData(void **userdata);
+    ZIRK_RESULT getUserData(void *&userdata);
 
     // --- The mixer, or the owner while the connection is in no graph.
     // Level 1 and no ramp; the matrices go with `levelAndMatrices`, the copies for the host with `user`.
@@ -63,6 +63,7 @@ public:
     // Leaves both units and keeps its levels for the next ones.
     void unlink();
     void setType(ZIRK_DSPCONNECTION_TYPE type);
+    ZIRK_DSPCONNECTION_TYPE type() const;
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
     bool isBranch() const { return mFlags & CONNECTION_TREE; }
 
@@ -74,8 +75,8 @@ public:
     // Ends the level ramp at its target.
     void snapToTarget();
     // Before each block of a graph. Where nothing was heard before there is nothing to smooth: the sound starts at the
-    // level that is set.
-    void beginBlock(uint32_t tick);
+    // level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
+    void beginBlock(uint32_t tick, bool isAfterSilence = false);
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -128,7 +129,7 @@ public:
 
 private:
     template <class Use> ZIRK_RESULT hold(Use use);
-    ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI **unit);
+    ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     void startFromDefault(bool raw, int outchannels, int inchannels, float startVolume);

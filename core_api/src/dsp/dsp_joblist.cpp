@@ -95,7 +95,10 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         const uint32_t before = unit.mClockIncrement;
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
-            unit.followStandstill(before, length, jobs);
+        {
+            const bool hasJustRun = isHead || unit.mTick + 1 == parent.mTick; // not one that is connected again
+            unit.followStandstill(hasJustRun ? before : 0, length, jobs);
+        }
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)

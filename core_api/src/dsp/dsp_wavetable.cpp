@@ -156,7 +156,7 @@ uint64_t DSPWaveTable::framesInRing(uint64_t step) const
     const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
     ZIRK_REQUIRE(filledTo != UINT64_MAX, UINT64_MAX);
     const uint64_t length = mSound->mLength, position = mPosition;
-    const int64_t here = int64_t(mTurns.load(std::memory_order_relaxed) * length + (position >> 32));
+    const int64_t here = int64_t(mTurns.load(std::memory_order_relaxed) * length + frameOf(position));
     const int64_t ahead = std::clamp<int64_t>(int64_t(filledTo) - here, 0, int64_t(length));
     if (ahead < int64_t(length / 2))
         mSystem->mStreamsRunLow.signal();
@@ -206,7 +206,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     if (heard < frames)
         left = play(nullptr, frames - heard, &position, step);
 
-    const uint64_t end = uint64_t(mSound->mLength) << 32;
+    const uint64_t end = positionOf(mSound->mLength);
     if (left > 0 || position < 0) // backwards it may be through with the last frame of the block
     {
         if (out)
@@ -251,7 +251,7 @@ uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_
             break;
     }
     *place = position;
-    mPosition = std::min(uint64_t(position), uint64_t(mSound->mLength) << 32);
+    mPosition = std::min(uint64_t(position), positionOf(mSound->mLength));
     if (turns)
         mTurns.fetch_add(turns, std::memory_order_release);
     return frames;

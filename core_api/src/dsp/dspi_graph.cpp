@@ -1,10 +1,12 @@
 // How units are connected. Each public change has an internal twin that the mixer executes; outside the running graph
 // the caller runs it himself.
+#include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "runtime/give.h"
+#include "runtime/member.h"
 
 constexpr int kMostInputs = INT16_MAX;
 
@@ -49,8 +51,6 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         input->mJob.mParent = nullptr; // the next clock pass finds it
     }
     mNumInputs += change;
-    if (connection->isStandard())
-        mNumStandardInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainInputs += change;
     connection->mOutputUnit = change > 0 ? this : nullptr;
@@ -64,8 +64,6 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 {
     markGraphChanged();
     mNumOutputs += change;
-    if (connection->isStandard())
-        mNumStandardOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
     // Faders feed the reverbs as well, with what the group leaves of the sound.
@@ -110,6 +108,16 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
+// Another unit leads the chain, and has its pitch.
+static void passStandstillOn(DSPClock &from, DSPClock &to)
+{
+    if (std::exchange(from.mStandsStill, false))
+    {
+        to.mStandsStill = true;
+        to.mWasHeard = from.mWasHeard;
+    }
+}
+
 // --- Connecting.
 
 ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
@@ -139,7 +147,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
                  "ERROR - No connection provided for ZIRK_DSPCONNECTION_TYPE_PREALLOCATED\n");
         return ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(connection->mSystem == system, ZIRK_ERR_BAD_ARGUMENT);
     if (!(connection->mFlags & CONNECTION_PREALLOCATED))
     {
@@ -207,9 +215,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    ZIRK_DSPCONNECTION_TYPE type;
-    const_cast<DSPConnectionI *>(connection)->getType(&type);
-    return type == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    return connection->type() == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -337,12 +343,16 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
     // That one was reset on its way, so only its tick tells.
     const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
-    if (oldIndex < 0 && !hasJustRun(unit) && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
+    if (oldIndex < 0 && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
     {
-        unit->mHasRun = true;
+        const bool isNew = !hasJustRun(unit);
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
-        unit->mWetDryRamp = kRampSamples;
+        unit->mWetDryCurrent = isNew ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
+        unit->mWetDryRamp = isNew ? kRampSamples : 0;
+        // It counts as one that has run: another may join before the next block.
+        unit->mHasRun = true;
+        unit->mJob.mTick = head->mJob.mTick;
+        unit->mJob.set(DSP_IDLE, false);
     }
 
     joint->mFlags |= CONNECTION_TREE;
@@ -351,6 +361,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
+        passStandstillOn(head->mJob, unit->mJob);
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
     else
@@ -368,6 +379,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         {
             each->mJob.mClock = neighbour->mJob.mClock;
             each->mJob.mClockNext = neighbour->mJob.mClockNext;
+            each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
+            each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
             if (each == bottom)
                 break;
         }
@@ -396,6 +409,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
+    if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+        passStandstillOn(mJob, input->mInputUnit->mJob);
     // The side with several connections keeps them; the single one on the other side goes.
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)
@@ -424,36 +439,23 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// --- Queries. With `lock` the caller sees what he asked for before.
+// --- Queries. The caller sees what he asked for before.
 
-template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
+template <class Read> ZIRK_RESULT DSPI::query(Read read)
 {
-    if (lock)
-        ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     return read();
 }
 
-ZIRK_RESULT DSPI::getNumInputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumInputs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    return query(lock,
-                 [&]
-                 {
-                     *count = standardOnly ? mNumStandardInputs : mNumInputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
 }
 
-ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumOutputs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    return query(lock,
-                 [&]
-                 {
-                     *count = standardOnly ? mNumStandardOutputs : mNumOutputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool standardOnly)
@@ -464,32 +466,32 @@ static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bo
     return nullptr;
 }
 
-ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
-                     if (!found)
-                         found = connectionAt(mJob.mRestingInputs, left, standardOnly);
-                     give(input, found ? found->mInputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
+            if (!found)
+                found = connectionAt(mJob.mRestingInputs, left, standardOnly);
+            give(input, found ? found->mInputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
-ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
-                     give(output, found ? found->mOutputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
+            give(output, found ? found->mOutputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
 // --- The window on the clock.

@@ -257,6 +257,20 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
+// The unit of a group's chain that has its levels, from one before it on.
+static const DSPI *faderBehind(const DSPI *unit)
+{
+    while (unit && !(unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED)))
+    {
+        const DSPI *next = nullptr;
+        for (const DSPConnectionI *output : unit->mOutputs)
+            if (output->isBranch() && output->isStandard())
+                next = output->mOutputUnit;
+        unit = next;
+    }
+    return unit;
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
@@ -264,6 +278,9 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return {mChannels, speakerMode().load(std::memory_order_relaxed)};
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
+    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects get, too
+        if (const DSPI *fader = faderBehind(this); fader && fader->mChannels)
+            return {fader->mChannels, fader->speakerMode().load(std::memory_order_relaxed)};
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;

@@ -72,6 +72,7 @@ ZIRK_RESULT ShadowEventInstance::applySettings()
 {
     const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
     mPlaying->set3DAttributes(m3DAttributes);
+    mPlaying->setListenerMask(mListenerMask);
     for (const ShadowParameter &each : mParameters)
         if (!each.model->isReadOnly(true) && !each.model->isBuiltInKind())
             if (ParameterInstance *parameter = mPlaying->findParameterByModel(each.model->mID))

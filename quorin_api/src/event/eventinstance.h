@@ -134,7 +134,7 @@ public:
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
-    ZIRK_RESULT regainInputBus(); // it has come again
+    ZIRK_RESULT regainParts(); // its input bus and global parameters, which have come again
     // The sounds that the host has lent out of a bank in memory, which goes.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
@@ -248,6 +248,7 @@ private:
     // --- Creation.
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
+    ZIRK_RESULT regainInputBus();
     ZIRK_RESULT registerTriggers();
 
     // --- Life.
@@ -257,6 +258,8 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
+    bool isComparedAtStart() const;
+    ZIRK_RESULT startLater();
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);

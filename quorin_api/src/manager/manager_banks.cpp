@@ -386,10 +386,10 @@ void Manager::destroyShadow(ShadowBank &shadow)
 
 ZIRK_RESULT Manager::unloadAll()
 {
+    mPlayback->releaseAllEvents();
     DynamicArray<uint32_t> handles; // a callback may ask for the same
     {
         const AsyncManager::HostScope lock(*mAsyncManager);
-        mPlayback->releaseAllEvents();
         for (const ShadowBank *shadow : mBanks)
             if (shadow->hasBegun()) // others were asked for after this
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));

@@ -637,6 +637,19 @@ PlayingEvent *BusInstance::findVictim(uint32_t stealingMode) const
     return victim;
 }
 
+bool BusInstance::comparesStarts() const
+{
+    for (const BusInstance *bus = this; bus; bus = bus->mOutput)
+    {
+        const uint32_t mode = bus->mModel.mStealingMode;
+        const int limit = bus->mModel.mMaxPolyphony;
+        if (limit != kUnlimited && bus->mPlayingEvents.count() >= limit &&
+            (mode == StealingMode_Quietest || mode == StealingMode_Furthest))
+            return true;
+    }
+    return false;
+}
+
 bool BusInstance::canStartEvent(PlayingEvent &event)
 {
     for (const BusInstance *bus = this; bus; bus = bus->mOutput)

@@ -98,6 +98,7 @@ public:
 
     // --- Limits: on how many events play through it, or through what it leads to.
     bool canStartEvent(PlayingEvent &event);
+    bool comparesStarts() const; // one more would be measured against those that play
     ZIRK_RESULT addPlayingEvent(PlayingEvent &event);
     void removePlayingEvent(PlayingEvent &event);
     void letGoOfEvent(PlayingEvent &event); // here alone
