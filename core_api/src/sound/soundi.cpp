@@ -373,6 +373,12 @@ void SoundI::setResult(ZIRK_RESULT result)
     (mAsyncData ? mAsyncData->mResult : mStreamResult) = result;
 }
 
+ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
+{
+    const StreamVoice *const voice = streamVoice();
+    return voice ? voice->mUpdating.get() : nullptr;
+}
+
 // Of a sound that was played: may it be released without waiting?
 ZIRK_OPENSTATE SoundI::playingState(const File *file)
 {
@@ -409,14 +415,14 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const uint32_t unit = compressed ? 1 : bytesPerFrame();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
     const uint32_t wanted = length / unit;
-    // All streams need this lock to be refilled: they get their turn in the middle of a long read.
+    // The stream thread needs this lock to refill it: it gets its turn in the middle of a long read.
     const uint32_t step = isStream() && !mPCMReadCallback ? kReadStep : wanted;
     uint32_t done = 0;
     uint32_t got = 0;
     ZIRK_RESULT result;
     do
     {
-        SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+        StreamCrit lock{mSystem, streamLock()};
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         leaveRingBehind();
@@ -436,8 +442,18 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
     const ZIRK_RESULT result =
         compressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
     if (mPCMReadCallback && *read)
+    {
+        const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
         ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, *read * (compressed ? 1 : bytesPerFrame())));
+    }
     return result;
+}
+
+ZIRK_RESULT SoundI::tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(mPCMSetPosCallback, ZIRK_OK);
+    const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
+    return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }
 
 ZIRK_RESULT SoundI::seekData(uint32_t position)
@@ -445,7 +461,7 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(mCodec->mFile || isStream(), ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
-    SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+    StreamCrit lock{mSystem, streamLock()};
     leaveRingBehind();
     return seek(position);
 }
@@ -464,9 +480,7 @@ ZIRK_RESULT SoundI::seek(uint32_t position)
     const ZIRK_RESULT result = mCodec->setPosition(mSharesCodec ? mSubSoundIndex : -1, position, dataUnit());
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     mDataPosition = position;
-    if (mPCMSetPosCallback)
-        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, dataUnit()));
-    return ZIRK_OK;
+    return tellOfSeek(position, dataUnit());
 }
 
 // --- Sound group

@@ -254,6 +254,7 @@ ZIRK_RESULT SoundCreation::buildStream()
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
     ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(voice->mUpdating.create());
     stream->mVoice = voice.release();
 
     if (!mNumSubSounds || mMode & ZIRK_OPENUSER)
@@ -297,7 +298,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     const uint64_t rate = uint32_t(std::clamp(mFrequency, 1, kHighestRate));
     const uint64_t mixed =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
-    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000);
+    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000) + Sample::kPaddingFrames;
     const uint64_t shortest = (ahead + block - 1) / block * block + block;
     length = std::max(length / block * block, shortest);
     if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
