@@ -315,6 +315,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     if (!afterFailedInit)
         ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(disconnectOutput());
+    releaseOutputRingBuffer();
     if (mOutput && afterFailedInit)
         mOutput->close();
     else if (mOutput)

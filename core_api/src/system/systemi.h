@@ -279,6 +279,7 @@ private:
     ZIRK_RESULT connectOutput(int numBlocks, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
+    void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
     ZIRK_RESULT runDriver(int numBlocks, int additionalBlocks);
