@@ -324,6 +324,26 @@ TEST_F(Timing, WhatStartsWhileTimeStopsWaitsWithItsAttack)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
+// It has no last value to fade from.
+TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
+{
+    ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
+    ASSERT_EQ(game->addGroup(music), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(music);
+    channel->setPaused(false);
+    EXPECT_EQ(render(2).back(), 1);
+    game->setPaused(true);
+    render(3);
+    music->setPitch(0);
+    render(1);
+    game->setPaused(false);
+    for (const float sample : render(3))
+        ASSERT_EQ(sample, 0);
+}
+
 TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
 {
     ZIRK::ChannelGroup *group = nullptr;

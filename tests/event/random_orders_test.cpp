@@ -24,6 +24,7 @@ struct Wanted
     int sinceHeard = kSettle, sinceStep = kSettle;
     int sinceRun = kSettle; // the same, heard or not
     bool hasBeenHeard = false;
+    bool isCutOff = false; // by its next start: what sounded until then fades out beside that
 };
 
 struct Model
@@ -45,6 +46,7 @@ struct Model
         for (int i = 0; i < kEvents; ++i)
         {
             Wanted &event = events[size_t(i)];
+            sum += std::exchange(event.isCutOff, false) && event.sinceHeard < fade ? kLevels[i] : 0;
             event.sinceRun = isRunning(i) ? 0 : event.sinceRun + samples;
             if (isHeard(i) || (isMuting && isRunning(i)))
             {
@@ -148,7 +150,8 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 1:
     case 2:
         text << "start " << i;
-        wanted.sinceStep = 0; // what still sounds of it is cut off
+        wanted.sinceStep = 0; // it sets in at its full level
+        wanted.isCutOff = true;
         wanted.plays = true;
         wanted.hasBeenHeard = false;
         EXPECT_EQ(event->start(), ZIRK_OK);

@@ -9,20 +9,18 @@
 
 #include <algorithm>
 
-ZIRK_RESULT ChannelControlI::getNumDSPs(int *count)
+ZIRK_RESULT ChannelControlI::getNumDSPs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mNumDSPs;
+    count = mNumDSPs;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI **dsp)
+ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI *&dsp)
 {
-    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
     if (index == ZIRK_CHANNELCONTROL_DSP_FADER)
     {
-        *dsp = mFader;
+        dsp = mFader;
         return ZIRK_OK;
     }
     if (index == ZIRK_CHANNELCONTROL_DSP_HEAD)
@@ -30,7 +28,7 @@ ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI **dsp)
     else if (index == ZIRK_CHANNELCONTROL_DSP_TAIL)
         index = mNumDSPs - 1;
     ZIRK_REQUIRE(index >= 0 && index < mNumDSPs, ZIRK_ERR_DSP_UNIT_MISSING);
-    *dsp = unitAt(index);
+    dsp = unitAt(index);
     return ZIRK_OK;
 }
 

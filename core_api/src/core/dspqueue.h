@@ -140,7 +140,6 @@ struct SetPositionCmd
     static constexpr DSPCommand kId = DSP_CMD_SET_POSITION;
     DSPI *mUnit;
     uint64_t mPosition;
-    bool mAndInputs;
 };
 
 struct SetMixCmd

@@ -1,10 +1,12 @@
 // How units are connected. Each public change has an internal twin that the mixer executes; outside the running graph
 // the caller runs it himself.
+#include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "runtime/give.h"
+#include "runtime/member.h"
 
 constexpr int kMostInputs = INT16_MAX;
 
@@ -49,8 +51,6 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         input->mJob.mParent = nullptr; // the next clock pass finds it
     }
     mNumInputs += change;
-    if (connection->isStandard())
-        mNumStandardInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainInputs += change;
     connection->mOutputUnit = change > 0 ? this : nullptr;
@@ -64,8 +64,6 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 {
     markGraphChanged();
     mNumOutputs += change;
-    if (connection->isStandard())
-        mNumStandardOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
     // Faders feed the reverbs as well, with what the group leaves of the sound.
@@ -149,7 +147,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
                  "ERROR - No connection provided for ZIRK_DSPCONNECTION_TYPE_PREALLOCATED\n");
         return ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(connection->mSystem == system, ZIRK_ERR_BAD_ARGUMENT);
     if (!(connection->mFlags & CONNECTION_PREALLOCATED))
     {
@@ -170,7 +168,13 @@ ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCO
     return connect(input, connection, type, CONNECTION_TREE);
 }
 
-ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
+ZIRK_RESULT DSPI::addFadingBranch(DSPI *input, DSPConnectionI **connection)
+{
+    return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_STANDARD, CONNECTION_TREE, true);
+}
+
+ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
+                          bool fadesWhenCut)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
@@ -184,6 +188,8 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
     used->setType(type); // which the host may ask for at once
+    if (void *memory = fadesWhenCut ? mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)) : nullptr)
+        used->mLastFrame = new (memory) LastFrame;
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -217,9 +223,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    ZIRK_DSPCONNECTION_TYPE type;
-    const_cast<DSPConnectionI *>(connection)->getType(&type);
-    return type == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    return connection->type() == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -258,6 +262,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
             }
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
+    keepLastFrame(*connection);
     remove(connection, free);
     return ZIRK_OK;
 }
@@ -270,12 +275,25 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
+// Of an input that is cut, if the last block was heard through it.
+void DSPI::keepLastFrame(DSPConnectionI &connection)
+{
+    if (!connection.mLastFrame || !inGraph() || connection.mMixTick + 1 != uint32_t(mSystem->mMixerClock))
+        return;
+    LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
+    last->mTick = connection.mMixTick;
+    last->mNext = std::exchange(mCut, last);
+}
+
 void DSPI::removeConnections(bool inputs, bool outputs)
 {
     const auto removeFrom = [&](auto &connections)
     {
         while (DSPConnectionI *connection = connections.first())
+        {
+            connection->mOutputUnit->keepLastFrame(*connection);
             remove(connection, true);
+        }
     };
     if (inputs)
         removeFrom(wakeInputs());
@@ -443,36 +461,23 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// --- Queries. With `lock` the caller sees what he asked for before.
+// --- Queries. The caller sees what he asked for before.
 
-template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
+template <class Read> ZIRK_RESULT DSPI::query(Read read)
 {
-    if (lock)
-        ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     return read();
 }
 
-ZIRK_RESULT DSPI::getNumInputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumInputs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    return query(lock,
-                 [&]
-                 {
-                     *count = standardOnly ? mNumStandardInputs : mNumInputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
 }
 
-ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumOutputs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    return query(lock,
-                 [&]
-                 {
-                     *count = standardOnly ? mNumStandardOutputs : mNumOutputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool standardOnly)
@@ -483,32 +488,32 @@ static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bo
     return nullptr;
 }
 
-ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
-                     if (!found)
-                         found = connectionAt(mJob.mRestingInputs, left, standardOnly);
-                     give(input, found ? found->mInputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
+            if (!found)
+                found = connectionAt(mJob.mRestingInputs, left, standardOnly);
+            give(input, found ? found->mInputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
-ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
-                     give(output, found ? found->mOutputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
+            give(output, found ? found->mOutputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
 // --- The window on the clock.

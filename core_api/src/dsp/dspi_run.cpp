@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 // The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
@@ -137,6 +138,11 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
 
 void DSPI::releaseBuffers()
 {
+    while (LastFrame *last = mCut)
+    {
+        mCut = last->mNext;
+        mSystem->mDSPLevelsPool.free(last);
+    }
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
@@ -146,6 +152,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
+    if (mCut) [[unlikely]]
+        ZIRK_TRY(fadeOutCut(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -179,6 +187,59 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     }
     meterOutput(length, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
+    return ZIRK_OK;
+}
+
+// --- What was cut.
+
+void LastFrame::leaveOut(const DSPBufferHandle &others, uint32_t length)
+{
+    const float *frame = others.get() + uint64_t(length - 1) * others.mNumChannels;
+    std::transform(frame, frame + others.mNumChannels, mSamples, std::negate());
+    mNumChannels = others.mNumChannels;
+}
+
+void LastFrame::take(const DSPBufferHandle &mixed, uint32_t length)
+{
+    const float *frame = mixed.get() + uint64_t(length - 1) * mixed.mNumChannels;
+    std::fill(mSamples + mNumChannels, mSamples + mixed.mNumChannels, 0.0f);
+    std::transform(frame, frame + mixed.mNumChannels, mSamples, mSamples, std::plus());
+    mNumChannels = mixed.mNumChannels;
+    mSpeakerMode = mixed.mSpeakerMode;
+}
+
+ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    while (LastFrame *last = mCut)
+    {
+        mCut = last->mNext;
+        if (result == ZIRK_OK && last->mTick + 1 == tick) // else the unit has stood still meanwhile
+            result = fadeOut(*last, length, tick);
+        mSystem->mDSPLevelsPool.free(last);
+    }
+    return result;
+}
+
+ZIRK_RESULT DSPI::fadeOut(const LastFrame &last, uint32_t length, uint32_t tick)
+{
+    if (mOutputBuffer.isEmpty())
+    {
+        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT,
+                                          {last.mNumChannels, last.mSpeakerMode});
+        ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
+    }
+    else
+        ZIRK_TRY(mOutputBuffer.unshare());
+    const int channels = mOutputBuffer.mNumChannels;
+    const bool raw = last.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    float frame[ZIRK_MAX_CHANNEL_WIDTH];
+    ZIRK_TRY(DSPConnectionI(mSystem).mix(frame, last.mSamples, raw, channels, last.mNumChannels, 1, true));
+    const uint32_t ramp = std::min(length, kRampSamples);
+    float *to = mOutputBuffer.get();
+    for (uint32_t left = ramp; left-- > 0;)
+        for (int channel = 0; channel < channels; ++channel)
+            *to++ += frame[channel] * float(left) / float(ramp);
     return ZIRK_OK;
 }
 
@@ -449,7 +510,12 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     {
         connection->beginBlock(tick);
         ZIRK_TRY(mixed.unshare());
+        LastFrame *const last = connection->mLastFrame;
+        if (last)
+            last->leaveOut(mixed, length);
         ZIRK_TRY(mix(mixed, false));
+        if (last)
+            last->take(mixed, length);
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -496,6 +562,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         dropStale(target, tick);
         connection->beginBlock(tick);
 
+        LastFrame *const last = connection->mLastFrame;
+        if (last)
+            last->mNumChannels = 0;
         bool overwrite = false;
         if (target.isEmpty())
         {
@@ -509,18 +578,26 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             {
                 target.share(output);
                 target.mTick = tick;
+                if (last)
+                    last->take(target, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
             ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
         }
         else
+        {
             ZIRK_TRY(target.unshare());
+            if (last)
+                last->leaveOut(target, length);
+        }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
+        if (last)
+            last->take(target, length);
     }
     if (head)
         head->take(output);
