@@ -22,13 +22,14 @@ enum DSPConnectionFlag : uint32_t
 struct LastFrame
 {
     // The unit's input before this connection is mixed into it, and then with it.
-    void leaveOut(const DSPBufferHandle &others, uint32_t length);
-    void take(const DSPBufferHandle &mixed, uint32_t length);
+    void leaveOut(const float *others, int channels, uint32_t length);
+    void take(const float *mixed, int channels, uint32_t length);
+    // Adds the way from a frame to silence.
+    static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
 
     LastFrame *mNext = nullptr; // of those that were cut
     uint32_t mTick = 0;         // the block in which it was heard
     int mNumChannels = 0;
-    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};
 };
 

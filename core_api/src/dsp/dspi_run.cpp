@@ -192,20 +192,27 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 
 // --- What was cut.
 
-void LastFrame::leaveOut(const DSPBufferHandle &others, uint32_t length)
+void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
 {
-    const float *frame = others.get() + uint64_t(length - 1) * others.mNumChannels;
-    std::transform(frame, frame + others.mNumChannels, mSamples, std::negate());
-    mNumChannels = others.mNumChannels;
+    const float *frame = others + uint64_t(length - 1) * channels;
+    std::transform(frame, frame + channels, mSamples, std::negate());
+    mNumChannels = channels;
 }
 
-void LastFrame::take(const DSPBufferHandle &mixed, uint32_t length)
+void LastFrame::take(const float *mixed, int channels, uint32_t length)
 {
-    const float *frame = mixed.get() + uint64_t(length - 1) * mixed.mNumChannels;
-    std::fill(mSamples + mNumChannels, mSamples + mixed.mNumChannels, 0.0f);
-    std::transform(frame, frame + mixed.mNumChannels, mSamples, mSamples, std::plus());
-    mNumChannels = mixed.mNumChannels;
-    mSpeakerMode = mixed.mSpeakerMode;
+    const float *frame = mixed + uint64_t(length - 1) * channels;
+    std::fill(mSamples + mNumChannels, mSamples + channels, 0.0f);
+    std::transform(frame, frame + channels, mSamples, mSamples, std::plus());
+    mNumChannels = channels;
+}
+
+void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32_t length)
+{
+    const uint32_t ramp = std::min(length, kRampSamples);
+    for (uint32_t left = ramp; left-- > 0;)
+        for (int channel = 0; channel < channels; ++channel)
+            *samples++ += frame[channel] * float(left) / float(ramp);
 }
 
 ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
@@ -225,21 +232,17 @@ ZIRK_RESULT DSPI::fadeOut(const LastFrame &last, uint32_t length, uint32_t tick)
 {
     if (mOutputBuffer.isEmpty())
     {
-        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT,
-                                          {last.mNumChannels, last.mSpeakerMode});
+        const Format format =
+            inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
         ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
     else
         ZIRK_TRY(mOutputBuffer.unshare());
     const int channels = mOutputBuffer.mNumChannels;
-    const bool raw = last.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     float frame[ZIRK_MAX_CHANNEL_WIDTH];
     ZIRK_TRY(DSPConnectionI(mSystem).mix(frame, last.mSamples, raw, channels, last.mNumChannels, 1, true));
-    const uint32_t ramp = std::min(length, kRampSamples);
-    float *to = mOutputBuffer.get();
-    for (uint32_t left = ramp; left-- > 0;)
-        for (int channel = 0; channel < channels; ++channel)
-            *to++ += frame[channel] * float(left) / float(ramp);
+    LastFrame::fadeOut(frame, mOutputBuffer.get(), channels, length);
     return ZIRK_OK;
 }
 
@@ -512,10 +515,10 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
         ZIRK_TRY(mixed.unshare());
         LastFrame *const last = connection->mLastFrame;
         if (last)
-            last->leaveOut(mixed, length);
+            last->leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
         if (last)
-            last->take(mixed, length);
+            last->take(mixed.get(), mixed.mNumChannels, length);
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -579,7 +582,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                 target.share(output);
                 target.mTick = tick;
                 if (last)
-                    last->take(target, length);
+                    last->take(target.get(), target.mNumChannels, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
@@ -589,7 +592,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         {
             ZIRK_TRY(target.unshare());
             if (last)
-                last->leaveOut(target, length);
+                last->leaveOut(target.get(), target.mNumChannels, length);
         }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
@@ -597,7 +600,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
         if (last)
-            last->take(target, length);
+            last->take(target.get(), target.mNumChannels, length);
     }
     if (head)
         head->take(output);

@@ -1,10 +1,10 @@
 #include "sound/soundi.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "file/file.h"
 #include "runtime/convert.h"
 #include "runtime/disk.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
 #include "sound/mode.h"
@@ -18,23 +18,21 @@ constexpr uint32_t kNameSize = 256;
 constexpr int kWaitMs = 2;
 constexpr uint32_t kReadStep = 4096; // frames
 
-SoundI::SoundI()
-{
-    gLiveObjects<SoundI>.add(this);
-}
-
 SoundI::~SoundI()
 {
-    gLiveObjects<SoundI>.remove(this);
+    if (mSystem)
+        gSystemObjects<SoundI>.remove(this, mSystem);
+}
+
+ZIRK_RESULT SoundI::setSystem(SystemCore *system)
+{
+    mSystem = system;
+    return gSystemObjects<SoundI>.add(this, system) ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
 ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope *scope)
 {
-    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    SoundI *const object = const_cast<SoundI *>(static_cast<const SoundI *>(handle));
-    *sound = object;
-    ZIRK_REQUIRE(handle && gLiveObjects<SoundI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    return scope ? scope->lockSound(object->mSystem) : ZIRK_OK;
+    return findObjectOf(handle, sound, scope);
 }
 
 // --- Release
@@ -67,6 +65,12 @@ void SoundI::destroy()
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", "release", "%s (%p)\n", mName ? mName.get() : "",
              static_cast<void *>(this));
+    if (isRunning(mSystem))
+    {
+        // Whoever asks it for something, as a host may ask the sound of an event that ends, is through then or refused.
+        const SystemCrit lock(mSystem, CRIT_SOUND);
+        gSystemObjects<SoundI>.remove(this, mSystem);
+    }
     releaseContents();
     if (mSubSoundParent && mSubSoundParent->mSubSound)
     {

@@ -35,7 +35,7 @@ class SoundI : public SyncPointOwner,
                public ListNode<SoundI, InSystem>
 {
 public:
-    SoundI();
+    SoundI() = default;
     virtual ~SoundI();
     SoundI(const SoundI &) = delete;
     SoundI &operator=(const SoundI &) = delete;
@@ -105,6 +105,8 @@ public:
     ZIRK_RESULT getMusicSpeed(float &speed);
 
     // --- Within the engine.
+    // Once. Its handle counts from then on.
+    ZIRK_RESULT setSystem(SystemCore *system);
     // All that belongs to the sound and came with its data. Nothing plays it.
     void releaseContents();
     // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.

@@ -30,7 +30,7 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     // An object that the host has already got these when it was queued.
     if (!sound.mSystem)
     {
-        sound.mSystem = mSystem;
+        ZIRK_TRY(sound.setSystem(mSystem));
         sound.mUserData = mInfo.userdata;
     }
     // The sounds of a bank say what their data is.
@@ -311,7 +311,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     ringFormat.loopstart = ringFormat.loopend = 0;
     Sample *const ring = stream.mRing = make<Sample>().release();
     ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
-    ring->mSystem = mSystem;
+    ZIRK_TRY(ring->setSystem(mSystem));
     ring->mCodec = mCodec;
     ring->mSharesCodec = true;
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
