@@ -262,14 +262,14 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
         return 0;
-    if (mode == EventModel::Streaming)
-        return mCore.mStreamingScheduleDelay;
     float pitch = 1;
     const BusInstance *track = root.masterTrack();
     if (track && forSeek)
         pitch = track->speed();
     else if (track)
         track->channelGroup()->getPitch(&pitch);
+    if (mode == EventModel::Streaming) // in slow motion a seek takes no longer, either
+        return ClockTime(float(mCore.mStreamingScheduleDelay) * (forSeek ? std::clamp(pitch, 0.0f, 1.0f) : 1));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * pitch * float(mCore.mDSPBufferLength), 0.0f));
 }
