@@ -31,7 +31,6 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
         EXPECT_TRUE(log.contains("Thread::initThread: Init ZIRK test thread. Affinity: 0x4000000000000003, Priority: "
                                  "0xFFFF7FFB, Stack Size: 98304, Semaphore: Yes, Sleep Time: 0, Looping: Yes.\n"));
         EXPECT_NE(thread.id(), 0u);
-        EXPECT_EQ(owner.mThreadId[ZIRK_THREAD_TYPE_STREAM], thread.id());
         gRounds = 0;
         thread.wakeupThread();
         thread.wakeupThread();
@@ -40,7 +39,6 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
         EXPECT_EQ(gRounds, 2);
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
         EXPECT_EQ(gRounds, 2) << "closing calls the body no more";
-        EXPECT_EQ(owner.mThreadId[ZIRK_THREAD_TYPE_STREAM], 0u);
         EXPECT_TRUE(log.contains("Thread::callback: ZIRK test thread finished.\n"));
     }
     EXPECT_EQ(thread.closeThread(), ZIRK_OK);
@@ -196,12 +194,21 @@ TEST(Thread, LeavesTheHostItsSignals)
 
 TEST(InternalThread, IsKnownByItsOwner)
 {
-    ThreadOwner owner;
+    static ThreadOwner owner, other;
     EXPECT_FALSE(isInternalThread(owner));
+    const auto look = [](void *)
+    {
+        EXPECT_TRUE(isInternalThread(owner));
+        EXPECT_FALSE(isInternalThread(other));
+        return ZIRK_OK;
+    };
+    Thread threads[2]; // of the same type
+    for (Thread &thread : threads)
+        EXPECT_EQ(thread.initThread("looks", look, nullptr, ZIRK_THREAD_TYPE_STREAM, false, 0, &owner, false), ZIRK_OK);
+    for (Thread &thread : threads)
+        EXPECT_EQ(thread.closeThread(), ZIRK_OK);
     uint64_t id;
     ZIRK_OS_Thread_GetCurrentID(&id);
-    owner.mThreadId[ZIRK_THREAD_TYPE_FILE] = id;
-    EXPECT_TRUE(isInternalThread(owner));
     gGlobal.mAsyncThreadId[4] = id;
     EXPECT_TRUE(isInternalThread(ThreadOwner{}));
     gGlobal.mAsyncThreadId[4] = 0;

@@ -575,8 +575,8 @@ bool ChannelStream::isOver(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
-    return frameOf(mPosition) >= end &&
-           (ended || has(kVoiceVirtual | kVoiceRefill) || mPlace >= stream.mRing->mFilledTo);
+    const bool ranDry = mPlace >= stream.mRing->mFilledTo && !stream.mIsLengthGuessed;
+    return frameOf(mPosition) >= end && (ended || has(kVoiceVirtual | kVoiceRefill) || ranDry);
 }
 
 // The host may change the loop of the sound too while it plays.
@@ -740,9 +740,10 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
             if (!comes || !mDriven || mPlay != play)
                 return ZIRK_OK;
         }
-        if (mPlace > filledTo && !canSeek(stream))
-            filledTo = mPlace;                                   // it goes on with what comes
-        if (has(kVoiceMissed) || mPlace > filledTo + ringLength) // too far behind to catch up
+        if (!canSeek(stream)) // it goes on with what comes
+            filledTo = std::max<uint64_t>(filledTo, mPlace);
+        // What is not far behind catches up sooner than a seek would.
+        if (has(kVoiceMissed) || mPlace > filledTo + ringLength)
         {
             lock.leave();
             return refill(stream);

@@ -136,7 +136,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
     while (done < samples && !hasFlag(SOUND_ENDED))
     {
         // Songs find their end anew when the host changes their speed.
-        mIsLengthGuessed |= !mCodec->has(Codec::LENGTH_EXACT);
+        mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint32_t loopEnd = mLoopStart + mLoopLength;
         const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
         const bool hasEnd = mLength != kUnknownLength || mMode & ZIRK_OPENUSER || (loopEnd < mLength && canGoBack);

@@ -41,7 +41,7 @@ public:
     Sample *mRing = nullptr;
     StreamVoice *mVoice = nullptr;
 
-    bool mIsLengthGuessed = false;       // it ends with its data
+    Relaxed<bool> mIsLengthGuessed;      // it ends with its data
     uint32_t mRingLength = 0;            // samples that the ring has room for
     uint32_t mBlockLength = 0;           // samples that one refill decodes
     uint32_t mInitialPosition = 0;       // where each play starts
