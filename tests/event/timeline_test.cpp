@@ -301,6 +301,32 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
+// However slowly time runs by then: the seek was planned while it ran fast.
+TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
+{
+    constexpr uint32_t kForStreams = 2; // which take 8192 samples
+    for (const auto &[schedulingMode, blocks] : {std::pair{0u, 5}, {kForStreams, 20}})
+        for (const int framesBetween : {0, 1})
+        {
+            EventBank bank;
+            EventItem event{.number = 100, .schedulingMode = schedulingMode};
+            const auto tone = [&](float level)
+            { return bank.instrument(bank.waveform(constant(level, 4800)), event, {.loopCount = -1}); };
+            event.triggered = {{tone(0.25f), 0, 48000}, {tone(0.5f), 48000, 480000}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            EXPECT_EQ(instance->setPitch(2), ZIRK_OK);
+            EXPECT_NEAR(runtime.renderBlocks(30).left().back(), 0.25f * kSide, 1e-4f);
+            EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+            runtime.renderBlocks(framesBetween);
+            EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
+            EXPECT_GT(runtime.renderBlocks(blocks).left().back(), 0.49f * kSide) // the old one plays out
+                << schedulingMode << " " << framesBetween;
+        }
+}
+
 // Even where the sound would have begun before the mixer.
 TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
 {

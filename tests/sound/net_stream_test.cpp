@@ -149,7 +149,7 @@ TEST_P(NetStream, PlaysAStationForMoreThanADay)
     Stream &stream = static_cast<Stream &>(*inside);
     ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
     const uint32_t later = UINT32_MAX - stream.mPosition - 5000;
-    stream.mPosition += later;
+    stream.mPosition = stream.mPosition + later;
     voice.mPosition = voice.mPosition + positionOf(later);
 
     EXPECT_EQ(difference(engine.renderBlocks(150).left(), song().left(512, 151 * 512)), 0);
@@ -395,7 +395,7 @@ static void waitForData(ZIRK::Sound *stream)
     EXPECT_TRUE(happens(
         [&]
         {
-            const SystemCrit update(inside->mSystem, CRIT_STREAM_UPDATE); // as the thread that updates streams asks
+            const StreamCrit update(inside->mSystem, inside->streamLock()); // as the thread that updates streams asks
             return !inside->mCodec->mFile->isStarving(UINT32_MAX);
         }));
 }
@@ -422,14 +422,14 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
     engine.play(song);
     engine.renderBlocks(2);
 
-    const auto levels = [&](int blocks)
+    const auto levels = [&](int blocks) // without the fades between them
     {
         std::vector<float> found;
         for (int i = 0; i < blocks; ++i)
         {
             waitForData(song);
-            for (float sample : engine.renderBlocks(1).left())
-                if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
+            for (float last = -1; float sample : engine.renderBlocks(1).left())
+                if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
                     found.push_back(sample);
             std::this_thread::sleep_for(std::chrono::milliseconds(8));
         }

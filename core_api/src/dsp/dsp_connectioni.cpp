@@ -415,6 +415,8 @@ ZIRK_RESULT DSPConnectionI::release()
 {
     unlink();
     mFlags = 0;
+    if (mLastFrame)
+        mSystem->mDSPLevelsPool.free(std::exchange(mLastFrame, nullptr));
     if (mSystem)
         for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixCurrent})
             matrix->release(mSystem->mDSPLevelsPool);

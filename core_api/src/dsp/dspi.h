@@ -20,6 +20,7 @@
 
 class ChannelControlI;
 class DSPConnectionI;
+struct LastFrame;
 class DSPEmulated;
 class DSPI;
 class SystemLockScope;
@@ -254,6 +255,8 @@ public:
     // of that one.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
                           ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
+    // The same for a sound that may be cut off at any time: it fades out behind that.
+    ZIRK_RESULT addFadingBranch(DSPI *input, DSPConnectionI **connection = nullptr);
     // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
@@ -346,6 +349,8 @@ public:
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
 
+    LastFrame *mCut = nullptr; // inputs that were cut after the last block, and fade out in the next one
+
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
     struct
@@ -431,9 +436,11 @@ private:
     }
 
     // Topology.
-    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
+    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
+                        bool fadesWhenCut = false);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
+    void keepLastFrame(DSPConnectionI &connection);
     void removeConnections(bool inputs, bool outputs);
     template <class Read> ZIRK_RESULT query(Read read);
 
@@ -464,6 +471,8 @@ private:
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
+    ZIRK_RESULT fadeOut(const LastFrame &last, uint32_t length, uint32_t tick);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);

@@ -108,6 +108,16 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
+// Another unit leads the chain, and has its pitch.
+static void passStandstillOn(DSPClock &from, DSPClock &to)
+{
+    if (std::exchange(from.mStandsStill, false))
+    {
+        to.mStandsStill = true;
+        to.mWasHeard = from.mWasHeard;
+    }
+}
+
 // --- Connecting.
 
 ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
@@ -158,7 +168,13 @@ ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCO
     return connect(input, connection, type, CONNECTION_TREE);
 }
 
-ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
+ZIRK_RESULT DSPI::addFadingBranch(DSPI *input, DSPConnectionI **connection)
+{
+    return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_STANDARD, CONNECTION_TREE, true);
+}
+
+ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
+                          bool fadesWhenCut)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
@@ -172,6 +188,8 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
     used->setType(type); // which the host may ask for at once
+    if (void *memory = fadesWhenCut ? mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)) : nullptr)
+        used->mLastFrame = new (memory) LastFrame;
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -244,6 +262,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
             }
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
+    keepLastFrame(*connection);
     remove(connection, free);
     return ZIRK_OK;
 }
@@ -256,12 +275,25 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
+// Of an input that is cut, if the last block was heard through it.
+void DSPI::keepLastFrame(DSPConnectionI &connection)
+{
+    if (!connection.mLastFrame || !inGraph() || connection.mMixTick + 1 != uint32_t(mSystem->mMixerClock))
+        return;
+    LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
+    last->mTick = connection.mMixTick;
+    last->mNext = std::exchange(mCut, last);
+}
+
 void DSPI::removeConnections(bool inputs, bool outputs)
 {
     const auto removeFrom = [&](auto &connections)
     {
         while (DSPConnectionI *connection = connections.first())
+        {
+            connection->mOutputUnit->keepLastFrame(*connection);
             remove(connection, true);
+        }
     };
     if (inputs)
         removeFrom(wakeInputs());
@@ -351,6 +383,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
+        passStandstillOn(head->mJob, unit->mJob);
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
     else
@@ -398,6 +431,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
+    if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+        passStandstillOn(mJob, input->mInputUnit->mJob);
     // The side with several connections keeps them; the single one on the other side goes.
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 // The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
@@ -137,6 +138,11 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
 
 void DSPI::releaseBuffers()
 {
+    while (LastFrame *last = mCut)
+    {
+        mCut = last->mNext;
+        mSystem->mDSPLevelsPool.free(last);
+    }
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
@@ -146,6 +152,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
+    if (mCut) [[unlikely]]
+        ZIRK_TRY(fadeOutCut(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -179,6 +187,62 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     }
     meterOutput(length, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
+    return ZIRK_OK;
+}
+
+// --- What was cut.
+
+void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
+{
+    const float *frame = others + uint64_t(length - 1) * channels;
+    std::transform(frame, frame + channels, mSamples, std::negate());
+    mNumChannels = channels;
+}
+
+void LastFrame::take(const float *mixed, int channels, uint32_t length)
+{
+    const float *frame = mixed + uint64_t(length - 1) * channels;
+    std::fill(mSamples + mNumChannels, mSamples + channels, 0.0f);
+    std::transform(frame, frame + channels, mSamples, mSamples, std::plus());
+    mNumChannels = channels;
+}
+
+void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32_t length)
+{
+    const uint32_t ramp = std::min(length, kRampSamples);
+    for (uint32_t left = ramp; left-- > 0;)
+        for (int channel = 0; channel < channels; ++channel)
+            *samples++ += frame[channel] * float(left) / float(ramp);
+}
+
+ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    while (LastFrame *last = mCut)
+    {
+        mCut = last->mNext;
+        if (result == ZIRK_OK && last->mTick + 1 == tick) // else the unit has stood still meanwhile
+            result = fadeOut(*last, length, tick);
+        mSystem->mDSPLevelsPool.free(last);
+    }
+    return result;
+}
+
+ZIRK_RESULT DSPI::fadeOut(const LastFrame &last, uint32_t length, uint32_t tick)
+{
+    if (mOutputBuffer.isEmpty())
+    {
+        const Format format =
+            inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
+        ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
+    }
+    else
+        ZIRK_TRY(mOutputBuffer.unshare());
+    const int channels = mOutputBuffer.mNumChannels;
+    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    float frame[ZIRK_MAX_CHANNEL_WIDTH];
+    ZIRK_TRY(DSPConnectionI(mSystem).mix(frame, last.mSamples, raw, channels, last.mNumChannels, 1, true));
+    LastFrame::fadeOut(frame, mOutputBuffer.get(), channels, length);
     return ZIRK_OK;
 }
 
@@ -257,6 +321,20 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
+// The unit of a group's chain that has its levels, from one before it on.
+static const DSPI *faderBehind(const DSPI *unit)
+{
+    while (unit && !(unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED)))
+    {
+        const DSPI *next = nullptr;
+        for (const DSPConnectionI *output : unit->mOutputs)
+            if (output->isBranch() && output->isStandard())
+                next = output->mOutputUnit;
+        unit = next;
+    }
+    return unit;
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
@@ -264,6 +342,9 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return {mChannels, speakerMode().load(std::memory_order_relaxed)};
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
+    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects get, too
+        if (const DSPI *fader = faderBehind(this); fader && fader->mChannels)
+            return {fader->mChannels, fader->speakerMode().load(std::memory_order_relaxed)};
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -432,7 +513,12 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     {
         connection->beginBlock(tick);
         ZIRK_TRY(mixed.unshare());
+        LastFrame *const last = connection->mLastFrame;
+        if (last)
+            last->leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
+        if (last)
+            last->take(mixed.get(), mixed.mNumChannels, length);
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -479,6 +565,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         dropStale(target, tick);
         connection->beginBlock(tick);
 
+        LastFrame *const last = connection->mLastFrame;
+        if (last)
+            last->mNumChannels = 0;
         bool overwrite = false;
         if (target.isEmpty())
         {
@@ -492,18 +581,26 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             {
                 target.share(output);
                 target.mTick = tick;
+                if (last)
+                    last->take(target.get(), target.mNumChannels, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
             ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
         }
         else
+        {
             ZIRK_TRY(target.unshare());
+            if (last)
+                last->leaveOut(target.get(), target.mNumChannels, length);
+        }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
+        if (last)
+            last->take(target.get(), target.mNumChannels, length);
     }
     if (head)
         head->take(output);

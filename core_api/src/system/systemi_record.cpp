@@ -14,7 +14,7 @@ constexpr uint32_t kPollMs = 1000;
 ZIRK_RESULT SystemI::updateRecordCache()
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    if (mMixerSuspended)
+    if (mMixerSuspended || !mOutput->mInitialized) // it is closed while the mixer resumes, and callbacks may ask then
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", __func__, "Cannot call into record API while suspended.\n");
         return ZIRK_ERR_RECORD_LOST;

@@ -1,5 +1,6 @@
 // The host's side of an event instance. That of the event is in shadowevent.cpp.
 #include "api/shadowevent.h"
+#include "zirk_result.h"
 
 #include <cmath>
 
@@ -89,7 +90,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
         mCallback = nullptr;
     if (result != ZIRK_OK)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
-                 "User callback returned error.  ZIRK_RESULT = %2d\n", int(result));
+                 "User callback returned error.  ZIRK_RESULT = %2d -- %s\n", int(result), ZIRK_ResultMessage(result));
     return ZIRK_OK;
 }
 

@@ -82,6 +82,12 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
+// Until this pass, while the mixer has gone on.
+bool EventInstance::hasStoodStill() const
+{
+    return clock() == mSeenClock && mSystem.mMasterClock != mSeenMixerClock;
+}
+
 bool EventInstance::isStill() const
 {
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
@@ -323,6 +329,8 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result = updatePlaying();
     }
+    mSeenClock = clock();
+    mSeenMixerClock = mSystem.mMasterClock;
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
@@ -529,8 +537,8 @@ ZIRK_RESULT EventInstance::fadeOut()
     return ZIRK_OK;
 }
 
-// --- An event that is stopped at once is over for everybody, but its last sound still fades out. A sound that the host
-// has lent can't wait: it is cut off.
+// --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
+// the host wants his sound back, or the event starts again or goes, is cut off, and the mixer fades it out.
 
 bool EventInstance::mayFadeBehindEnd() const
 {
@@ -553,6 +561,7 @@ ZIRK_RESULT EventInstance::fadeBehindEnd()
 ZIRK_RESULT EventInstance::endSound()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
+    ZIRK_TRY(connectOutput(false));
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -600,6 +609,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStarted = false;
     if (!fades)
     {
+        connectOutput(false); // while all of it still sounds
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }
@@ -717,26 +727,32 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     DSPI *parent, *child;
     ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
     ZIRK_TRY(DSPI::validate(head, &child, nullptr));
-    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+    return parent->addFadingBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
     const bool isHeard = mState >= State::Playing;
-    if (isHeard != mIsConnected)
-    {
-        ZIRK::DSP *head, *tail;
-        ZIRK_TRY(group->getDSP(kHead, &head));
-        ZIRK_TRY(group->getParentGroup(&parent));
-        ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
-        mOutput = isHeard ? mOutput : nullptr;
-        mIsConnected = isHeard;
-    }
+    ZIRK_TRY(connectOutput(isHeard));
     for (int i = 0; i < kReverbInstances; ++i)
-        ZIRK_TRY(group->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+        ZIRK_TRY(mMasterTrack->channelGroup()->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+    return ZIRK_OK;
+}
+
+// What still sounds when it is disconnected fades out behind that, without the event.
+ZIRK_RESULT EventInstance::connectOutput(bool connected)
+{
+    if (mIsConnected == connected)
+        return ZIRK_OK;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
+    ZIRK::DSP *head, *tail;
+    ZIRK_TRY(group->getDSP(kHead, &head));
+    ZIRK_TRY(group->getParentGroup(&parent));
+    ZIRK_TRY(parent->getDSP(kTail, &tail));
+    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
+    mOutput = connected ? mOutput : nullptr;
+    mIsConnected = connected;
     return ZIRK_OK;
 }
 
@@ -828,122 +844,4 @@ double EventInstance::samplesToEnd()
     const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown, 0};
     return end.state == EndTime::Known ? samplesUntil(mMasterTrack->channelGroup(), end.clock)
                                        : std::numeric_limits<double>::infinity();
-}
-
-// --- The host's sounds.
-
-ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                                 int *subsound)
-{
-    if (!mOwner)
-        return ZIRK_OK;
-    ZIRK_TRY(mOwner->createProgrammerSound(instrument, name, sound, subsound));
-    if (!*sound)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
-                 "Programmer sound callback for instrument '%s' returned no sound.\n", name);
-    mLentSounds += *sound != nullptr;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                                  int subsound)
-{
-    --mLentSounds;
-    ReleaseEntry entry = {instrument, "", sound, subsound, 0};
-    std::strncpy(entry.name, name, sizeof(entry.name) - 1);
-    if (canReleaseSound(entry, mSystem.mMasterClock))
-        return mOwner ? mOwner->destroyProgrammerSound(instrument, name, sound, subsound) : ZIRK_OK;
-    entry.clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
-    ZIRK_TRY(mReleaseQueue.pushBack(entry));
-    return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
-}
-
-// A stream must have come to rest; of a sample the mixer must have finished its block.
-bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) const
-{
-    ZIRK_MODE mode = 0;
-    const ZIRK_RESULT result = entry.sound->getMode(&mode);
-    if (result != ZIRK_OK && result != ZIRK_ERR_NOT_YET_READY)
-        return true;
-    if (result == ZIRK_OK && !(mode & ZIRK_CREATESTREAM))
-        return entry.clock && now >= entry.clock;
-    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-    entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
-    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
-}
-
-ZIRK_RESULT EventInstance::returnSounds()
-{
-    const BusyScope busy(*this);
-    const ZIRK_RESULT result = processReleaseQueue(false);
-    if (mReleaseQueue.isEmpty())
-        IntrusiveList<EventInstance, InLending>::unlink(this);
-    return result;
-}
-
-ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
-{
-    FirstFailure result;
-    for (int i = 0; i < mReleaseQueue.count();)
-    {
-        const ReleaseEntry entry = mReleaseQueue[i];
-        if (!flush && !canReleaseSound(entry, mSystem.mMasterClock))
-        {
-            ++i;
-            continue;
-        }
-        mReleaseQueue.removeAt(i);
-        if (mOwner)
-            result.note(mOwner->destroyProgrammerSound(entry.instrument, entry.name, entry.sound, entry.subsound));
-    }
-    return result;
-}
-
-// --- Callbacks.
-
-ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
-{
-    return mOwner ? mOwner->onEventCallback(type, parameter) : ZIRK_OK;
-}
-
-// Of what nested events tell, the host hears what it could not know otherwise.
-ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
-{
-    constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
-                                   ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
-                                   ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
-{
-    return mOwner ? mOwner->pluginDSPCreated(name, dsp) : ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
-{
-    return mOwner ? mOwner->pluginDSPDestroyed(name, dsp) : ZIRK_OK;
-}
-
-static void tellOfPlugins(BusInstance &bus, bool created)
-{
-    bus.eachEffect([&](EffectInstance &effect) { effect.fireCreatedCallback(created); });
-    for (BusInstance *input : bus.inputs())
-        tellOfPlugins(*input, created);
-}
-
-ZIRK_RESULT EventInstance::fireCreatedCallback()
-{
-    const BusyScope busy(*this);
-    ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
-    tellOfPlugins(*mMasterTrack, true);
-    return ZIRK_OK;
-}
-
-void EventInstance::fireDestroyedCallback()
-{
-    const BusyScope busy(*this);
-    if (mMasterTrack)
-        tellOfPlugins(*mMasterTrack, false);
-    fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
 }

@@ -256,6 +256,7 @@ private:
     ZIRK_RESULT prepareToStart();
     ZIRK_RESULT holdStart();
     bool hasBegun() const;
+    bool hasStoodStill() const;
     bool isPausing() const;
     bool isCoolingDown() const;
     bool isComparedAtStart() const;
@@ -283,6 +284,7 @@ private:
     void leaveLimits();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();
+    ZIRK_RESULT connectOutput(bool connected);
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();
@@ -371,6 +373,7 @@ private:
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
+    ClockTime mSeenClock = 0, mSeenMixerClock = 0;     // by the last update
     ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
 

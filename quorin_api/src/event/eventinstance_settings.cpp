@@ -93,7 +93,8 @@ ZIRK_RESULT EventInstance::followPause()
     if (!mIsPaused)
         for (EffectInstance *effect : mPositionDependentEffects)
             ZIRK_TRY(effect->notifyPanStart());
-    return mMasterTrack->fadePaused(mIsPaused, mInputBus, std::max(mTimeline.scheduleDelay(false), kFadeClocks));
+    const ClockTime ahead = std::max(mTimeline.scheduleDelay(false), kFadeClocks);
+    return mMasterTrack->fadePaused(mIsPaused, mInputBus, mIsPaused && hasStoodStill() ? 0 : ahead);
 }
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)

@@ -64,7 +64,7 @@ PlaybackSystem::~PlaybackSystem()
     while (ParameterInstance *parameter = mGlobalParameters.first())
         PoolDelete()(parameter);
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
-        PoolDelete()(order->value);
+        giveUp(order->value);
     mPlaylistOrders.removeAll();
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         PoolDelete()(container->value);
@@ -330,13 +330,15 @@ BankTag PlaybackSystem::bankTagOf(const EventModel &model)
     return model.mAPIData->ownerBank();
 }
 
+void PlaybackSystem::listRootEvents(DynamicArray<EventInstance *> &events)
+{
+    eachRootEvent([&](EventInstance &event) { ZIRK_CHECK(events.pushBack(&event) == ZIRK_OK); });
+}
+
 void PlaybackSystem::releaseAllEvents()
 {
-    LocalArray<EventInstance *, 64> events; // callbacks may make others
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (!event->parentStage())
-                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+    LocalArray<EventInstance *, 64> events;
+    listRootEvents(events);
     for (EventInstance *event : events)
     {
         event->release();
@@ -473,11 +475,8 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
     const void *memory = bank.mFile.source().memory;
     if (!memory)
         return;
-    LocalArray<EventInstance *, 64> events; // callbacks may make others, and end what is nested in them
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (!event->parentStage())
-                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+    LocalArray<EventInstance *, 64> events;
+    listRootEvents(events);
     for (EventInstance *event : events)
         ZIRK_CHECK(event->returnSoundsFrom(memory) == ZIRK_OK);
 }

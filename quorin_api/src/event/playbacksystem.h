@@ -112,7 +112,9 @@ private:
     void reportLostLoops();
     ZIRK_RESULT returnSounds();
     ZIRK_RESULT endFadedSounds();
-    template <class Step> void eachRootEvent(Step step);
+    template <class Step> void eachRootEvent(Step step); // that is nested in no other
+    // For what calls the host, who may make others, and end what is nested in them.
+    void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
     static void endInstances(EventContainer &container);
     void sumTimeUsage();

@@ -110,6 +110,7 @@ public:
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that it uses now
+    virtual bool playsFrom(const void *) const { return false; }               // see PlayedResource
 
     // Transitions fade what they find playing and what starts in them, each in its own way.
     void enterTransition(ClockTime clock);
@@ -125,8 +126,6 @@ public:
 
     bool mIsInTransitionTimeline = false; // it belongs to the transition itself
     bool mIsPlaylistChild = false;
-
-    virtual bool playsFrom(const void *) const { return false; }
 
 protected:
     virtual ZIRK_RESULT startHook(const InstrumentStart &start) = 0;

@@ -58,6 +58,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     if (!mStage.isTimelineActive())
         return ZIRK_OK;
     FirstFailure first;
+    if (mPendingSeek.clock > clock + scheduleDelay(true)) // time runs more slowly than when it was planned
+        first.note(seekTo(mPendingSeek.position, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -260,11 +262,14 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
         return 0;
-    if (mode == EventModel::Streaming)
-        return mCore.mStreamingScheduleDelay;
     float pitch = 1;
-    if (const BusInstance *track = root.masterTrack())
+    const BusInstance *track = root.masterTrack();
+    if (track && forSeek)
+        pitch = track->speed();
+    else if (track)
         track->channelGroup()->getPitch(&pitch);
+    if (mode == EventModel::Streaming) // in slow motion a seek takes no longer, either
+        return ClockTime(float(mCore.mStreamingScheduleDelay) * (forSeek ? std::clamp(pitch, 0.0f, 1.0f) : 1));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * pitch * float(mCore.mDSPBufferLength), 0.0f));
 }

@@ -36,7 +36,13 @@ bool Manager::isLoaded(const ZIRK_GUID &id) const
 
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
 {
-    ZIRK_REQUIRE(!mIsEnding, ZIRK_ERR_BAD_HANDLE);
+    if (mIsEnding)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "close",
+                 "Bank was loaded after Quorin::System::release unloaded all banks. This may indicate a race between "
+                 "user threads releasing the Quorin system and loading banks.\n");
+        return ZIRK_ERR_BAD_HANDLE;
+    }
     Owned<ShadowBank> shadow = make<ShadowBank>();
     ZIRK_ASSERT_TEXT(shadow, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mHandles.add(*shadow));
