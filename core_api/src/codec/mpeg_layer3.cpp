@@ -137,6 +137,8 @@ static float takeSigned(const MPEGTables &tables, uint32_t value, CodeReader &co
 static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t end, const Layer3Granule &granule,
                      float *lines)
 {
+    if (bits.position() > end) // of the scale factors already
+        return -1;
     int line = 0;
     CodeReader codes(bits);
     for (int region = 0; region < 3; ++region)
