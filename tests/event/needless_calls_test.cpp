@@ -139,7 +139,7 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
         bool isNeedless;
         unsigned a;
     };
-    for (const int seed : Seeds(60))
+    for (const int seed : Seeds(200))
     {
         std::mt19937 random{unsigned(seed)};
         std::vector<Step> steps;

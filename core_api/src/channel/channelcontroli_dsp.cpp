@@ -79,8 +79,10 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
-    dsp->mJob.mClock = mDSPTail->mJob.mClock; // the host may ask for the time before the next block
+    // The host may ask for the time before the next block, and whether anything is heard.
+    dsp->mJob.mClock = mDSPTail->mJob.mClock;
     dsp->mJob.mClockNext = mDSPTail->mJob.mClockNext;
+    dsp->mJob.set(DSP_IDLE, mDSPHead->mJob.is(DSP_IDLE));
     dsp->mJob.set(DSP_IN_CHAIN);
     dsp->mOwner = this;
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
