@@ -1,6 +1,8 @@
 // What each kind of instrument plays.
 #include "support/event_runtime.h"
+#include "support/http_server.h"
 #include "support/log_capture.h"
+#include "support/wav_file.h"
 #include "zirk_result.h"
 
 #include <gtest/gtest.h>
@@ -248,6 +250,63 @@ TEST(Instruments, TheHostGivesASound)
     runtime.renderBlocks(10);
     EXPECT_EQ(returned, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// Who renders ahead of time waits until the host's sound has come from its server.
+TEST(Instruments, WaitOfflineForTheNetwork)
+{
+    static std::string url;
+    const HttpServer server(
+        [](HttpConnection &client)
+        {
+            client.pause(100);
+            serveFile(makeWav(mono(constant(0.3f, 24000)), 48000))(client);
+        });
+    url = server.url("/line.wav");
+    Rig rig;
+    rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
+    rig.bank.add(rig.event);
+    const std::string file = rig.bank.bytes();
+
+    ZIRK::Quorin::System *runtime = nullptr;
+    ASSERT_EQ(ZIRK::Quorin::System::create(&runtime), ZIRK_OK);
+    static ZIRK::System *engine;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    ASSERT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    ASSERT_EQ(runtime->initialize(32, ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::Quorin::Bank *bank = nullptr;
+    ASSERT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                      ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank),
+              ZIRK_OK);
+    const ZIRK_GUID id = guid(100);
+    ZIRK::Quorin::EventDescription *event = nullptr;
+    ASSERT_EQ(runtime->getEventByID(&id, &event), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *instance = nullptr;
+    ASSERT_EQ(event->createInstance(&instance), ZIRK_OK);
+
+    static int played;
+    played = 0;
+    const auto listen = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED)
+            return ++played, ZIRK_OK;
+        auto &record = *static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters);
+        auto *sound = static_cast<ZIRK::Sound *>(record.sound);
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND)
+            return sound->release();
+        const ZIRK_RESULT result = engine->createSound(url.c_str(), ZIRK_NONBLOCKING, nullptr, &sound);
+        record.sound = sound;
+        return result;
+    };
+    EXPECT_EQ(instance->setCallback(listen, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND |
+                                                ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND |
+                                                ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED),
+              ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(runtime->update(), ZIRK_OK);
+    EXPECT_EQ(played, 1);
+    EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
 TEST(Instruments, AnEffectPlaysATone)

@@ -26,9 +26,8 @@ ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
 
 bool isOpening(ZIRK::Sound *sound)
 {
-    ZIRK_OPENSTATE state;
-    return sound && sound->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK &&
-           state == ZIRK_OPENSTATE_LOADING;
+    SoundI *object;
+    return SoundI::validate(sound, &object, nullptr) == ZIRK_OK && object->isOpening();
 }
 
 void waitUntilOpen(ZIRK::Sound *sound)
