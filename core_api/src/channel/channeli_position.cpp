@@ -105,7 +105,8 @@ ZIRK_RESULT ChannelI::setLoopCount(int count)
 ZIRK_RESULT ChannelI::getLoopCount(int &count)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    return mRealChannel->getLoopCount(&count);
+    count = mRealChannel->getLoopCount();
+    return ZIRK_OK;
 }
 
 // The sync points on the way from one place to another, through at most two ends of the loop. The caller holds

@@ -109,8 +109,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
 
 ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
 {
-    isVirtual = false;
-    return mRealChannel ? mRealChannel->isVirtual(&isVirtual) : ZIRK_ERR_BAD_HANDLE;
+    isVirtual = mRealChannel && mRealChannel->isVirtual();
+    return mRealChannel ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
 }
 
 // A played unit has a source of its own, as there is one for each voice.

@@ -24,13 +24,6 @@ ZIRK_RESULT ChannelReal::stop()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelReal::isVirtual(bool *isVirtual)
-{
-    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
-    *isVirtual = has(kVoiceVirtual);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ChannelReal::setPaused(bool paused)
 {
     set(kVoicePaused, paused);
@@ -70,12 +63,5 @@ ZIRK_RESULT ChannelReal::setLoopPoints(uint32_t start, uint32_t length)
 ZIRK_RESULT ChannelReal::setLoopCount(int count)
 {
     mLoopCount = count;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelReal::getLoopCount(int *count)
-{
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mLoopCount;
     return ZIRK_OK;
 }

@@ -39,7 +39,7 @@ public:
 
     // A virtual voice counts on without a source, at almost no cost.
     virtual ZIRK_RESULT setVirtual(bool wanted) = 0;
-    virtual ZIRK_RESULT isVirtual(bool *isVirtual);
+    virtual bool isVirtual() const { return has(kVoiceVirtual); }
     virtual ZIRK_RESULT setPaused(bool paused);
     virtual ZIRK_RESULT isPlaying(bool *playing) = 0;
 
@@ -55,7 +55,7 @@ public:
     virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length);
     virtual ZIRK_RESULT setLoopCount(int count);
-    virtual ZIRK_RESULT getLoopCount(int *count);
+    virtual int getLoopCount() const { return mLoopCount; }
 
     bool has(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
     void set(uint32_t flags, bool on = true) { on ? mFlags.fetch_or(flags) : mFlags.fetch_and(~flags); }

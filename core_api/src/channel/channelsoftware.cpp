@@ -437,9 +437,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
 {
     if (mSound)
     {
-        int loopsLeft = 0;
-        ZIRK_TRY(getLoopCount(&loopsLeft));
-        const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loopsLeft != 0;
+        const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && getLoopCount() != 0;
         const uint32_t end = loops ? mLoopStart + mLoopLength : mSound->mLength;
         ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
@@ -508,11 +506,9 @@ ZIRK_RESULT ChannelSoftware::setLoopCount(int count)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelSoftware::getLoopCount(int *count)
+int ChannelSoftware::getLoopCount() const
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mSource ? mSource->getLoopCount() : int(mLoopCount);
-    return ZIRK_OK;
+    return mSource ? mSource->getLoopCount() : int(mLoopCount);
 }
 
 ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)

@@ -40,7 +40,7 @@ public:
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
     ZIRK_RESULT setLoopCount(int count) override;
-    ZIRK_RESULT getLoopCount(int *count) override;
+    int getLoopCount() const override;
 
     // How often it has gone back to its loop's start. Ask this before the position.
     uint32_t getTurns() const;

@@ -176,11 +176,9 @@ bool ChannelStream::refillsInBackground(const Stream &stream) const
     return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
 }
 
-ZIRK_RESULT ChannelStream::isVirtual(bool *isVirtual)
+bool ChannelStream::isVirtual() const
 {
-    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
-    *isVirtual = mDriven && mDriven->has(kVoiceVirtual);
-    return ZIRK_OK;
+    return mDriven && mDriven->has(kVoiceVirtual);
 }
 
 // --- What the driven voice does.
@@ -249,10 +247,10 @@ ZIRK_RESULT ChannelStream::setLoopCount(int count)
     return changed && mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelStream::getLoopCount(int *count)
+int ChannelStream::getLoopCount() const
 {
     const bool whole = mDriven && stream()->hasFlag(SOUND_IN_RING);
-    return whole ? mDriven->getLoopCount(count) : ChannelReal::getLoopCount(count);
+    return whole ? mDriven->getLoopCount() : ChannelReal::getLoopCount();
 }
 
 // --- Position.
@@ -281,9 +279,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return mDriven->setPosition(position, unit);
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
         unit = ZIRK_TIMEUNIT_PCM;
-    int loopsLeft = 0;
-    ZIRK_TRY(getLoopCount(&loopsLeft));
-    const bool loops = mMode & ZIRK_LOOP_NORMAL && loopsLeft != 0;
+    const bool loops = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
     const uint32_t end = loops ? mLoopStart + mLoopLength : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
     if (position && mChannel->mFlags & kChannelStarting)
@@ -663,9 +659,7 @@ ZIRK_RESULT ChannelStream::finish(Stream &stream)
 ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
 {
     mPosition = position;
-    int loopsLeft = 0;
-    ZIRK_TRY(mDriven->getLoopCount(&loopsLeft));
-    mLoopCount = loopsLeft;
+    mLoopCount = mDriven->getLoopCount();
     if (!followSound(stream))
         return ZIRK_OK;
     ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));

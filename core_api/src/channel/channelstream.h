@@ -29,7 +29,7 @@ public:
     ZIRK_RESULT stop() override;
 
     ZIRK_RESULT setVirtual(bool wanted) override;
-    ZIRK_RESULT isVirtual(bool *isVirtual) override;
+    bool isVirtual() const override;
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
 
@@ -44,7 +44,7 @@ public:
     ZIRK_RESULT getPosition(uint64_t *position) override;
     ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
     ZIRK_RESULT setLoopCount(int count) override;
-    ZIRK_RESULT getLoopCount(int *count) override;
+    int getLoopCount() const override;
 
     // In CRIT_STREAM_UPDATE: refills the ring by what was consumed since the last call.
     ZIRK_RESULT updateStream();

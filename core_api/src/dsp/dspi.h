@@ -476,6 +476,10 @@ private:
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
+    ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
+                        DSPBufferHandle *output, ZIRK_RESULT *processed);
+    ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
     ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);

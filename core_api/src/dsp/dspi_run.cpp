@@ -380,15 +380,78 @@ ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bo
     return ZIRK_OK;
 }
 
+// The side chain gets as many channels as the input has.
+ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
+{
+    if (mJob.is(DSP_READS_SIDECHAIN))
+    {
+        const ZIRK_SPEAKERMODE mode = speakerMode().load(std::memory_order_relaxed);
+        if (mSidechainBuffer.isEmpty())
+            ZIRK_TRY(mSidechainBuffer.alloc(mSystem, tick, channels, mode, true));
+        ZIRK_TRY(convert(mSidechainBuffer, mSystem, channels, mode, length));
+    }
+    mState.sidechaindata = mSidechainBuffer.get();
+    mState.sidechainchannels = mSidechainBuffer.mNumChannels;
+    return ZIRK_OK;
+}
+
+// Has the unit make so many frames of a format out of its input. Of silence there is no output, unless it is needed.
+ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
+                          DSPBufferHandle *output, ZIRK_RESULT *processed)
+{
+    // One that reads writes as many channels as it gets, and those may be from before the host changed its format. That
+    // of a host writes as many as it likes: how many, it says afterwards.
+    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
+    const bool reads = description && description->read;
+    float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
+    const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
+    if (!widest)
+        ZIRK_TRY(output->alloc(mSystem, tick, room, format.mode, false));
+    ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
+                      mOutputBuffer.get());
+    ProcessBuffers out(1, format.channels, format.mode, widest ? widest : output->get());
+    *processed = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
+
+    const bool isSilent = *processed == ZIRK_ERR_DSP_SILENCE || *processed == ZIRK_ERR_FILE_EOF;
+    if (isSilent && !isNeeded)
+    {
+        output->release();
+        return ZIRK_OK;
+    }
+    const bool isCount = reads && out.mChannels > 0 && out.mChannels <= (widest ? ZIRK_MAX_CHANNEL_WIDTH : room);
+    const int channels = isCount ? out.mChannels : format.channels;
+    if (widest)
+    {
+        ZIRK_TRY(output->alloc(mSystem, tick, channels, format.mode, false));
+        std::copy_n(widest, uint64_t(frames) * channels, output->get());
+    }
+    output->mNumChannels = channels;
+    if (*processed != ZIRK_OK) // who knows how far it got
+        std::fill_n(output->get(), uint64_t(frames) * channels, 0.0f);
+    if (*processed != ZIRK_OK && !isSilent)
+        reportFailure(*processed, "runJob");
+    return ZIRK_OK;
+}
+
+// Adds the input that passes the unit by.
+ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames,
+                         DSPBufferHandle *output)
+{
+    DSPConnectionI connection(mSystem);
+    connection.mVolume = connection.mVolumePrevious = levels.from.mDry;
+    connection.setMixInternal(levels.frames, false, levels.to.mDry);
+    const bool raw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    return connection.mix(output->get(), input.get(), raw, output->mNumChannels, input.mNumChannels, frames, false);
+}
+
 ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
-    const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     // A generator makes nothing outside its window.
     const bool generator = isGenerator();
     const uint32_t offset = generator ? mJob.mBlockOffset : 0;
     const uint32_t frames = generator ? std::min(mJob.mBlockLength, length - offset) : length;
-    const auto [from, to, rampFrames] = moveLevels(frames ? frames : kRampSamples);
-    float postFrom = from.mPostWet, postTo = to.mPostWet;
+    const LevelRamp levels = moveLevels(frames ? frames : kRampSamples);
+    const auto &[from, to, rampFrames] = levels;
     const bool dry = from.mDry != 0.0f || to.mDry != 0.0f;
     if (!frames)
     {
@@ -399,16 +462,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (mOutputBuffer.isEmpty() && !generator)
         ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
     const int inputChannels = generator ? format.channels : mOutputBuffer.mNumChannels;
-    if (mJob.is(DSP_READS_SIDECHAIN)) // which has as many channels as the input
-    {
-        const ZIRK_SPEAKERMODE mode = speakerMode().load(std::memory_order_relaxed);
-        if (mSidechainBuffer.isEmpty())
-            ZIRK_TRY(mSidechainBuffer.alloc(mSystem, tick, inputChannels, mode, true));
-        ZIRK_TRY(convert(mSidechainBuffer, mSystem, inputChannels, mode, length));
-    }
-    mState.sidechaindata = mSidechainBuffer.get();
-    mState.sidechainchannels = mSidechainBuffer.mNumChannels;
-
+    ZIRK_TRY(prepareSidechain(inputChannels, length, tick));
     DSPBufferHandle dryInput;
     if (dry)
         dryInput.share(mOutputBuffer);
@@ -418,57 +472,22 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, to.mPreWet, rampFrames);
     }
 
-    // One that reads writes as many channels as it gets, and those may be from before the host changed its format. That
-    // of a host writes as many as it likes: how many, it says afterwards.
-    const bool reads = description && description->read;
-    float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
-    const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     DSPBufferHandle output;
-    if (!widest)
-        ZIRK_TRY(output.alloc(mSystem, tick, room, format.mode, false));
-    ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
-                      mOutputBuffer.get());
-    ProcessBuffers out(1, format.channels, format.mode, widest ? widest : output.get());
-    *processed = mProcess(&mState, frames, &in, &out, false, ZIRK_DSP_PROCESS_PERFORM);
-    const bool silent = *processed == ZIRK_ERR_DSP_SILENCE || *processed == ZIRK_ERR_FILE_EOF;
-    if (silent && !dry)
+    ZIRK_TRY(perform(frames, tick, inputChannels, format, dry, &output, processed));
+    if (!output.isEmpty())
     {
-        mOutputBuffer.release();
-        return ZIRK_OK;
+        const int channels = output.mNumChannels;
+        float *const window = output.get() + uint64_t(offset) * channels;
+        if (offset)
+            std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
+        if (from.mPostWet != 1.0f || to.mPostWet != 1.0f)
+            scale(window, channels, frames, from.mPostWet, to.mPostWet, rampFrames);
+        if (!dryInput.isEmpty())
+            ZIRK_TRY(mixDry(dryInput, levels, frames, &output));
+        mLastOutputChannels = channels;
     }
-    const bool isCount = reads && out.mChannels > 0 && out.mChannels <= (widest ? ZIRK_MAX_CHANNEL_WIDTH : room);
-    const int channels = isCount ? out.mChannels : format.channels;
-    if (widest)
-    {
-        ZIRK_TRY(output.alloc(mSystem, tick, channels, format.mode, false));
-        std::copy_n(widest, uint64_t(frames) * channels, output.get());
-    }
-    output.mNumChannels = channels;
-    if (silent)
-        postFrom = postTo = 0.0f;
-    else if (*processed != ZIRK_OK)
-    {
-        reportFailure(*processed, "runJob");
-        std::fill_n(output.get(), uint64_t(channels) * length, 0.0f); // who knows how far it got
-    }
-
-    float *const window = output.get() + uint64_t(offset) * channels;
-    if (offset)
-        std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
-    if (postFrom != 1.0f || postTo != 1.0f)
-        scale(window, channels, frames, postFrom, postTo, rampFrames);
-    if (dry && !dryInput.isEmpty())
-    {
-        DSPConnectionI connection(mSystem);
-        connection.mVolume = connection.mVolumePrevious = from.mDry;
-        connection.setMixInternal(rampFrames, false, to.mDry);
-        const bool raw = dryInput.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || format.mode == ZIRK_SPEAKERMODE_RAW;
-        ZIRK_TRY(connection.mix(output.get(), dryInput.get(), raw, channels, dryInput.mNumChannels, frames, false));
-    }
-
-    mLastOutputChannels = channels;
     mOutputBuffer.take(output);
-    if (postFrom == 0.0f && postTo == 0.0f && !dry)
+    if (from.mPostWet == 0.0f && to.mPostWet == 0.0f && !dry)
         mOutputBuffer.release();
     return ZIRK_OK;
 }
