@@ -188,8 +188,8 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + got;
     }
 
-    if (result == ZIRK_ERR_MEDIA_EJECTED &&
-        has(SEEKABLE)) // who goes on later must not begin in the middle of something
+    // Who goes on later must not begin in the middle of something.
+    if (result == ZIRK_ERR_MEDIA_EJECTED && has(SEEKABLE))
     {
         mCurrentPosition = begin;
         return result;

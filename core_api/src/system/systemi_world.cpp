@@ -54,8 +54,8 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         int channels = 0;
         ZIRK_TRY(getSpeakerModeChannels(mSpeakerMode, &channels));
         ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
-        ZIRK_TRY(
-            unit->setParameterFloat(ZIRK_DSP_SFXREVERB_DRY_LEVEL, -80)); // the dry sound has its own way to the mix
+        // The dry sound has its own way to the mix.
+        ZIRK_TRY(unit->setParameterFloat(ZIRK_DSP_SFXREVERB_DRY_LEVEL, -80));
         return mMasterChannelGroup->mDSPTail->addBranch(unit);
     };
     if (const ZIRK_RESULT result = connect(); result != ZIRK_OK)
