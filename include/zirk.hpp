@@ -484,11 +484,11 @@ public:
     /* --- The chain of units that the sound passes, from the highest index to 0 --- */
 
     /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
-       released with the channel. Where sound plays it fades in over 64 samples; to let it go as softly, bypass it
-       (DSP::setBypass) some updates before it is removed. The first unit of a group's chain, at the TAIL, always works
-       in the mixer's speaker mode; that of a channel follows the sound. */
+       released with the channel. Where sound plays it fades in over 64 samples. The first unit of a group's chain, at
+       the TAIL, always works in the mixer's speaker mode; that of a channel follows the sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
-    /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. */
+    /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. What
+       the unit has made of the sound fades out over 64 samples, even if it is released at once. */
     ZIRK_RESULT removeDSP(DSP *dsp);
     ZIRK_RESULT getDSP(int index, DSP **dsp);
     ZIRK_RESULT getNumDSPs(int *numdsps);

@@ -26,7 +26,8 @@ void DSPFader::resetInternal(FaderReset what)
     if (what != FaderReset::Sound)
     {
         mClockSource = nullptr;
-        mJob.set(DSP_IDLE); // of its new owner nothing has been heard
+        mHasRun = false; // of its new owner nothing has been heard
+        mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;
         mJob.mRate = DSPClock::kUnity;

@@ -4,6 +4,7 @@
 //     jobs.prepare(head, blockLength, tick);                                   clocks and windows of this block
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
 #pragma once
+#include "dsp/dsp_bufferhandle.h"
 #include "runtime/memory.h"
 #include "runtime/prefetch.h"
 #include "zirk_common.h"
@@ -36,9 +37,10 @@ struct DSPJobList
     int mCapacity = 0;
     int mGrowBy = 0;
     int mNumJobs = 0;
-    const DSPI *mHead = nullptr;
-    uint32_t mBuild = 0;    // names this list and the block in which it was built
-    bool mRebuilt = false;  // in this block
-    bool mIsInStep = false; // runs beside the system's, once for each of its blocks
+    const DSPI *mHead = nullptr; // moves on when it is taken out
+    DSPBufferHandle mLeft;       // see DSPI::mLeft: of units that have led the graph
+    uint32_t mBuild = 0;         // names this list and the block in which it was built
+    bool mRebuilt = false;       // in this block
+    bool mIsInStep = false;      // runs beside the system's, once for each of its blocks
     std::atomic<bool> mChanged = true;
 };

@@ -116,6 +116,7 @@ ZIRK_RESULT DSPI::release()
 void DSPI::giveToHost()
 {
     mJob.set(DSP_FROM_HOST);
+    mEnds = make<Ends>(); // without it the unit clicks when it goes
     SystemCrit lock(mSystem, CRIT_DSP_RELEASE);
     mSystem->mHostUnits.pushBack(this);
 }

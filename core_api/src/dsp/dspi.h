@@ -272,6 +272,8 @@ public:
     // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
+    // The same while sound plays: it goes on from where the part has left it.
+    ZIRK_RESULT takeOutInternal(DSPI *bottom);
 
     // One end of a connection: `change` is 1 to take it on, -1 to let it go.
     void attachInput(DSPConnectionI *connection, int change);
@@ -350,6 +352,9 @@ public:
     // During a block: what the inputs wrote, then the output.
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
+    // The difference that units behind this one made until they were taken out: a single frame, which fades out in the
+    // next block's input.
+    DSPBufferHandle mLeft;
 
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
@@ -409,10 +414,10 @@ public:
 protected:
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
-    // can only follow a gain that is steady.
+    // can only follow a gain that is steady, and a unit that may be taken out has to know what it gives.
     bool leaveLevels(DSPConnectionI *levels, bool isSteady)
     {
-        const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
+        const bool possible = mNumOutputs == 1 && !mEnds && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
                               mWetDry == WetDry{} && mWetDryCurrent == WetDry{} && !mWetDryRamp;
         mLevels = possible ? levels : nullptr;
         return possible;
@@ -427,7 +432,24 @@ private:
         bool operator==(const Format &) const = default;
     };
 
+    // A host may take its units out and free them at once. So they keep the last frame that came in, and the last that
+    // went out.
+    struct Frame
+    {
+        void keep(const DSPBufferHandle &buffer, uint32_t length);
+
+        Format mFormat; // no channels for silence
+        float mSamples[ZIRK_MAX_CHANNEL_WIDTH];
+    };
+    struct Ends
+    {
+        Frame mInput;
+        Frame mOutput;
+    };
+
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
+    // Was it heard in the mixer's last block?
+    bool hasJustRun() const;
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
@@ -471,6 +493,8 @@ private:
     void followBypass();
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
+    // Into the place of the unit or graph that comes next, through the connection that leads there.
+    ZIRK_RESULT leaveDifference(DSPI &bottom, DSPBufferHandle &next, DSPConnectionI *output);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
@@ -494,4 +518,5 @@ private:
     std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
     DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
+    Owned<Ends> mEnds;                       // of a host's unit
 };

@@ -334,23 +334,14 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         ZIRK_TRY(result);
     }
 
-    // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
-    // That one was reset on its way, so only its tick tells.
-    const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
-    if (oldIndex < 0 && !hasJustRun(unit) && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
-    {
-        unit->mHasRun = true;
-        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
-        unit->mWetDryRamp = kRampSamples;
-    }
-
     joint->mFlags |= CONNECTION_TREE;
     DSPI *neighbour = head;
     if (newIndex <= 0)
     {
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
+        if (mSystem->mDSPJobList->mHead == head)
+            mSystem->mDSPJobList->mHead = unit;
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
     else
@@ -361,6 +352,23 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
             ZIRK_TRY(changeOutput(input, bottom));
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
         passBusOn(neighbour, bottom);
+    }
+    // The sound that plays moves into a new unit as it does after a bypass.
+    const auto brings = [](const IntrusiveList<DSPConnectionI, InputConnections> &inputs)
+    {
+        for (const DSPConnectionI *input : inputs)
+            if (input->mInputUnit->hasJustRun() && !input->mInputUnit->mJob.is(DSP_IDLE))
+                return true;
+        return false;
+    };
+    if (oldIndex < 0 && head->hasJustRun() && brings(bottom->mJob.mInputs))
+    {
+        unit->mJob.mTick = head->mJob.mTick; // the next one may be on its way
+        unit->mJob.set(DSP_IDLE, false);
+        unit->mHasRun = true;
+        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
+        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
+        unit->mWetDryRamp = kRampSamples;
     }
     // What is new, or leads the chain now, goes on with the time of its neighbour.
     if (oldIndex < 0 || newIndex <= 0)
@@ -386,6 +394,15 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
+{
+    if (DSPConnectionI *output = firstBranch(mOutputs))
+        leaveDifference(*bottom, output->mOutputUnit->mLeft, output);
+    else if (mSystem->mDSPJobList->mHead == this)
+        leaveDifference(*bottom, mSystem->mDSPJobList->mLeft, nullptr);
+    return removeToInclusiveInternal(bottom);
+}
+
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
     const int inputs = countBranches(bottom->wakeInputs()), outputs = countBranches(mOutputs);
@@ -396,6 +413,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
+    if (mSystem->mDSPJobList->mHead == this)
+        mSystem->mDSPJobList->mHead = nextInChain(bottom);
     // The side with several connections keeps them; the single one on the other side goes.
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)

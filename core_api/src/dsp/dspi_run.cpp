@@ -79,6 +79,82 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
         buffer.release();
 }
 
+// --- Units that are taken out while sound plays. What their last frame differs from the one that came in is added to
+// what comes in from then on, and fades out there.
+
+void DSPI::Frame::keep(const DSPBufferHandle &buffer, uint32_t length)
+{
+    mFormat = {buffer.mNumChannels, buffer.mSpeakerMode};
+    std::copy_n(buffer.get() + uint64_t(length - 1) * mFormat.channels, mFormat.channels, mSamples);
+}
+
+bool DSPI::hasJustRun() const
+{
+    return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1;
+}
+
+static bool isRaw(const DSPBufferHandle &a, ZIRK_SPEAKERMODE b)
+{
+    return a.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || b == ZIRK_SPEAKERMODE_RAW;
+}
+
+ZIRK_RESULT DSPI::leaveDifference(DSPI &bottom, DSPBufferHandle &next, DSPConnectionI *output)
+{
+    const uint32_t tick = uint32_t(mSystem->mMixerClock);
+    const auto add = [&](const float *frame, Format format, float gain, Format wanted) -> ZIRK_RESULT
+    {
+        if (!format.channels)
+            return ZIRK_OK;
+        dropStale(next, tick);
+        if (next.isEmpty())
+        {
+            ZIRK_TRY(next.alloc(mSystem, tick, wanted.channels, wanted.mode, false));
+            std::fill_n(next.get(), wanted.channels, 0.0f);
+        }
+        else if (next.mNumChannels < wanted.channels)
+            ZIRK_TRY(convert(next, mSystem, wanted.channels, wanted.mode, 1));
+        DSPConnectionI connection(mSystem);
+        connection.mVolume = connection.mVolumePrevious = gain;
+        return connection.mix(next.get(), frame, isRaw(next, format.mode), next.mNumChannels, format.channels, 1,
+                              false);
+    };
+    const float level = output ? output->steadyGain() : 1.0f;
+    if (mEnds && bottom.mEnds && hasJustRun())
+    {
+        Frame &in = bottom.mEnds->mInput, &out = mEnds->mOutput;
+        Format format = out.mFormat.channels ? out.mFormat : in.mFormat;
+        if (in.mFormat.channels && in.mFormat.channels != format.channels) // they compare where both are heard
+            format = {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+        ZIRK_TRY(add(out.mSamples, out.mFormat, level, format));
+        ZIRK_TRY(add(in.mSamples, in.mFormat, -level, format));
+        in.mFormat = out.mFormat = {}; // the host may put it back at once
+    }
+    // Others that stood below may have gone just before.
+    dropStale(bottom.mLeft, tick);
+    const Format left = {bottom.mLeft.mNumChannels, bottom.mLeft.mSpeakerMode};
+    ZIRK_TRY(add(bottom.mLeft.get(), left, level, left));
+    bottom.mLeft.release();
+    return ZIRK_OK;
+}
+
+// Adds a single frame to a block, and lets it fade out there.
+static ZIRK_RESULT fadeOut(DSPBufferHandle &frame, const DSPBufferHandle &block, SystemCore *system, uint32_t length)
+{
+    const int channels = block.mNumChannels;
+    float samples[ZIRK_MAX_CHANNEL_WIDTH] = {};
+    ZIRK_TRY(DSPConnectionI(system).mix(samples, frame.get(), isRaw(frame, block.mSpeakerMode), channels,
+                                        frame.mNumChannels, 1, true));
+    frame.release();
+    const uint32_t ramp = std::min(length, kRampSamples);
+    float *out = block.get();
+    for (uint32_t i = 0; i < ramp; ++i, out += channels)
+        for (int channel = 0; channel < channels; ++channel)
+            out[channel] += samples[channel] * (1.0f - float(i) / float(ramp));
+    return ZIRK_OK;
+}
+
+// --- Running.
+
 ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels, uint32_t tick,
                        DSPBufferHandle *output, bool *ended)
 {
@@ -111,7 +187,12 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
-    return convert(*output, jobs.mSystem, channels, speakermode, length);
+    ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
+    dropStale(jobs.mLeft, tick);
+    if (jobs.mLeft.isEmpty())
+        return ZIRK_OK;
+    ZIRK_TRY(output->unshare());
+    return fadeOut(jobs.mLeft, *output, jobs.mSystem, length);
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -140,12 +221,27 @@ void DSPI::releaseBuffers()
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
+    mLeft.release();
 }
 
 ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
+    dropStale(mLeft, tick);
+    if (!mLeft.isEmpty()) [[unlikely]]
+    {
+        if (mOutputBuffer.isEmpty())
+        {
+            const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT,
+                                              {mLeft.mNumChannels, mLeft.mSpeakerMode});
+            ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
+        }
+        else if (mOutputBuffer.mNumChannels < mLeft.mNumChannels)
+            ZIRK_TRY(convert(mOutputBuffer, mSystem, mLeft.mNumChannels, mLeft.mSpeakerMode, length));
+        ZIRK_TRY(mOutputBuffer.unshare());
+        ZIRK_TRY(fadeOut(mLeft, mOutputBuffer, mSystem, length));
+    }
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -162,6 +258,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
     }
 
+    if (mEnds)
+        mEnds->mInput.keep(mOutputBuffer, length);
     BlockLevels input;
     meterInput(length, &input);
     bool isSame = rests;
@@ -177,6 +275,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         ZIRK_TRY(clearOutsideWindow(length));
         isSame = false;
     }
+    if (mEnds)
+        mEnds->mOutput.keep(mOutputBuffer, length);
     meterOutput(length, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;

@@ -73,7 +73,7 @@ static void run(SystemCore *system, const DisconnectAllCmd &command)
 
 static void run(SystemCore *, const RemoveChainCmd &command)
 {
-    command.mTop->removeToInclusiveInternal(command.mBottom);
+    command.mTop->takeOutInternal(command.mBottom);
 }
 
 static void run(SystemCore *, const UnitEventCmd &command)
