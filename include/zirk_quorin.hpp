@@ -285,7 +285,7 @@ public:
 
     /* --- Playing --- */
 
-    /* From the beginning, also while it plays. */
+    /* From the beginning, also while it plays: what sounds until then fades out over 64 samples. */
     ZIRK_RESULT start();
     /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
        it ends at once: nothing of it comes back. */
@@ -429,8 +429,9 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* Returns at once; what plays out of it stops, and the handle is gone after an update. Streams that the host has
-       made of its entries and plays itself must be released before, unless the bank is a file. */
+    /* Returns at once; its events stop, as with ZIRK_QUORIN_STOP_IMMEDIATE, and the handle is gone after an update. A
+       sound of the host that other events play out of a bank in memory is cut off. Streams that the host has made of
+       its entries and plays itself must be released before, unless the bank is a file. */
     ZIRK_RESULT unload();
     /* With ZIRK_QUORIN_LOADING_STATE_ERROR the answer is why the load has failed; unload such a bank, too. */
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE *state);

@@ -220,7 +220,7 @@ typedef enum ZIRK_QUORIN_PLAYBACK_STATE ZIRK_INT32
 typedef enum ZIRK_QUORIN_STOP_MODE ZIRK_INT32
 {
     ZIRK_QUORIN_STOP_ALLOWFADEOUT = 0, /* what the author planned for the end is heard */
-    ZIRK_QUORIN_STOP_IMMEDIATE = 1     /* over at once; sounds out of banks fade out over 64 samples */
+    ZIRK_QUORIN_STOP_IMMEDIATE = 1     /* over at once; what still sounds fades out over 64 samples */
 } ZIRK_QUORIN_STOP_MODE;
 
 /* What an instance may have in place of its event's own values; -1 goes back to those. */

@@ -142,7 +142,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
         ASSERT_EQ(loader.init(engine.system(), &sounds, 0, isAsynchronous), ZIRK_OK);
         SampleInstance *sample = samplesOf(bank, 20, loader), *compressed = samplesOf(bank, 22, loader);
         EXPECT_EQ(sample->getLoadingState(), LoadingState::Loading);
-        EXPECT_EQ(loader.flushBank(&bank), ZIRK_OK);
+        EXPECT_EQ(loader.flush(), ZIRK_OK);
         ASSERT_EQ(sample->getLoadingState(), LoadingState::Loaded);
         ASSERT_EQ(compressed->getLoadingState(), LoadingState::Loaded);
         EXPECT_EQ(decoded(sample->sound()), ramp().samples);

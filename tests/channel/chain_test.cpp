@@ -95,16 +95,23 @@ TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
     for (ZIRK::ChannelControl *control :
          {static_cast<ZIRK::ChannelControl *>(channel), static_cast<ZIRK::ChannelControl *>(master)})
         for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
-        {
-            ZIRK::DSP *dsp = unit(half);
-            EXPECT_EQ(control->addDSP(place, dsp), ZIRK_OK);
-            const Samples out = engine.renderBlocks(1).left();
-            EXPECT_NEAR(out.back(), before / 2, 1e-6f);
-            for (int i = 0; i < kBlock; ++i)
-                ASSERT_LE(std::abs(out[i] - (i ? out[i - 1] : before)), before / 2 / 64 + 1e-6f) << i;
-            EXPECT_EQ(control->removeDSP(dsp), ZIRK_OK);
-            before = level();
-        }
+            for (const int count : {1, 3})
+            {
+                std::vector<ZIRK::DSP *> units;
+                for (int i = 0; i < count; ++i)
+                {
+                    units.push_back(unit(half));
+                    EXPECT_EQ(control->addDSP(place, units.back()), ZIRK_OK);
+                }
+                const Samples out = engine.renderBlocks(1).left();
+                EXPECT_NEAR(out.back(), before * std::pow(0.5f, float(count)), 1e-6f);
+                for (int i = 0; i < kBlock; ++i)
+                    ASSERT_LE(std::abs(out[i] - (i ? out[i - 1] : before)), before * float(count) / 2 / 64 + 1e-6f)
+                        << i;
+                for (ZIRK::DSP *each : units)
+                    EXPECT_EQ(control->removeDSP(each), ZIRK_OK);
+                before = level();
+            }
 }
 
 // A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
@@ -145,12 +152,12 @@ TEST(ChainRemoval, LeavesNoStep)
                            }},
                           {"put back", 2,
                            [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &)
-                           { EXPECT_EQ(chain.addDSP(place, &unit), ZIRK_OK); }},
-                          {"put back twice", 2,
-                           [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &)
                            {
-                               EXPECT_EQ(chain.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &unit), ZIRK_OK);
-                               EXPECT_EQ(chain.addDSP(place, &unit), ZIRK_OK);
+                               for (const int at : {int(ZIRK_CHANNELCONTROL_DSP_TAIL), place})
+                               {
+                                   EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
+                                   EXPECT_EQ(chain.addDSP(at, &unit), ZIRK_OK);
+                               }
                            }},
                           {"moved", 2, [](ZIRK::DSP &unit, ZIRK::ChannelControl &, int, ZIRK::ChannelGroup &elsewhere) {
                                EXPECT_EQ(elsewhere.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &unit), ZIRK_OK);

@@ -181,6 +181,33 @@ TEST(Spatial3DRoom, IsCrossedOverheadWithoutAJump)
     }
 }
 
+TEST(Spatial3DRoom, HearsAGroupThroughItsUnitsAsWithoutThem)
+{
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
+    {
+        OfflineEngine engine({.speakermode = mode});
+        ZIRK::ChannelGroup *group = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("car", &group), ZIRK_OK);
+        EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
+        const ZIRK_VECTOR right = {1, 0, 0};
+        EXPECT_EQ(group->set3DAttributes(&right, nullptr), ZIRK_OK);
+        engine->playSound(engine.sound(mono(constant(1.0f, 100 * kBlock))), group, false, nullptr);
+        engine.renderBlocks(2);
+        const Samples expected = engine.renderBlocks(1).samples;
+        for (const int place :
+             {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        {
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+            EXPECT_EQ(group->addDSP(place, unit), ZIRK_OK);
+            engine.renderBlocks(2);
+            EXPECT_LT(difference(engine.renderBlocks(1).samples, expected), 1e-5f) << mode << " " << place;
+            EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+    }
+}
+
 TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});

@@ -77,6 +77,28 @@ TEST_F(Timing, AWindowThatDoesNotStopIsAPause)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
+TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
+{
+    for (const bool onGroup : {false, true})
+        for (const int gap : {100, kBlock, kBlock + 100})
+        {
+            ZIRK::ChannelGroup *group = nullptr;
+            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+            ZIRK::Channel *channel = playOnes();
+            channel->setChannelGroup(group);
+            channel->setPaused(false);
+            EXPECT_EQ(render(1), constant(1, kBlock));
+            ZIRK::ChannelControl *control = onGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            EXPECT_EQ(control->setDelay(clockOf(control) + uint64_t(gap), 0, false), ZIRK_OK);
+            EXPECT_EQ(control->setVolume(0.5f), ZIRK_OK);
+            Samples expected = silence(gap);
+            expected.resize(3 * kBlock, 0.5f);
+            EXPECT_EQ(render(3), expected) << onGroup << " " << gap;
+            EXPECT_EQ(channel->stop(), ZIRK_OK);
+            EXPECT_EQ(group->release(), ZIRK_OK);
+        }
+}
+
 TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
 {
     ZIRK::Channel *channel = playOnes();
@@ -286,6 +308,26 @@ TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
         for (size_t i = 1; i < heard.size(); ++i)
             ASSERT_NEAR(heard[i], heard[i - 1], 1.0f / 64 + 1e-5f) << i;
     }
+}
+
+// It has no last value to fade from.
+TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
+{
+    ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
+    ASSERT_EQ(game->addGroup(music), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(music);
+    channel->setPaused(false);
+    EXPECT_EQ(render(2).back(), 1);
+    game->setPaused(true);
+    render(3);
+    music->setPitch(0);
+    render(1);
+    game->setPaused(false);
+    for (const float sample : render(3))
+        ASSERT_EQ(sample, 0);
 }
 
 TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)

@@ -182,6 +182,17 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
 }
 
+// Sounds of other formats come here too, as long as they are.
+TEST(CodecMPEG, LooksForItsFirstFrameOnlyWhereOneMayBegin)
+{
+    LogCapture quiet;
+    OpenCodec codec(std::string(1 << 20, 'a'), CodecMPEG::getDescription());
+    EXPECT_EQ(codec.result, ZIRK_ERR_FORMAT);
+    uint32_t position = 0;
+    EXPECT_EQ(codec->mFile->tell(&position), ZIRK_OK);
+    EXPECT_LT(position, 8192u);
+}
+
 // A pooled decoder works for the mixer, which can't wait until some megabytes are looked through.
 TEST(CodecMPEG, LooksForTheNextFrameOnlyAsLongAsThereIsTime)
 {

@@ -140,7 +140,7 @@ TEST(Connection, GivesBackWhatWasAskedFor)
     link.connection->setMix(0.5f);
     EXPECT_EQ(link.connection->getMixMatrix(gains, &out, &in, 0), ZIRK_OK);
     EXPECT_EQ((std::vector<float>(gains, gains + 4)), (std::vector<float>(asked, asked + 4)));
-    link.connection->getMix(&level);
+    link.connection->getMix(level);
     EXPECT_EQ(level, 0.5f);
 
     const uint32_t before = link.rig.mDSPQueue.mUsed;
@@ -172,7 +172,7 @@ TEST(Connection, BelongsToTheHostUntilItIsUsed)
     ASSERT_EQ(rig.mConnectionPool->alloc(&connection, true), ZIRK_OK);
     connection->mFlags |= CONNECTION_PREALLOCATED;
     DSPI *input = head;
-    EXPECT_EQ(connection->getInput(&input), ZIRK_ERR_NOT_YET_READY);
+    EXPECT_EQ(connection->getInput(input), ZIRK_ERR_NOT_YET_READY);
     EXPECT_EQ(input, nullptr);
     const float gains[] = {0, 0.5f, 0, 0};
     EXPECT_EQ(connection->setMixMatrix(gains, 2, 2, 0, 64, true), ZIRK_OK);

@@ -158,13 +158,10 @@ TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
     DSPI *head = rig.unit(&copy);
     head->addInput(rig.source(both(constant(0.5f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.5f, 512));
-    bool idle = true;
     rig.render(head, 900);
-    EXPECT_EQ(head->getIdle(&idle), ZIRK_OK);
-    EXPECT_FALSE(idle) << "an echo may last as long";
+    EXPECT_FALSE(head->mJob.is(DSP_IDLE)) << "an echo may last as long";
     rig.render(head, 50);
-    EXPECT_EQ(head->getIdle(&idle), ZIRK_OK);
-    EXPECT_TRUE(idle);
+    EXPECT_TRUE(head->mJob.is(DSP_IDLE));
     head->addInput(rig.source(both(constant(0.25f, 512))));
     EXPECT_EQ(rig.render(head).left(), constant(0.25f, 512));
 }
@@ -307,13 +304,10 @@ TEST(Graph, StopsAnEffectOneBlockAfterItsInput)
     DSPI *head = rig.effect(), *effect = rig.unit(&description);
     head->addInput(effect);
     effect->addInput(rig.source(both(ramp(kBlock))));
-    bool idle = true;
     rig.render(head);
-    effect->getIdle(&idle);
-    EXPECT_FALSE(idle);
+    EXPECT_FALSE(effect->mJob.is(DSP_IDLE));
     rig.render(head, 5);
-    effect->getIdle(&idle);
-    EXPECT_TRUE(idle);
+    EXPECT_TRUE(effect->mJob.is(DSP_IDLE));
     EXPECT_EQ(calls, 2);
 }
 
@@ -423,7 +417,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     a->disconnectAll(true, false);
     EXPECT_EQ(d->removeToInclusive(d), ZIRK_OK);
     int inputs = 0;
-    top->getNumInputs(&inputs);
+    top->getNumInputs(inputs);
     EXPECT_EQ(inputs, 2);
 
     // Several on both sides: nobody can say who goes on to whom.
@@ -435,7 +429,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
         hub->addBranch(rig.effect());
     }
     hub->removeToInclusive(hub);
-    hub->getNumInputs(&inputs);
+    hub->getNumInputs(inputs);
     EXPECT_EQ(inputs, 2);
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
@@ -482,7 +476,7 @@ TEST(Graph, RefusesWhatCannotBeConnected)
     EXPECT_EQ(effect->addInput(source, &used), ZIRK_OK);
     EXPECT_EQ(effect->addInput(source, &used, ZIRK_DSPCONNECTION_TYPE_PREALLOCATED), ZIRK_ERR_BAD_ARGUMENT);
     int inputs = 0;
-    EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
+    EXPECT_EQ(effect->getNumInputs(inputs), ZIRK_OK);
     EXPECT_EQ(inputs, 1) << "the query sees what is still queued";
     DSPI *input = effect;
     EXPECT_EQ(effect->getInput(1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
@@ -499,9 +493,9 @@ TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
     b->addInput(source, &toB);
     a->disconnectFrom(source, toB);
     int count = 0;
-    a->getNumInputs(&count);
+    a->getNumInputs(count);
     EXPECT_EQ(count, 1);
-    source->getNumOutputs(&count);
+    source->getNumOutputs(count);
     EXPECT_EQ(count, 2);
     // A connection that went while commands for it wait.
     b->disconnectFrom(source, toB);
@@ -509,7 +503,7 @@ TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
     const float matrix[] = {1, 0, 0, 1};
     toB->setMixMatrix(matrix, 2, 2, 0, 64, true);
     b->disconnectFrom(source, toB);
-    source->getNumOutputs(&count);
+    source->getNumOutputs(count);
     EXPECT_EQ(count, 1);
 }
 
@@ -635,12 +629,11 @@ TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
     description.paramdesc = parameters;
     description.setparameterdata = [](ZIRK_DSP_STATE *, int, void *, unsigned int) { return ZIRK_OK; };
     DSPI *head = rig.effect(), *unit = rig.unit(&description);
-    unit->setCallback(
-        [](ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *record)
-        {
-            returned.push_back(static_cast<ZIRK_DSP_DATA_PARAMETER_INFO *>(record)->index);
-            return ZIRK_ERR_FORMAT; // does not keep the others back
-        });
+    unit->mCallback = [](ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *record)
+    {
+        returned.push_back(static_cast<ZIRK_DSP_DATA_PARAMETER_INFO *>(record)->index);
+        return ZIRK_ERR_FORMAT; // does not keep the others back
+    };
     head->addInput(unit);
     int block = 0;
     EXPECT_EQ(unit->setParameterData(0, &block, sizeof block), ZIRK_OK);
@@ -656,7 +649,7 @@ TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
     EXPECT_EQ(returned, (std::vector<int>{int(0x80000000), 0}));
     EXPECT_EQ(DSPI::validate(unit, &valid, nullptr), ZIRK_ERR_BAD_HANDLE) << "without reading freed memory";
     int inputs = -1;
-    head->getNumInputs(&inputs);
+    head->getNumInputs(inputs);
     EXPECT_EQ(inputs, 0);
 }
 

@@ -25,13 +25,11 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
     std::thread parameters(
         [&]
         {
-            bool idle;
             uint64_t clock = 0;
             while (!done)
                 for (DSPI *group : groups)
                 {
-                    group->getIdle(&idle);
-                    group->setBypass(idle);
+                    group->setBypass(group->mJob.is(DSP_IDLE));
                     clock += group->mJob.mClock;
                 }
         });
@@ -54,7 +52,7 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
                     source->setDelay(uint64_t(i % 7) * DSPClock::kUnity, 0, false);
                     source->setPitch(1.0f + float(i % 3));
                     int inputs = 0;
-                    EXPECT_EQ(effect->getNumInputs(&inputs), ZIRK_OK);
+                    EXPECT_EQ(effect->getNumInputs(inputs), ZIRK_OK);
                     EXPECT_EQ(inputs, 1);
                     EXPECT_EQ(source->release(), ZIRK_OK);
                     EXPECT_EQ(effect->release(), ZIRK_OK);

@@ -256,14 +256,28 @@ TEST(PanUnit, FadesWithDistanceWhereSpeakersHaveNoPlaces)
 }
 
 // Between two updates, as on a device that runs by itself.
-TEST(PanUnit, PlacesItsFirstSoundWhereItWasTold)
+TEST(PanUnit, PlacesEachSoundWhereItWasToldBefore)
 {
-    PanRig rig(ZIRK_SPEAKERMODE_STEREO);
-    rig->setParameterInt(MODE, 1);
-    rig->setParameterFloat(STEREO_POSITION, -100);
-    const Signal out = rig.render(1);
-    EXPECT_NEAR(peak(out.left()), 1, 1e-5);
-    EXPECT_NEAR(peak(out.right()), 0, 1e-5);
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("steps", &group), ZIRK_OK);
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PAN, &unit), ZIRK_OK);
+    ASSERT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+    unit->setParameterInt(MODE, 1);
+    ZIRK::Sound *step = engine.sound(mono(constant(1, 400)));
+    for (const float position : {-100.0f, 100.0f, 100.0f, -100.0f})
+    {
+        unit->setParameterFloat(STEREO_POSITION, position);
+        ASSERT_EQ(engine->playSound(step, group, false, nullptr), ZIRK_OK);
+        const Signal out = engine.renderBlocks(1);
+        EXPECT_NEAR(peak(position < 0 ? out.left() : out.right()), 1, 1e-5) << position;
+        EXPECT_NEAR(peak(position < 0 ? out.right() : out.left()), 0, 1e-5) << position;
+        engine.renderBlocks(2);
+    }
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
 TEST(PanUnit, SharesASourceBetweenListeners)

@@ -208,6 +208,32 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
         }
 }
 
+// Whatever it has played with other settings, and however late the new ones come.
+TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
+{
+    if (description().numinputbuffers == 0)
+        return;
+    for (unsigned seed = 0; seed < 8; ++seed)
+    {
+        const auto heard = [&](bool isUsed, int blocksBefore)
+        {
+            EffectRig rig(type());
+            std::mt19937 random(seed);
+            const Signal before = noise(512 * 20, random), sound = noise(512 * 20, random);
+            rig.process(isUsed ? before : Signal{silence(512 * 20 * 2)});
+            rig.engine().renderBlocks(3 - blocksBefore);
+            EXPECT_EQ(rig->reset(), ZIRK_OK);
+            setAll(rig, random);
+            rig.engine().renderBlocks(blocksBefore);
+            return rig.process(sound).samples;
+        };
+        const Samples fresh = heard(false, 1);
+        for (const int blocksBefore : {0, 1})
+            EXPECT_LT(difference(heard(true, blocksBefore), fresh), 1e-4f * std::max(peak(fresh), 1.0f))
+                << "seed " << seed << ", set " << blocksBefore << " blocks before";
+    }
+}
+
 // A block of a host's own unit, or a feedback loop, that gives no numbers must not stay in any memory.
 TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
 {

@@ -67,6 +67,27 @@ TEST(Callback, MayStopTheEventThatBegins)
         }
 }
 
+TEST(Callback, MayStopItsEventWithoutAClick)
+{
+    EventRuntime runtime;
+    EventBank bank;
+    EventItem drone{.number = 100, .markers = {{50, 9600, "here"}}};
+    drone.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), drone, {.loopCount = -1}), 0, 480000}};
+    bank.add(drone);
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_MARKER,
+                  [](auto *event) { EXPECT_EQ(event->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
+    stop.listenTo(instance);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    Samples heard = runtime.renderBlocks(40).left();
+    EXPECT_TRUE(stop.isDone);
+    EXPECT_EQ(heard.back(), 0);
+    heard.erase(heard.begin(), std::find_if(heard.begin(), heard.end(), [](float sample) { return sample > 0; }));
+    for (size_t i = 1; i < heard.size(); ++i)
+        ASSERT_NEAR(heard[i], heard[i - 1], 0.02f) << i;
+}
+
 // The bus lets one of them play.
 TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
 {

@@ -1,6 +1,7 @@
 // What each kind of instrument plays.
 #include "support/event_runtime.h"
 #include "support/log_capture.h"
+#include "zirk_result.h"
 
 #include <gtest/gtest.h>
 
@@ -437,6 +438,33 @@ TEST(Instruments, APlaylistGoesOnWithoutWhatCannotPlay)
     EventRuntime runtime;
     rig.play(runtime);
     EXPECT_EQ(startedOnce(runtime, 30), (std::vector{0.1f, 0.2f}));
+}
+
+// The author wants the samples of such events loaded by hand.
+TEST(Instruments, SayOnceThatTheirSamplesAreNotLoaded)
+{
+    constexpr uint32_t kIsForHost = 1, kIsLoadedByHand = 4;
+    Rig rig;
+    rig.event.flags = kIsForHost | kIsLoadedByHand;
+    rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 9600)), rig.event), 0, 9600}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback([](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+                                    { return ZIRK_ERR_FILE_MISSING; },
+                                    ZIRK_QUORIN_EVENT_CALLBACK_STARTED),
+              ZIRK_OK);
+    LogCapture log;
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
+    const std::string text = log.text(), line = "No samples loaded for event {";
+    ASSERT_NE(text.find(line), std::string::npos) << text;
+    EXPECT_EQ(text.find(line, text.find(line) + 1), std::string::npos) << text;
+    EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING))) << text; // what the callback has answered
+    EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
 }
 
 // An endless one would try for ever.

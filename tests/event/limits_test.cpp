@@ -9,7 +9,7 @@ namespace
 constexpr int kBlock = 512;
 const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
 
-constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3; // stealing modes
+constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3, kFurthest = 4; // stealing modes
 
 ZIRK_3D_ATTRIBUTES at(float x)
 {
@@ -107,31 +107,50 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
-// Whoever starts in the frame in which the listener jumps there is judged by where both are now.
+// The calls of a frame belong together, in whichever order they come: who starts is judged by where both are now.
 TEST(Limits, CompareEventsWhereTheListenerIsNow)
 {
     constexpr int kLimit = 4;
-    EventBank bank;
-    EventItem unit{.number = 100, .maxInstances = kLimit, .stealingMode = kQuietest};
-    unit.effects = {bank.panner(1, 50)};
-    unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
-    bank.add(unit);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *units[2 * kLimit];
-    for (int i = 0; i < 2 * kLimit; ++i)
-    {
-        const ZIRK_3D_ATTRIBUTES place = at(i < kLimit ? 0 : 1000);
-        EXPECT_EQ(runtime->setListenerAttributes(0, &place), ZIRK_OK);
-        units[i] = runtime.create(100);
-        EXPECT_EQ(units[i]->set3DAttributes(&place), ZIRK_OK);
-        EXPECT_EQ(units[i]->start(), ZIRK_OK);
-        if (i == kLimit - 1)
-            runtime.renderBlocks(4);
-    }
-    runtime.renderBlocks(4);
-    for (int i = 0; i < 2 * kLimit; ++i)
-        EXPECT_EQ(stateOf(units[i]), i < kLimit ? ZIRK_QUORIN_PLAYBACK_STOPPED : ZIRK_QUORIN_PLAYBACK_PLAYING) << i;
+    for (const uint32_t mode : {kQuietest, kFurthest})
+        for (const bool isBusLimited : {false, true})
+            for (const bool isListenerFirst : {true, false})
+            {
+                EventBank bank;
+                bank.inputBus(10, bank.groupBus("bus:/Units", {.maxPolyphony = isBusLimited ? kLimit : INT_MAX,
+                                                               .stealingMode = mode}));
+                EventItem unit{.number = 100, .stealingMode = mode, .inputBus = 10};
+                unit.maxInstances = isBusLimited ? 100 : kLimit;
+                unit.effects = {bank.panner(1, 50)};
+                unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
+                bank.add(unit);
+                EventRuntime runtime;
+                runtime.load(bank);
+                ZIRK::Quorin::EventInstance *units[2 * kLimit];
+                for (const int first : {0, kLimit})
+                {
+                    const ZIRK_3D_ATTRIBUTES place = at(first ? 1000 : 0);
+                    if (isListenerFirst)
+                    {
+                        EXPECT_EQ(runtime->setListenerAttributes(0, &place), ZIRK_OK);
+                    }
+                    for (int i = first; i < first + kLimit; ++i)
+                    {
+                        units[i] = runtime.create(100);
+                        EXPECT_EQ(units[i]->start(), ZIRK_OK);
+                        EXPECT_EQ(units[i]->set3DAttributes(&place), ZIRK_OK);
+                    }
+                    if (!isListenerFirst)
+                    {
+                        EXPECT_EQ(runtime->setListenerAttributes(0, &place), ZIRK_OK);
+                    }
+                    runtime.renderBlocks(4);
+                }
+                for (int i = 0; i < 2 * kLimit; ++i)
+                    EXPECT_EQ(stateOf(units[i]),
+                              i < kLimit ? ZIRK_QUORIN_PLAYBACK_STOPPED : ZIRK_QUORIN_PLAYBACK_PLAYING)
+                        << i << ", mode " << mode << ", limit of the bus: " << isBusLimited
+                        << ", listener first: " << isListenerFirst;
+            }
 }
 
 TEST(Limits, AreNoneForHowManyEventsStartAtOnce)

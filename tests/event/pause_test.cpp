@@ -45,6 +45,8 @@ const auto kPause = [](Stage &s) { return s.tone->setPaused(true); };
 const auto kResume = [](Stage &s) { return s.tone->setPaused(false); };
 const auto kPauseBus = [](Stage &s) { return s.bus->setPaused(true); };
 const auto kResumeBus = [](Stage &s) { return s.bus->setPaused(false); };
+const auto kMuteBus = [](Stage &s) { return s.bus->setMute(true); };
+const auto kUnmuteBus = [](Stage &s) { return s.bus->setMute(false); };
 const auto kWait = [](Stage &) { return ZIRK_OK; };
 auto pitch(float value)
 {
@@ -94,8 +96,23 @@ TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
         {"paused while its bus is paused",
          {{kStart, 8, 1}, {kPauseBus, 8, 1}, {kPause, 8, 0}, {kResumeBus, 8, 0}, {kResume, 8, 1}},
          ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"paused in the frame in which its bus is unmuted",
+         {{kStart, 8, 1}, {kMuteBus, 8, 1}, {kUnmuteBus, 0, 0}, {kPause, 8, 0}, {kResume, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"on a bus that is unmuted and paused in one frame",
+         {{kStart, 8, 1}, {kMuteBus, 8, 1}, {kUnmuteBus, 0, 0}, {kPauseBus, 8, 0}, {kResumeBus, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"on a bus that is paused and unmuted in one frame",
+         {{kStart, 8, 1}, {kMuteBus, 8, 1}, {kPauseBus, 0, 0}, {kUnmuteBus, 8, 0}, {kResumeBus, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"paused in the frame in which its pitch leaves 0",
+         {{kStart, 8, 1}, {pitch(0), 8, 1}, {pitch(1), 0, 0}, {kPause, 8, 0}, {kResume, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
+        {"at pitch 0, which it leaves in the frame in which its bus is paused",
+         {{kStart, 8, 1}, {pitch(0), 8, 1}, {pitch(1), 0, 0}, {kPauseBus, 8, 0}, {kResumeBus, 8, 1}},
+         ZIRK_QUORIN_PLAYBACK_PLAYING},
         {"stopped at pitch 0",
-         {{kStart, 8, 1}, {pitch(0), 8, 0}, {kStop, 1, 0}, {pitch(1), 8, 0}},
+         {{kStart, 8, 1}, {pitch(0), 8, 1}, {kStop, 1, 0}, {pitch(1), 8, 0}},
          ZIRK_QUORIN_PLAYBACK_STOPPED},
         {"stopped in slow motion",
          {{kStart, 8, 1}, {pitch(0.05f), 8, 1}, {kStop, 1, 1}, {kWait, 8, 0}},

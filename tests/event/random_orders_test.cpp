@@ -19,11 +19,12 @@ struct Wanted
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
-    // How many samples ago it was heard last, and when that may have set in or ended with a step: where it begins, is
-    // cut off, or stands still at pitch 0.
+    // How many samples ago it was heard last, and when that may have set in or ended with a step: where it begins, or
+    // is cut off.
     int sinceHeard = kSettle, sinceStep = kSettle;
     int sinceRun = kSettle; // the same, heard or not
     bool hasBeenHeard = false;
+    bool isCutOff = false; // by its next start: what sounded until then fades out beside that
 };
 
 struct Model
@@ -45,6 +46,7 @@ struct Model
         for (int i = 0; i < kEvents; ++i)
         {
             Wanted &event = events[size_t(i)];
+            sum += std::exchange(event.isCutOff, false) && event.sinceHeard < fade ? kLevels[i] : 0;
             event.sinceRun = isRunning(i) ? 0 : event.sinceRun + samples;
             if (isHeard(i) || (isMuting && isRunning(i)))
             {
@@ -148,7 +150,8 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 1:
     case 2:
         text << "start " << i;
-        wanted.sinceStep = 0; // what still sounds of it is cut off
+        wanted.sinceStep = 0; // it sets in at its full level
+        wanted.isCutOff = true;
         wanted.plays = true;
         wanted.hasBeenHeard = false;
         EXPECT_EQ(event->start(), ZIRK_OK);
@@ -173,7 +176,6 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         if (wanted.pitch == 0) // the same, when it goes on
             wanted.sinceHeard = 0;
         wanted.pitch = kPitches[oneOf(5)];
-        wanted.sinceStep = 0;
         text << "pitch " << i << " " << wanted.pitch;
         EXPECT_EQ(event->setPitch(wanted.pitch), ZIRK_OK);
         break;

@@ -87,6 +87,58 @@ TEST(Space, OnlyTheDirectionsOfAListenerCount)
     }
 }
 
+TEST(Space, OnlyTheDirectionsOfAnEventCount)
+{
+    Scene scene;
+    EventItem event{.number = kEvent};
+    event.parameters = {
+        scene.bank.parameter({.name = "Facing", .maximum = 180, .kind = ZIRK_QUORIN_PARAMETER_TYPE_FACING})};
+    scene.add(event, scene.drone(event));
+    scene.runtime.load(scene.bank);
+    ZIRK_3D_ATTRIBUTES place = at(0, -1, -1); // looks past the listener's feet
+    place.forward = {0, 0, 10};
+    for (const bool isPlacedFirst : {true, false})
+    {
+        ZIRK::Quorin::EventInstance *instance = scene.start(isPlacedFirst ? place : at(0, 0, 0));
+        if (!isPlacedFirst)
+        {
+            scene.levels(2);
+            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+        }
+        scene.levels(2);
+        float facing = 0;
+        EXPECT_EQ(instance->getParameterByName("Facing", nullptr, &facing), ZIRK_OK);
+        EXPECT_NEAR(facing, 45, 0.01f) << isPlacedFirst;
+    }
+}
+
+// The calls of one frame belong together, whatever their order. Here the listener that is near doesn't count.
+TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
+{
+    for (const bool startsFirst : {false, true})
+    {
+        Scene scene;
+        EventItem event{.number = kEvent, .maxInstances = 1, .stealingMode = 4}; // the furthest makes room
+        scene.add(event, scene.drone(event));
+        scene.runtime.load(scene.bank);
+        EXPECT_EQ(scene.runtime->setNumListeners(2), ZIRK_OK);
+        const ZIRK_3D_ATTRIBUTES place = at(100, 0, 0);
+        EXPECT_EQ(scene.runtime->setListenerAttributes(1, &place), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *playing = scene.start(at(5, 0, 0));
+        scene.levels();
+        ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
+        if (startsFirst)
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+        EXPECT_EQ(instance->setListenerMask(1), ZIRK_OK);
+        if (!startsFirst)
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+        scene.levels();
+        EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_SUSTAINING) << startsFirst;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << startsFirst;
+    }
+}
+
 // The usual "nowhere", from wherever the listener looks.
 TEST(Space, WhatIsParkedAtTheLargestNumbersIsSilent)
 {
@@ -102,6 +154,8 @@ TEST(Space, WhatIsParkedAtTheLargestNumbersIsSilent)
     const ZIRK_3D_ATTRIBUTES nowhere = at(FLT_MAX, FLT_MAX, FLT_MAX);
     EXPECT_EQ(instance->set3DAttributes(&nowhere), ZIRK_OK);
     EXPECT_EQ(power(scene.levels()), 0); // and each update answers ZIRK_OK
+    scene.start(nowhere);
+    EXPECT_EQ(power(scene.levels()), 0);
 }
 
 TEST(Space, WhatAnEventPlaysIsForItsListeners)

@@ -301,6 +301,28 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
+// However slowly time runs by then: the seek was planned while it ran fast.
+TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 4800)), event, {.loopCount = -1}), 0, 48000},
+                       {bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 48000, 480000}};
+    bank.add(event);
+    for (const int framesBetween : {0, 1})
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        EXPECT_EQ(instance->setPitch(2), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.25f * kSide, 1e-4f);
+        EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+        runtime.renderBlocks(framesBetween);
+        EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
+        EXPECT_GT(runtime.renderBlocks(5).left().back(), 0.49f * kSide) << framesBetween; // the old one plays out
+    }
+}
+
 // Even where the sound would have begun before the mixer.
 TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
 {

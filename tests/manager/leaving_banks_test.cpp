@@ -19,18 +19,18 @@ struct Level
     EventItem event{.number = kEvent, .inputBus = 4};
     BusItem group{.number = kBus};
 
-    EventBank make()
+    BankBytes make()
     {
         bank.inputBus(4, bank.groupBus("bus:/Group", group));
         event.triggered = {
             {bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1}), 0, 480000}};
         bank.add(event);
-        return bank;
+        return bank.complete();
     }
 };
 
 // Moves one list of a bank, from that item on, to a bank of its own.
-BankBytes splitOff(EventBank &bank, const char *list, long first = 0)
+BankBytes splitOff(BankBytes &bank, const char *list, long first = 0)
 {
     BankBytes other;
     other.bankID = 77;
@@ -93,11 +93,11 @@ TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
         Level level;
         if (each.use)
             each.use(level);
-        EventBank bank = level.make();
+        BankBytes bank = level.make();
         const BankBytes other = splitOff(bank, each.list, each.kept);
         EventRuntime runtime;
         Quorin::Bank *leaving = load(runtime, other);
-        runtime.load(bank);
+        load(runtime, bank);
         Quorin::EventInstance *playing = runtime.create(kEvent);
         EXPECT_EQ(playing->start(), ZIRK_OK);
         const float before = runtime.renderBlocks(10).left().back();
@@ -115,7 +115,7 @@ TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
 TEST(LeavingBank, EndsItsEventsAsIfTheHostHadStoppedThem)
 {
     EventRuntime runtime;
-    Quorin::Bank *bank = runtime.load(Level().make());
+    Quorin::Bank *bank = load(runtime, Level().make());
     Quorin::EventInstance *playing = runtime.create(kEvent);
     EXPECT_EQ(playing->setCallback(listen), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
@@ -197,11 +197,11 @@ TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
 TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
 {
     Level level;
-    EventBank bank = level.make();
+    BankBytes bank = level.make();
     const BankBytes mixer = splitOff(bank, "GBSS");
     EventRuntime runtime;
     Quorin::Bank *leaving = load(runtime, mixer);
-    runtime.load(bank);
+    load(runtime, bank);
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(5);
     EXPECT_EQ(leaving->unload(), ZIRK_OK);
@@ -214,6 +214,53 @@ TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
     EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
 }
 
+// One that controls another one.
+TEST(Mixer, HasAVCAThatComesAgain)
+{
+    Level level;
+    level.group.vcas = {level.bank.vca("vca:/Inner", {level.bank.vca("vca:/Outer")})};
+    BankBytes bank = level.make();
+    std::vector<std::string> &vcas = bank.lists["VCAS"];
+    std::swap(vcas[0], vcas[1]); // the inner one stays
+    const BankBytes other = splitOff(bank, "VCAS", 1);
+    EventRuntime runtime;
+    load(runtime, bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    for (int round = 0; round < 2; ++round)
+    {
+        SCOPED_TRACE(round);
+        Quorin::Bank *leaving = load(runtime, other);
+        Quorin::VCA *outer = nullptr;
+        EXPECT_EQ(runtime->getVCA("vca:/Outer", &outer), ZIRK_OK);
+        EXPECT_EQ(outer->setVolume(0.5f), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide / 2, 0.01f);
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
+    }
+}
+
+// A global one, which fades the event out.
+TEST(LeavingBank, GivesItsParameterBackToWhatPlays)
+{
+    Level level;
+    const uint32_t curve = level.bank.curve(level.event.masterTrack(), 0, {{0, 0}, {1, -80}});
+    level.event.trackProperties = {{.index = 0, .curves = {curve}}};
+    level.event.parameters = {level.bank.parameter({.name = "Power", .flags = 1}, {curve})};
+    BankBytes bank = level.make();
+    const BankBytes other = splitOff(bank, "PRMS");
+    EventRuntime runtime;
+    Quorin::Bank *leaving = load(runtime, other);
+    load(runtime, bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    runtime.renderBlocks(5);
+    load(runtime, other);
+    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSide, 0.01f);
+    EXPECT_EQ(runtime->setParameterByName("Power", 1), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
+}
+
 TEST(Mixer, IsFoundWhileAnyBankHasOne)
 {
     EventBank other;
@@ -222,7 +269,7 @@ TEST(Mixer, IsFoundWhileAnyBankHasOne)
     std::string &bus = other.lists["MBSS"][0];
     bus.replace(bus.find(id(EventBank::kMasterBus)), id(9).size(), id(9));
     EventRuntime runtime;
-    runtime.load(Level().make());
+    load(runtime, Level().make());
     Quorin::Bank *second = runtime.load(other);
     EXPECT_EQ(second->unload(), ZIRK_OK);
     runtime.renderBlocks(1);

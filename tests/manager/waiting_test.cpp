@@ -61,6 +61,61 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
 }
 
+// A callback has the API lock. What it starts here waits for its stream, whose file asks for something meanwhile.
+TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
+{
+    EventBank bank = bankWithTone();
+    EventItem streamed{.number = 200};
+    streamed.triggered = {{bank.instrument(bank.waveform(constant(0.4f, 48000), 2), streamed), 0, 48000}};
+    bank.add(streamed);
+    static std::string file;
+    static const std::string *const text = &file;
+    file = bank.bytes();
+    ZIRK_QUORIN_BANK_INFO info = {
+        sizeof(info),  const_cast<const std::string **>(&text), 0, nullptr, HostFile::close, HostFile::read,
+        HostFile::seek};
+    static Quorin::EventInstance *next;
+    next = nullptr;
+    info.opencallback = [](const char *name, unsigned int *size, void **handle, void *data)
+    {
+        if (const ZIRK_RESULT result = next ? next->setVolume(0.5f) : ZIRK_OK)
+            gResult = result;
+        return HostFile::open(name, size, handle, data);
+    };
+
+    // The output has to be one that waits for streams.
+    Quorin::System *runtime = nullptr;
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    ASSERT_EQ(runtime->initialize(32, ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    Quorin::Bank *loaded = nullptr;
+    ASSERT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &loaded), ZIRK_OK);
+    const auto create = [&](uint32_t event)
+    {
+        const ZIRK_GUID id = guid(event);
+        Quorin::EventDescription *description = nullptr;
+        Quorin::EventInstance *instance = nullptr;
+        EXPECT_EQ(runtime->getEventByID(&id, &description), ZIRK_OK);
+        EXPECT_EQ(description->createInstance(&instance), ZIRK_OK);
+        return instance;
+    };
+    Quorin::EventInstance *first = create(kEvent);
+    next = create(200);
+    const auto startNext = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    { return next->start(); };
+    EXPECT_EQ(first->setCallback(startNext, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+    EXPECT_EQ(first->start(), ZIRK_OK);
+    gResult = ZIRK_OK;
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(runtime->update(), ZIRK_OK);
+    EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(stateOf(next), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(runtime->release(), ZIRK_OK);
+}
+
 // How slow the host's disk is can't be heard in what is rendered offline: each call is one update.
 TEST(Waiting, TakesNoTimeOfTheMix)
 {

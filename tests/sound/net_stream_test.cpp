@@ -129,7 +129,7 @@ TEST_P(NetStream, PlaysAStationForMoreThanADay)
     ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
     const uint32_t later = UINT32_MAX - stream.mPosition - 5000;
     stream.mPosition += later;
-    voice.mPosition = voice.mPosition + wholeSamples(later);
+    voice.mPosition = voice.mPosition + positionOf(later);
 
     EXPECT_EQ(difference(engine.renderBlocks(150).left(), song().left(512, 151 * 512)), 0);
     unsigned int position = 0;
@@ -180,6 +180,47 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
         EXPECT_EQ(difference(engine.renderBlocks(60).left(), song().left(50'512, 50'512 + 60 * 512)), 0);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// Its frames have many sizes: only the table of contents says where the middle is without loading what comes before.
+TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
+{
+    constexpr int kTimes = 3000; // 39 MB: what a socket holds must not matter
+    std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
+    const std::string part{std::istreambuf_iterator<char>(input), {}};
+    const size_t contents = part.find("Xing"), frames = part.find("\xFF\xFB", contents);
+    std::string song = part.substr(0, frames);
+    for (int i = 0; i < kTimes; ++i)
+        song += part.substr(frames);
+    for (int i = 0; i < 100; ++i)
+        song[contents + 16 + i] = char(i * 256 / 100);
+    uint32_t count = 0;
+    std::memcpy(&count, &song[contents + 8], 4);
+    count = __builtin_bswap32(__builtin_bswap32(count) * kTimes);
+    std::memcpy(&song[contents + 8], &count, 4);
+
+    std::atomic<size_t> sent = 0;
+    HttpServer server(
+        [&](HttpConnection &client)
+        {
+            const size_t range = client.request.find("Range: bytes=");
+            size_t at = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+            client.send((at ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                        ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(song.size() - at)) + "\r\n\r\n");
+            for (constexpr size_t step = 16384; at < song.size() && client.send(song.substr(at, step)); at += step)
+                sent += step;
+        });
+    ZIRK::Sound *sound = open(server.url("/song.mp3"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(sound);
+    unsigned int length = 0;
+    EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    sent = 0;
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    EXPECT_EQ(channel->setPosition(length / 10 * 9, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION; state == ZIRK_OPENSTATE_SETPOSITION;)
+        sound->getOpenState(&state, nullptr, nullptr, nullptr);
+    EXPECT_LT(sent, song.size() / 2);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // What a station has sent is gone. Then nothing is heard, in place of what happens to be left.

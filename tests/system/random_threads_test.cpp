@@ -1,6 +1,7 @@
-// Four threads of a host that do anything at any time, in their callbacks too, while one updates and the mixer has a
-// thread of its own. Nothing here is listened to: what fails are the engine's own checks, its memory count and, where
-// they are built in, the sanitizers. A deadlock never ends.
+// Four threads of a host that do anything at any time, in their callbacks too, while one updates, the mixer has a
+// thread of its own, and devices come and go. Nothing here is listened to: what fails are the engine's own checks, its
+// memory count and, where they are built in, the sanitizers. A deadlock never ends.
+#include "support/fake_audio.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
@@ -68,6 +69,9 @@ private:
 
 struct World
 {
+    FakeAudio audio;
+    FakeDevice *devices[2] = {&audio.plug({.id = "speakers", .format = {48000, 2}}),
+                              &audio.plug({.id = "headphones", .format = {44100, 2}})};
     ZIRK::System *system = nullptr;
     const Samples samples = sine(440, 48000, 50000, 0.1f); // streams read them while they play
     Shared<ZIRK::Sound> sounds[8];
@@ -202,6 +206,7 @@ private:
     void callAnything();
     void keepMixer();
     void changeRoom();
+    void changeDevice();
 
     void createSound(ZIRK::Sound **sound);
     void createUnit(ZIRK::DSP **unit);
@@ -369,6 +374,14 @@ void Host::changeRoom()
         unit->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, room, sizeof room);
 }
 
+void Host::changeDevice()
+{
+    FakeDevice &device = *w.devices[below(2)];
+    w.audio.unplug(device);
+    w.audio.change([&] { device.format = {below(2) ? 48000 : 44100, 1 + below(6)}; });
+    w.audio.plugAgain(device);
+}
+
 void Host::act()
 {
     static constexpr void (*deeds[])(Host &) = {
@@ -385,7 +398,18 @@ void Host::act()
                 walls->addPolygon(h.part(), h.part(), true, 3, corners, nullptr);
         },
         [](Host &h) { h.w.system->set3DRolloffCallback(h.below(4) ? nullptr : onDistance); },
-        [](Host &h) { h.w.system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); },
+        [](Host &h)
+        {
+            constexpr ZIRK_OUTPUTTYPE kOutputs[] = {ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OUTPUTTYPE_WASAPI,
+                                                    ZIRK_OUTPUTTYPE_WINSONIC}; // which has ports
+            h.w.system->setOutput(kOutputs[h.below(3)]);
+        },
+        [](Host &h) { h.changeDevice(); },
+        [](Host &h) {
+            h.w.system->attachChannelGroupToPort(ZIRK_PORT_TYPE_MUSIC, ZIRK_PORT_INDEX_NONE, h.any(h.w.groups),
+                                                 h.below(2));
+        },
+        [](Host &h) { h.w.system->detachChannelGroupFromPort(h.any(h.w.groups)); },
         [](Host &h) { h.w.system->mixerSuspend(), h.w.system->mixerResume(); },
         [](Host &h) { h.keepMixer(); },
         [](Host &h)
@@ -456,6 +480,13 @@ TEST(RandomThreads, OfOneHostAndTheMixerLiveTogether)
                                                           ZIRK_SYSTEM_CALLBACK_ERROR | ZIRK_SYSTEM_CALLBACK_PREMIX),
             ZIRK_OK);
         std::atomic<int> working = kThreads;
+        std::atomic<bool> isOver = false;
+        std::thread clock(
+            [&]
+            {
+                for (; !isOver; ZIRK_OS_Time_Sleep(1))
+                    world.audio.runFreely(100);
+            });
         std::thread threads[kThreads];
         for (int i = 0; i < kThreads; ++i)
             threads[i] = std::thread(
@@ -480,6 +511,8 @@ TEST(RandomThreads, OfOneHostAndTheMixerLiveTogether)
         EXPECT_GT(world.callbacks, 0);
         clearWorld(world);
         EXPECT_EQ(world.system->release(), ZIRK_OK);
+        isOver = true;
+        clock.join();
         EXPECT_EQ(memoryInUse(), before);
         EXPECT_FALSE(quiet.contains("node->count()")); // nothing stands in two lists
     }

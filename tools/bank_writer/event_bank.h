@@ -290,11 +290,14 @@ struct EventBank : BankBytes
         event.tracks.push_back(number);
         return number;
     }
-    // Before the buses that name it.
-    uint32_t vca(const std::string &path)
+    // Before the buses that name it, and behind the VCAs that control it.
+    uint32_t vca(const std::string &path, const std::vector<uint32_t> &controlledBy = {})
     {
         const uint32_t number = next();
         mStrips[number]; // none yet
+        for (uint32_t vca : controlledBy)
+            mStrips[vca].push_back(number);
+        mControllers[number] = controlledBy;
         names[path] = number;
         return number;
     }
@@ -410,17 +413,20 @@ struct EventBank : BankBytes
         addTimeline(event);
     }
 
-    // The file, with the VCAs that know by now what they control.
-    std::string bytes() const
+    // With the VCAs, which know by now what they control.
+    BankBytes complete() const
     {
         BankBytes bank = *this;
         for (const auto &[number, strips] : mStrips)
             bank.lists["VCAS"].push_back(list(
-                "VCA ", chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f), array({})), kNoProperties));
+                "VCA ",
+                chunk("VCAB", id(number), array(ids(strips)), element(0.0f, 0.0f), array(ids(mControllers.at(number)))),
+                kNoProperties));
         if (!mKeys.empty())
             bank.soundTable = keyTable();
-        return bank.bytes();
+        return bank;
     }
+    std::string bytes() const { return complete().bytes(); } // the file
 
     uint32_t next() { return mNext++; }
     static std::string publicId(uint32_t number);
@@ -580,11 +586,12 @@ private:
     }
 
     SampleBank mSounds{SampleBank::PCM16};
-    std::map<uint64_t, uint32_t> mKeys;                // subsounds
-    std::map<uint32_t, std::vector<uint32_t>> mStrips; // of each VCA
-    std::map<uint32_t, uint32_t> mParameters;          // by the layouts that use them
-    std::map<uint32_t, uint32_t> mSpeakerModes;        // of what reaches an effect
-    std::map<uint32_t, float> mWeights;                // of instruments
-    std::map<uint32_t, uint32_t> mModes;               // of waveforms
+    std::map<uint64_t, uint32_t> mKeys;                     // subsounds
+    std::map<uint32_t, std::vector<uint32_t>> mStrips;      // of each VCA
+    std::map<uint32_t, std::vector<uint32_t>> mControllers; // of each VCA
+    std::map<uint32_t, uint32_t> mParameters;               // by the layouts that use them
+    std::map<uint32_t, uint32_t> mSpeakerModes;             // of what reaches an effect
+    std::map<uint32_t, float> mWeights;                     // of instruments
+    std::map<uint32_t, uint32_t> mModes;                    // of waveforms
     uint32_t mNext = 10000;
 };

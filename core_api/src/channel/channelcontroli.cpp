@@ -35,30 +35,9 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
     return result;
 }
 
-ZIRK_RESULT ChannelControlI::getSystemObject(ZIRK_SYSTEM **system)
+ZIRK_RESULT ChannelControlI::getPaused(bool &paused)
 {
-    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
-    *system = mSystem->mHandle;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelControlI::getPaused(bool *paused)
-{
-    ZIRK_REQUIRE(paused, ZIRK_ERR_BAD_ARGUMENT);
-    *paused = mFlags & kControlPaused;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelControlI::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelControlI::getUserData(void **userData)
-{
-    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    *userData = mUserData;
+    paused = mFlags & kControlPaused;
     return ZIRK_OK;
 }
 
@@ -69,13 +48,6 @@ ZIRK_RESULT ChannelControlI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
 }
 
 // --- Levels.
-
-ZIRK_RESULT ChannelControlI::getVolume(float *volume)
-{
-    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
-    *volume = mVolume;
-    return ZIRK_OK;
-}
 
 ZIRK_RESULT ChannelControlI::setVolumeRamp(bool ramp)
 {
@@ -99,10 +71,9 @@ ZIRK_RESULT ChannelControlI::setMute(bool mute)
     return setVolume(true, mVolume);
 }
 
-ZIRK_RESULT ChannelControlI::getMute(bool *mute)
+ZIRK_RESULT ChannelControlI::getMute(bool &mute)
 {
-    ZIRK_REQUIRE(mute, ZIRK_ERR_BAD_ARGUMENT);
-    *mute = mFlags & kControlMuted;
+    mute = mFlags & kControlMuted;
     return ZIRK_OK;
 }
 
@@ -110,13 +81,6 @@ ZIRK_RESULT ChannelControlI::setPitchInternal(float pitch)
 {
     ZIRK_REQUIRE(!std::isnan(pitch), ZIRK_ERR_BAD_FLOAT);
     mPitch = std::max(pitch, 0.0f);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelControlI::getPitch(float *pitch)
-{
-    ZIRK_REQUIRE(pitch, ZIRK_ERR_BAD_ARGUMENT);
-    *pitch = mPitch;
     return ZIRK_OK;
 }
 
@@ -128,11 +92,10 @@ ZIRK_RESULT ChannelControlI::setReverbPropertiesInternal(int instance, float wet
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float *wet)
+ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float &wet)
 {
-    ZIRK_REQUIRE(wet, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(unsigned(instance) < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
-    *wet = mReverbWet[instance];
+    wet = mReverbWet[instance];
     return ZIRK_OK;
 }
 

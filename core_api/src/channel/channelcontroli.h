@@ -93,32 +93,29 @@ public:
     // Resolves the handle of a channel (lowest bit set) or of a group. With a scope, the system's API lock is taken.
     static ZIRK_RESULT validate(const void *handle, ChannelControlI **control, SystemLockScope *scope);
 
-    virtual ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
     virtual ZIRK_CHANNELCONTROL_TYPE controlType() const { return ZIRK_CHANNELCONTROL_CHANNEL; }
     virtual ZIRK_RESULT stop() = 0;
     virtual ZIRK_RESULT setPaused(bool paused) = 0;
-    virtual ZIRK_RESULT getPaused(bool *paused);
+    virtual ZIRK_RESULT getPaused(bool &paused);
 
     // `force` passes the level on even when it did not change.
     virtual ZIRK_RESULT setVolume(bool force, float volume) = 0;
-    virtual ZIRK_RESULT getVolume(float *volume);
     virtual ZIRK_RESULT setVolumeRamp(bool ramp);
     virtual ZIRK_RESULT getVolumeRamp(bool *ramp);
     virtual ZIRK_RESULT getAudibility(float *audibility) = 0;
     virtual ZIRK_RESULT setPitch(float pitch) = 0;
-    virtual ZIRK_RESULT getPitch(float *pitch);
     virtual ZIRK_RESULT setMute(bool mute);
-    virtual ZIRK_RESULT getMute(bool *mute);
+    virtual ZIRK_RESULT getMute(bool &mute);
     virtual ZIRK_RESULT setReverbProperties(int instance, float wet) = 0;
-    virtual ZIRK_RESULT getReverbProperties(int instance, float *wet);
+    virtual ZIRK_RESULT getReverbProperties(int instance, float &wet);
     // Makes, drops or sets the send to one reverb instance.
     virtual ZIRK_RESULT updateReverbConnection(int instance) = 0;
     virtual ZIRK_RESULT setLowPassGain(float gain);
     virtual ZIRK_RESULT getLowPassGain(float *gain);
     virtual ZIRK_RESULT setMode(unsigned int mode) = 0;
-    virtual ZIRK_RESULT getMode(unsigned int *mode) = 0;
+    virtual ZIRK_RESULT getMode(unsigned int &mode) = 0;
     virtual ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
-    virtual ZIRK_RESULT isPlaying(bool *playing) = 0;
+    virtual ZIRK_RESULT isPlaying(bool &playing) = 0;
 
     virtual ZIRK_RESULT setPan(float pan);
     virtual ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe,
@@ -141,8 +138,8 @@ public:
     virtual ZIRK_RESULT addDSP(int index, DSPI *dsp);
     // Null removes every unit but the fader.
     virtual ZIRK_RESULT removeDSP(DSPI *dsp);
-    virtual ZIRK_RESULT getDSP(int index, DSPI **dsp);
-    virtual ZIRK_RESULT getNumDSPs(int *count);
+    virtual ZIRK_RESULT getDSP(int index, DSPI *&dsp);
+    virtual ZIRK_RESULT getNumDSPs(int &count);
     virtual ZIRK_RESULT setDSPIndex(DSPI *dsp, int index);
     virtual ZIRK_RESULT getDSPIndex(DSPI *dsp, int *index);
 
@@ -172,17 +169,14 @@ public:
 
     // The chain has a new first or last unit; null where it keeps the old one.
     virtual ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail);
-    virtual ZIRK_RESULT isVirtual(bool *isVirtual) = 0;
-    virtual ZIRK_RESULT getSourceChannels(int *channels) = 0;
+    virtual ZIRK_RESULT isVirtual(bool &isVirtual) = 0;
+    virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
     // The host's gain from one channel of the source into a speaker.
     virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
     // The overall gain changed.
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
     virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
-
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void **userData);
 
     // For the next update to take up.
     ZIRK_RESULT change(uint32_t flags)
@@ -219,6 +213,7 @@ public:
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
     Relaxed<uint64_t> mHandle; // what the host holds
+    void *mUserData = nullptr;
     uint32_t mFlags = 0;
 
     float mVolume = 1;
@@ -263,7 +258,6 @@ protected:
     // Channels start with 1 for each. A group sends by itself only what the host asks for: its channels do already.
     float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
-    void *mUserData = nullptr;
 
     uint64_t mDelayStart = 0;
     uint64_t mDelayEnd = 0;

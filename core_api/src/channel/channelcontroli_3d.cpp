@@ -199,7 +199,7 @@ bool anyListenerMoved(const SystemCore &system)
 ZIRK_RESULT ChannelControlI::require3D()
 {
     unsigned int mode = 0;
-    ZIRK_TRY(getMode(&mode));
+    ZIRK_TRY(getMode(mode));
     return mode & ZIRK_3D ? ZIRK_OK : ZIRK_ERR_NOT_3D;
 }
 
@@ -230,7 +230,7 @@ ZIRK_RESULT ChannelControlI::get3DAttributes(ZIRK_VECTOR *position, ZIRK_VECTOR 
 ZIRK_RESULT ChannelControlI::set3DMinMaxDistance(float minDistance, float maxDistance)
 {
     unsigned int mode = 0;
-    ZIRK_TRY(getMode(&mode));
+    ZIRK_TRY(getMode(mode));
     ZIRK_REQUIRE(mode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(minDistance, maxDistance), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(minDistance >= 0 && maxDistance >= minDistance, ZIRK_ERR_BAD_ARGUMENT);
@@ -383,7 +383,7 @@ ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLeve
 ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 {
     unsigned int mode = 0;
-    ZIRK_TRY(getMode(&mode));
+    ZIRK_TRY(getMode(mode));
     const bool moved = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
     if (!(mode & ZIRK_3D_IGNOREGEOMETRY))
         ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
@@ -395,7 +395,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
             ZIRK_TRY(applyDoppler());
     }
     bool silent = false;
-    ZIRK_TRY(isVirtual(&silent));
+    ZIRK_TRY(isVirtual(silent));
     if (moved || silent || mSystem->mListener[0].mRotated)
         mPannedInputs = 0;
     if (silent) // what it sends to the mixer follows when it is heard again
@@ -523,7 +523,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
 ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 {
     int inputs = 0;
-    ZIRK_TRY(getSourceChannels(&inputs));
+    ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
     if (inputs == mPannedInputs || mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
         return ZIRK_OK;

@@ -9,20 +9,18 @@
 
 #include <algorithm>
 
-ZIRK_RESULT ChannelControlI::getNumDSPs(int *count)
+ZIRK_RESULT ChannelControlI::getNumDSPs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mNumDSPs;
+    count = mNumDSPs;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI **dsp)
+ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI *&dsp)
 {
-    ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
     if (index == ZIRK_CHANNELCONTROL_DSP_FADER)
     {
-        *dsp = mFader;
+        dsp = mFader;
         return ZIRK_OK;
     }
     if (index == ZIRK_CHANNELCONTROL_DSP_HEAD)
@@ -30,7 +28,7 @@ ZIRK_RESULT ChannelControlI::getDSP(int index, DSPI **dsp)
     else if (index == ZIRK_CHANNELCONTROL_DSP_TAIL)
         index = mNumDSPs - 1;
     ZIRK_REQUIRE(index >= 0 && index < mNumDSPs, ZIRK_ERR_DSP_UNIT_MISSING);
-    *dsp = unitAt(index);
+    dsp = unitAt(index);
     return ZIRK_OK;
 }
 
@@ -64,13 +62,23 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    if (dsp->mOwner == this) // it only changes its place
+    {
+        int current = 0;
+        ZIRK_TRY(getDSPIndex(dsp, &current));
+        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the index counts without it
+        {
+            ZIRK_TRY(getDSPIndex(mFader, &index));
+            index -= current < index;
+        }
+        ZIRK_TRY(setDSPIndex(dsp, index));
+        return queueForUpdate();
+    }
     OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
     ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
 
     SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
-    if (dsp->mOwner == this)                  // the index counts without it
-        ZIRK_TRY(removeDSP(dsp));
     ZIRK_TRY(resolveIndex(&index, mNumDSPs));
     if (dsp->mOwner) // a unit is in one chain at most
         ZIRK_TRY(dsp->mOwner->removeDSP(dsp));

@@ -7,7 +7,6 @@
 #include "dsp/dsp_fader.h"
 #include "effect/dsp_return.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 
 #include <algorithm>
@@ -56,12 +55,7 @@ ZIRK_RESULT ChannelGroupI::releaseFader()
 
 ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = nullptr;
-    const ZIRK_RESULT result = gSystemObjects<ChannelGroupI>.lockSystemOf(handle, scope);
-    ZIRK_REQUIRE(result == ZIRK_OK, result);
-    *group = static_cast<ChannelGroupI *>(const_cast<void *>(handle));
-    return ZIRK_OK;
+    return findObjectOf(handle, group, scope);
 }
 
 // --- The tree.
@@ -164,49 +158,38 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getNumChannels(int *count)
+ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL *&channel)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mNumChannels;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ChannelGroupI::getChannel(int index, ZIRK_CHANNEL **channel)
-{
-    ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
-    *channel = nullptr;
+    channel = nullptr;
     ZIRK_REQUIRE(index >= 0 && index < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
     auto place = mChannels.begin();
     for (; index > 0; --index)
         ++place;
-    *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(place->mHandle));
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(place->mHandle));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getNumGroups(int *count)
+ZIRK_RESULT ChannelGroupI::getNumGroups(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mGroups.count();
+    count = mGroups.count();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getGroup(int index, ChannelGroupI **group)
+ZIRK_RESULT ChannelGroupI::getGroup(int index, ChannelGroupI *&group)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = nullptr;
+    group = nullptr;
     for (ChannelGroupI *child : mGroups)
         if (index-- == 0)
         {
-            *group = child;
+            group = child;
             return ZIRK_OK;
         }
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT ChannelGroupI::getParentGroup(ChannelGroupI **group)
+ZIRK_RESULT ChannelGroupI::getParentGroup(ChannelGroupI *&group)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = mChannelGroupParent;
+    group = mChannelGroupParent;
     return ZIRK_OK;
 }
 
@@ -247,17 +230,16 @@ ZIRK_RESULT ChannelGroupI::stop()
     return forEachChannelBelow([](ChannelI &channel) { return channel.stop(); });
 }
 
-ZIRK_RESULT ChannelGroupI::isPlaying(bool *playing)
+ZIRK_RESULT ChannelGroupI::isPlaying(bool &playing)
 {
-    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
-    *playing = false;
+    playing = false;
     for (ChannelI *channel : mChannels)
-        if (channel->isPlaying(playing) == ZIRK_OK && *playing)
+        if (channel->isPlaying(playing) == ZIRK_OK && playing)
             return ZIRK_OK;
     for (ChannelGroupI *child : mGroups)
     {
         ZIRK_TRY(child->isPlaying(playing));
-        if (*playing)
+        if (playing)
             return ZIRK_OK;
     }
     return ZIRK_OK;
@@ -426,13 +408,12 @@ ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inCh
                   : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelGroupI::getSourceChannels(int *channels)
+ZIRK_RESULT ChannelGroupI::getSourceChannels(int &channels)
 {
-    ZIRK_REQUIRE(channels, ZIRK_ERR_BAD_ARGUMENT);
-    *channels = 0;
+    channels = 0;
     if (mFader)
-        ZIRK_TRY(mFader->getChannelFormat(nullptr, channels, nullptr));
-    *channels = std::max(*channels, 1);
+        ZIRK_TRY(mFader->getChannelFormat(nullptr, &channels, nullptr));
+    channels = std::max(channels, 1);
     return ZIRK_OK;
 }
 
@@ -444,10 +425,9 @@ float ChannelGroupI::hostGain(int out, int in) const
     return mMatrixInputs > 1 ? (mMixMatrix.at(out, 0) + mMixMatrix.at(out, 1)) * kHalfPower : mMixMatrix.at(out, in);
 }
 
-ZIRK_RESULT ChannelGroupI::isVirtual(bool *isVirtual)
+ZIRK_RESULT ChannelGroupI::isVirtual(bool &isVirtual)
 {
-    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
-    *isVirtual = false;
+    isVirtual = false;
     return ZIRK_OK;
 }
 
@@ -487,7 +467,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         send = nullptr; // it went with the reverb
         return ZIRK_OK;
     }
-    const bool isConnected = gLiveObjects<DSPConnectionI>.contains(send); // a host may have cut it
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // a host may have cut it
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
     if (!isConnected) // it stays, so that a level that comes and goes does so softly
@@ -515,10 +495,9 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnectionRecursive(int instance)
 
 // --- 3D.
 
-ZIRK_RESULT ChannelGroupI::getMode(unsigned int *mode)
+ZIRK_RESULT ChannelGroupI::getMode(unsigned int &mode)
 {
-    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
-    *mode = mMode & ~kModeUnwatched;
+    mode = mMode & ~kModeUnwatched;
     return ZIRK_OK;
 }
 

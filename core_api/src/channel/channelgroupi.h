@@ -26,11 +26,10 @@ public:
     // With `recursive`, the whole subtree goes: when the system closes.
     ZIRK_RESULT releaseInternal(bool recursive);
 
-    ZIRK_RESULT getNumChannels(int *count);
-    ZIRK_RESULT getChannel(int index, ZIRK_CHANNEL **channel);
-    ZIRK_RESULT getNumGroups(int *count);
-    ZIRK_RESULT getGroup(int index, ChannelGroupI **group);
-    ZIRK_RESULT getParentGroup(ChannelGroupI **group);
+    ZIRK_RESULT getChannel(int index, ZIRK_CHANNEL *&channel);
+    ZIRK_RESULT getNumGroups(int &count);
+    ZIRK_RESULT getGroup(int index, ChannelGroupI *&group);
+    ZIRK_RESULT getParentGroup(ChannelGroupI *&group);
     ZIRK_RESULT getName(char *name, int length);
 
     ZIRK_RESULT update(int elapsedMs, bool force);
@@ -46,9 +45,9 @@ public:
     ZIRK_RESULT setReverbProperties(int instance, float wet) override;
     ZIRK_RESULT updateReverbConnection(int instance) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
-    ZIRK_RESULT getMode(unsigned int *mode) override;
+    ZIRK_RESULT getMode(unsigned int &mode) override;
     ZIRK_CHANNELCONTROL_TYPE controlType() const override { return ZIRK_CHANNELCONTROL_CHANNELGROUP; }
-    ZIRK_RESULT isPlaying(bool *playing) override;
+    ZIRK_RESULT isPlaying(bool &playing) override;
     ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
                                    float surroundRight, float backLeft, float backRight) override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
@@ -56,8 +55,8 @@ public:
     ZIRK_RESULT set3DOcclusion(float direct, float reverb) override;
     ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) override;
     ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;
-    ZIRK_RESULT isVirtual(bool *isVirtual) override;
-    ZIRK_RESULT getSourceChannels(int *channels) override;
+    ZIRK_RESULT isVirtual(bool &isVirtual) override;
+    ZIRK_RESULT getSourceChannels(int &channels) override;
     float hostGain(int out, int in) const override;
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override;

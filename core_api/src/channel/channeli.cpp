@@ -204,7 +204,7 @@ ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
     mSoundGroupGain = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
     ZIRK_TRY(setVolume(true, 1)); // the gain is still that of the last play
-    ZIRK_TRY(mRealChannel->setPosition(wholeSamples(position)));
+    ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
     mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());
@@ -335,15 +335,14 @@ void ChannelI::tellEnd()
     mSystem->mEndingChannel = outer;
 }
 
-ZIRK_RESULT ChannelI::isPlaying(bool *playing)
+ZIRK_RESULT ChannelI::isPlaying(bool &playing)
 {
-    ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
-    *playing = false;
+    playing = false;
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     if (isStopped())
         return ZIRK_OK;
-    ZIRK_TRY(mRealChannel->isPlaying(playing));
-    if (!*playing && !isInternal()) // until the next update stops it, it is the first to be taken
+    ZIRK_TRY(mRealChannel->isPlaying(&playing));
+    if (!playing && !isInternal()) // until the next update stops it, it is the first to be taken
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
         mAudibilityKey = PlayingChannels::kLastKey;
@@ -428,11 +427,10 @@ void ChannelI::joinGroup(ChannelGroupI *group)
     }
 }
 
-ZIRK_RESULT ChannelI::getChannelGroup(ChannelGroupI **group)
+ZIRK_RESULT ChannelI::getChannelGroup(ChannelGroupI *&group)
 {
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    *group = mChannelGroupParent;
+    group = mChannelGroupParent;
     return ZIRK_OK;
 }
 
@@ -498,11 +496,10 @@ ZIRK_RESULT ChannelI::applyDoppler()
     return mRealChannel ? mRealChannel->setFrequency(mFrequency) : ZIRK_ERR_BAD_HANDLE;
 }
 
-ZIRK_RESULT ChannelI::getFrequency(float *frequency)
+ZIRK_RESULT ChannelI::getFrequency(float &frequency)
 {
-    ZIRK_REQUIRE(frequency, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    *frequency = mFrequency;
+    frequency = mFrequency;
     return ZIRK_OK;
 }
 
@@ -517,13 +514,6 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     return turned ? updateSyncPoints(true) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelI::getPriority(int *priority)
-{
-    ZIRK_REQUIRE(priority, ZIRK_ERR_BAD_ARGUMENT);
-    *priority = mPriority;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ChannelI::setPriority(int priority)
 {
     ZIRK_REQUIRE(priority >= 0 && priority <= 256, ZIRK_ERR_BAD_ARGUMENT);
@@ -531,19 +521,17 @@ ZIRK_RESULT ChannelI::setPriority(int priority)
     return updateSortKey();
 }
 
-ZIRK_RESULT ChannelI::getIndex(int *index)
+ZIRK_RESULT ChannelI::getIndex(int &index)
 {
-    ZIRK_REQUIRE(index, ZIRK_ERR_BAD_ARGUMENT);
-    *index = int(mIndex);
+    index = int(mIndex);
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelI::getCurrentSound(SoundI **sound)
+ZIRK_RESULT ChannelI::getCurrentSound(SoundI *&sound)
 {
-    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    *sound = nullptr;
+    sound = nullptr;
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
-    *sound = mRealChannel->mSound;
+    sound = mRealChannel->mSound;
     return ZIRK_OK;
 }
 
@@ -557,11 +545,10 @@ ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
     return queueForUpdate();
 }
 
-ZIRK_RESULT ChannelI::getMode(unsigned int *mode)
+ZIRK_RESULT ChannelI::getMode(unsigned int &mode)
 {
-    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
-    *mode = mRealChannel->mMode;
+    mode = mRealChannel->mMode;
     return ZIRK_OK;
 }
 
@@ -582,11 +569,10 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     return setVolume(true, mVolume);
 }
 
-ZIRK_RESULT ChannelI::getSourceChannels(int *channels)
+ZIRK_RESULT ChannelI::getSourceChannels(int &channels)
 {
-    ZIRK_REQUIRE(channels, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
-    *channels = mRealChannel->mSound ? mRealChannel->mSound->mChannels : mOwnVoice.resamplerChannels();
+    channels = mRealChannel->mSound ? mRealChannel->mSound->mChannels : mOwnVoice.resamplerChannels();
     return ZIRK_OK;
 }
 
@@ -624,7 +610,7 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     ZIRK_REQUIRE(areFinite(frontLeft, frontRight, center, lfe, surroundLeft, surroundRight, backLeft, backRight),
                  ZIRK_ERR_BAD_FLOAT);
     int inputs = 0;
-    ZIRK_TRY(getSourceChannels(&inputs));
+    ZIRK_TRY(getSourceChannels(inputs));
     const int order = mRealChannel->mSound ? mRealChannel->mSound->mChannelOrder : 0;
     float matrix[kKernelSize] = {};
     int columns = 0;
@@ -639,7 +625,7 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
 // What comes in other channels than its speakers has an order of its own, which levels know.
 ZIRK_RESULT ChannelI::preparePan(int *channels)
 {
-    ZIRK_TRY(getSourceChannels(channels));
+    ZIRK_TRY(getSourceChannels(*channels));
     if (mRealChannel->mSound && mRealChannel->mSound->mChannelOrder)
         *channels = std::min(*channels, 2);
     return ZIRK_OK;
@@ -651,7 +637,7 @@ ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
     int inputs = 0;
-    ZIRK_TRY(getSourceChannels(&inputs));
+    ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
     const int outputs = mMixMatrix.mData ? mMixMatrix.numout() : inputs;
     float matrix[kKernelSize] = {};

@@ -57,19 +57,18 @@ public:
     ZIRK_RESULT updateSortKey();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
-    ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getPosition(unsigned int &position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end, ZIRK_TIMEUNIT endUnit);
-    ZIRK_RESULT getLoopCount(int *count);
+    ZIRK_RESULT getLoopCount(int &count);
     ZIRK_RESULT setLoopCount(int count);
-    ZIRK_RESULT getFrequency(float *frequency);
+    ZIRK_RESULT getFrequency(float &frequency);
     ZIRK_RESULT setFrequency(float frequency);
-    ZIRK_RESULT getPriority(int *priority);
     ZIRK_RESULT setPriority(int priority);
-    ZIRK_RESULT getIndex(int *index);
-    ZIRK_RESULT getCurrentSound(SoundI **sound);
-    ZIRK_RESULT getChannelGroup(ChannelGroupI **group);
+    ZIRK_RESULT getIndex(int &index);
+    ZIRK_RESULT getCurrentSound(SoundI *&sound);
+    ZIRK_RESULT getChannelGroup(ChannelGroupI *&group);
     // Null is the master group.
     ZIRK_RESULT setChannelGroup(ChannelGroupI *group);
 
@@ -85,9 +84,9 @@ public:
     ZIRK_RESULT setLowPassGain(float gain) override;
     ZIRK_RESULT getLowPassGain(float *gain) override;
     ZIRK_RESULT setMode(unsigned int mode) override;
-    ZIRK_RESULT getMode(unsigned int *mode) override;
+    ZIRK_RESULT getMode(unsigned int &mode) override;
     ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback) override;
-    ZIRK_RESULT isPlaying(bool *playing) override;
+    ZIRK_RESULT isPlaying(bool &playing) override;
     ZIRK_RESULT setMixLevelsOutput(float frontLeft, float frontRight, float center, float lfe, float surroundLeft,
                                    float surroundRight, float backLeft, float backRight) override;
     ZIRK_RESULT setMixLevelsInput(float *levels, int count) override;
@@ -104,8 +103,8 @@ public:
     ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) override;
     ZIRK_RESULT set3DLevel(float level) override;
     ZIRK_RESULT setChainEnds(DSPI *head, DSPI *tail) override;
-    ZIRK_RESULT isVirtual(bool *isVirtual) override;
-    ZIRK_RESULT getSourceChannels(int *channels) override;
+    ZIRK_RESULT isVirtual(bool &isVirtual) override;
+    ZIRK_RESULT getSourceChannels(int &channels) override;
     ZIRK_RESULT updateEffectiveVolume() override;
     ZIRK_RESULT queueForUpdate() override
     {
@@ -143,6 +142,7 @@ public:
     ChannelSoftware mOwnVoice;
     DSPEmulated mVirtualDSP;
 
+    int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
     float mGroupAudibility = 1; // the group's factor as last seen
 
@@ -194,7 +194,6 @@ private:
     uint32_t mFirstGeneration = 0; // which no handle has
     uint32_t mHandleAtStart = 0;
     uint32_t mStarts = 0; // plays of this slot
-    int mPriority = 128;  // 0 is the most important, 256 the least
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     Place mPlace; // up to which sync points have been told

@@ -49,25 +49,24 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
     if (SoundI *sound = mRealChannel->mSound; sound && !(unit & ZIRK_TIMEUNIT_PCMFRACTION))
     {
         uint32_t length = 0;
-        ZIRK_TRY(sound->getLength(&length, unit));
+        ZIRK_TRY(sound->getLength(length, unit));
         ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
     }
     if (Units::known(unit))
-        ZIRK_TRY(mRealChannel->setPosition(wholeSamples(units().toSamples(position, unit))));
+        ZIRK_TRY(mRealChannel->setPosition(positionOf(units().toSamples(position, unit))));
     else
         ZIRK_TRY(mRealChannel->setPosition(position, unit));
     return updateSyncPoints(true);
 }
 
-ZIRK_RESULT ChannelI::getPosition(unsigned int *position, ZIRK_TIMEUNIT unit)
+ZIRK_RESULT ChannelI::getPosition(unsigned int &position, ZIRK_TIMEUNIT unit)
 {
-    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     if (!Units::known(unit))
-        return mRealChannel->getPosition(position, unit);
+        return mRealChannel->getPosition(&position, unit);
     uint64_t now = 0;
     ZIRK_TRY(mRealChannel->getPosition(&now));
-    *position = units().fromSamples(uint32_t(now >> 32), unit);
+    position = units().fromSamples(frameOf(now), unit);
     return ZIRK_OK;
 }
 
@@ -103,11 +102,10 @@ ZIRK_RESULT ChannelI::setLoopCount(int count)
     return mRealChannel->setLoopCount(count);
 }
 
-ZIRK_RESULT ChannelI::getLoopCount(int *count)
+ZIRK_RESULT ChannelI::getLoopCount(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    return mRealChannel->getLoopCount(count);
+    return mRealChannel->getLoopCount(&count);
 }
 
 // The sync points on the way from one place to another, through at most two ends of the loop. The caller holds
@@ -156,7 +154,7 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
         return ZIRK_OK;
     uint64_t position = 0;
     ZIRK_TRY(mRealChannel->getPosition(&position));
-    const Place now = {uint32_t(position >> 32), mOwnVoice.isBackwards()};
+    const Place now = {frameOf(position), mOwnVoice.isBackwards()};
     const Place before = std::exchange(mPlace, now);
     if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;

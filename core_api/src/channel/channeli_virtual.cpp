@@ -107,11 +107,10 @@ ZIRK_RESULT ChannelI::updateSortKey()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelI::isVirtual(bool *isVirtual)
+ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
 {
-    ZIRK_REQUIRE(isVirtual, ZIRK_ERR_BAD_ARGUMENT);
-    *isVirtual = false;
-    return mRealChannel ? mRealChannel->isVirtual(isVirtual) : ZIRK_ERR_BAD_HANDLE;
+    isVirtual = false;
+    return mRealChannel ? mRealChannel->isVirtual(&isVirtual) : ZIRK_ERR_BAD_HANDLE;
 }
 
 // A played unit has a source of its own, as there is one for each voice.

@@ -1,5 +1,6 @@
 // A voice: what makes a channel's sound. The base keeps the settings; the voices that play derive from it.
 #pragma once
+#include "core/position.h"
 #include "runtime/relaxed.h"
 #include "zirk_common.h"
 
@@ -22,12 +23,6 @@ enum VoiceFlag : uint32_t
     kVoiceRefill = 0x1000,     // stream: needs fresh data before it may be heard again
     kVoiceMissed = 0x2000      // stream: its file was late; goes on where it would have been
 };
-
-// Positions are in samples with 32 fractional bits.
-inline uint64_t wholeSamples(uint32_t samples)
-{
-    return uint64_t(samples) << 32;
-}
 
 class ChannelReal
 {

@@ -2,6 +2,7 @@
 
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
+#include "core/systemobjects.h"
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
@@ -409,7 +410,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || has(kVoiceInternal | kVoiceStopped))
         return disconnectSend(instance);
-    const bool isConnected = gLiveObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
+    const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
     if (wet == 0 && !isConnected)
         return ZIRK_OK;
     if (!isConnected)
@@ -420,7 +421,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
 // The fader has given the signal the channel's own volume. What the groups do to it comes after the send.
 ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
 {
-    if (!gLiveObjects<DSPConnectionI>.contains(mSend[instance]))
+    if (!gSystemObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
@@ -440,7 +441,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
         ZIRK_TRY(getLoopCount(&loopsLeft));
         const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && loopsLeft != 0;
         const uint32_t end = loops ? mLoopStart + mLoopLength : mSound->mLength;
-        ZIRK_REQUIRE(!position || position >> 32 < end, ZIRK_ERR_BAD_POSITION);
+        ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
     ZIRK_TRY(ChannelReal::setPosition(position));
     if (position && mChannel->mFlags & kChannelStarting)
@@ -479,7 +480,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
     uint64_t now = 0;
     ZIRK_TRY(getPosition(&now));
-    return setPosition((now >> 32 << 32) | position);
+    return setPosition(positionOf(frameOf(now)) | position);
 }
 
 ZIRK_RESULT ChannelSoftware::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)

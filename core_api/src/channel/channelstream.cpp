@@ -274,12 +274,12 @@ void ChannelStream::restartRing(uint32_t ringPosition, uint32_t position)
     mLastRingPosition = mWritePosition = ringPosition;
     mToRefill = mSilence = 0;
     set(kVoiceMissed, false);
-    mPosition = wholeSamples(position);
+    mPosition = positionOf(position);
 }
 
 ZIRK_RESULT ChannelStream::setPosition(uint64_t position)
 {
-    return setPosition(uint32_t(position >> 32), ZIRK_TIMEUNIT_PCM);
+    return setPosition(frameOf(position), ZIRK_TIMEUNIT_PCM);
 }
 
 ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
@@ -333,13 +333,13 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
         mLastTurns = mDriven->getTurns();
         return mDriven->setPosition(0);
     }
-    const bool fresh = unplayed && (isAhead(stream, uint32_t(mPosition >> 32)) || !canSeek(stream));
+    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !canSeek(stream));
     const uint32_t ringLength = stream.mRing->mLength;
     *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
     if (!*moved)
         return ZIRK_OK;
     const uint32_t skipped = position - first;
-    ZIRK_TRY(mDriven->setPosition(wholeSamples(skipped)));
+    ZIRK_TRY(mDriven->setPosition(positionOf(skipped)));
     restartRing(0, position);
     mLastTurns = mDriven->getTurns();
     mLastRingPosition = skipped;
@@ -376,7 +376,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         uint64_t now = 0;
         ZIRK_TRY(mDriven->getPosition(&now));
-        const uint32_t ringLength = stream()->mRing->mLength, played = uint32_t(now >> 32);
+        const uint32_t ringLength = stream()->mRing->mLength, played = frameOf(now);
         const uint32_t ahead = (mWritePosition + ringLength - played) % ringLength;
         stream()->mCodec->mFramesAhead = ahead ? ahead : ringLength;
     }
@@ -390,7 +390,7 @@ ZIRK_RESULT ChannelStream::measure(const Stream &stream, Played *played) const
     played->turns = mDriven->getTurns();
     uint64_t position = 0;
     ZIRK_TRY(mDriven->getPosition(&position));
-    played->ringPosition = uint32_t(position >> 32);
+    played->ringPosition = frameOf(position);
     const int64_t ringLength = stream.mRing->mLength;
     int64_t frames = int32_t(played->turns - mLastTurns) * ringLength + played->ringPosition - mLastRingPosition;
     if (frames < 0) // it has come round just now, and not counted that yet
@@ -484,8 +484,7 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 // After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
 bool ChannelStream::hasWhatFollows(const Stream &stream)
 {
-    return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount &&
-           isAhead(stream, uint32_t(mPosition >> 32));
+    return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount && isAhead(stream, frameOf(mPosition));
 }
 
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
@@ -501,7 +500,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         ZIRK_TRY(followPosition(stream));
         ringPosition = mLastRingPosition;
-        const uint32_t position = uint32_t(mPosition >> 32);
+        const uint32_t position = frameOf(mPosition);
         loopsLeft = mLoopCount;
         next = enterLoop(position, &loopsLeft);
         if (next && next >= stream.mLength)
@@ -628,7 +627,7 @@ uint32_t ChannelStream::enterLoop(uint32_t position, int *loopsLeft) const
 uint64_t ChannelStream::positionAfter(const Stream &stream, uint32_t consumed, int *loopsLeft) const
 {
     ZIRK_REQUIRE(consumed, mPosition);
-    uint64_t position = uint64_t(enterLoop(uint32_t(mPosition >> 32), loopsLeft)) + consumed;
+    uint64_t position = uint64_t(enterLoop(frameOf(mPosition), loopsLeft)) + consumed;
     if (isThroughLoop(position, *loopsLeft))
     {
         uint64_t loops = (position - mLoopStart) / mLoopLength;
@@ -641,7 +640,7 @@ uint64_t ChannelStream::positionAfter(const Stream &stream, uint32_t consumed, i
     }
     if (stream.mLength == kUnknownLength)
         position %= kUnknownLength; // as the stream counts
-    return wholeSamples(uint32_t(std::min<uint64_t>(position, stream.mLength)));
+    return positionOf(uint32_t(std::min<uint64_t>(position, stream.mLength)));
 }
 
 // The caller holds CRIT_STREAM_CHANNEL.
@@ -716,7 +715,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     // A file may hold less than it says.
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint32_t end = ended ? std::min(stream.mPosition, stream.mLength) : stream.mLength;
-    if ((ended || has(kVoiceVirtual | kVoiceRefill)) && mPosition >> 32 >= end)
+    if ((ended || has(kVoiceVirtual | kVoiceRefill)) && frameOf(mPosition) >= end)
         return finish(stream);
     if (has(kVoiceVirtual))
         return ZIRK_OK;

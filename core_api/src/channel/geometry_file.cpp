@@ -111,7 +111,7 @@ ZIRK_RESULT GeometryI::load(const void *data, int size)
 
     ZIRK_VECTOR place[4];
     ZIRK_REQUIRE(in.read(place, 4) && in.rest() == 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(setRotation(&place[0], &place[1]));
-    ZIRK_TRY(setPosition(&place[2]));
-    return setScale(&place[3]);
+    ZIRK_TRY(setRotation(place[0], place[1]));
+    ZIRK_TRY(setPosition(place[2]));
+    return setScale(place[3]);
 }

@@ -82,11 +82,10 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getNumPolygons(int *count)
+ZIRK_RESULT GeometryI::getNumPolygons(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     CritScope lock(mManager->geometryCrit());
-    *count = mNumPolygons;
+    count = mNumPolygons;
     return ZIRK_OK;
 }
 
@@ -97,36 +96,36 @@ ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getPolygonNumVertices(int index, int *count)
+ZIRK_RESULT GeometryI::getPolygonNumVertices(int index, int &count)
 {
     CritScope lock(mManager->geometryCrit());
     const Polygon *found = polygon(index);
-    ZIRK_REQUIRE(found && count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = found->numVertices;
+    ZIRK_REQUIRE(found, ZIRK_ERR_BAD_ARGUMENT);
+    count = found->numVertices;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR *vertex)
+ZIRK_RESULT GeometryI::setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR &vertex)
 {
     CritScope lock(mManager->geometryCrit());
     Polygon *found = polygon(index);
-    ZIRK_REQUIRE(found && vertex && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(isFinite(*vertex), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isFinite(vertex), ZIRK_ERR_BAD_FLOAT);
     ZIRK_VECTOR &place = mVertices[found->firstVertex + vertexIndex];
-    if (place == *vertex)
+    if (place == vertex)
         return ZIRK_OK;
-    place = *vertex;
+    place = vertex;
     found->changed = mReshaped = true;
     changed();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR *vertex)
+ZIRK_RESULT GeometryI::getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR &vertex)
 {
     CritScope lock(mManager->geometryCrit());
     const Polygon *found = polygon(index);
-    ZIRK_REQUIRE(found && vertex && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
-    *vertex = mVertices[found->firstVertex + vertexIndex];
+    ZIRK_REQUIRE(found && vertexIndex >= 0 && vertexIndex < found->numVertices, ZIRK_ERR_BAD_ARGUMENT);
+    vertex = mVertices[found->firstVertex + vertexIndex];
     return ZIRK_OK;
 }
 
@@ -162,23 +161,21 @@ ZIRK_RESULT GeometryI::setActive(bool active)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getActive(bool *active)
+ZIRK_RESULT GeometryI::getActive(bool &active)
 {
-    ZIRK_REQUIRE(active, ZIRK_ERR_BAD_ARGUMENT);
     CritScope lock(mManager->geometryCrit());
-    *active = mActive;
+    active = mActive;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
+ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR &up)
 {
-    ZIRK_REQUIRE(forward && up, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_TRY(checkOrientation(*forward, *up));
+    ZIRK_TRY(checkOrientation(forward, up));
     CritScope lock(mManager->geometryCrit());
-    if (mForward == *forward && mUp == *up)
+    if (mForward == forward && mUp == up)
         return ZIRK_OK;
-    mForward = *forward;
-    mUp = *up;
+    mForward = forward;
+    mUp = up;
     mAxes[2] = unit(mForward);
     mAxes[0] = unit(cross(mUp, mForward));
     mAxes[1] = cross(mAxes[2], mAxes[0]);
@@ -194,56 +191,40 @@ ZIRK_RESULT GeometryI::getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR *position)
+ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR &position)
 {
-    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(isFinite(*position), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(isFinite(position), ZIRK_ERR_BAD_FLOAT);
     CritScope lock(mManager->geometryCrit());
-    if (mPosition == *position)
+    if (mPosition == position)
         return ZIRK_OK;
-    mPosition = *position;
+    mPosition = position;
     changed();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getPosition(ZIRK_VECTOR *position)
+ZIRK_RESULT GeometryI::getPosition(ZIRK_VECTOR &position)
 {
-    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     CritScope lock(mManager->geometryCrit());
-    *position = mPosition;
+    position = mPosition;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::setScale(const ZIRK_VECTOR *scale)
+ZIRK_RESULT GeometryI::setScale(const ZIRK_VECTOR &scale)
 {
-    ZIRK_REQUIRE(scale && scale->x != 0 && scale->y != 0 && scale->z != 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(isFinite(*scale), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(scale.x != 0 && scale.y != 0 && scale.z != 0, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(isFinite(scale), ZIRK_ERR_BAD_FLOAT);
     CritScope lock(mManager->geometryCrit());
-    if (mScale == *scale)
+    if (mScale == scale)
         return ZIRK_OK;
-    mScale = *scale;
+    mScale = scale;
     changed();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR *scale)
+ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
 {
-    ZIRK_REQUIRE(scale, ZIRK_ERR_BAD_ARGUMENT);
     CritScope lock(mManager->geometryCrit());
-    *scale = mScale;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT GeometryI::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT GeometryI::getUserData(void **userData)
-{
-    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    *userData = mUserData;
+    scale = mScale;
     return ZIRK_OK;
 }
 

@@ -8,6 +8,7 @@
 #include "channel/occlusion.h"
 #include "core/vector.h"
 #include "runtime/memory.h"
+#include "runtime/relaxed.h"
 
 class GeometryMgr;
 
@@ -37,24 +38,22 @@ public:
 
     ZIRK_RESULT addPolygon(float directOcclusion, float reverbOcclusion, bool doubleSided, int numVertices,
                            const ZIRK_VECTOR *vertices, int *polygonIndex);
-    ZIRK_RESULT getNumPolygons(int *count);
+    ZIRK_RESULT getNumPolygons(int &count);
     ZIRK_RESULT getMaxPolygons(int *maxPolygons, int *maxVertices);
-    ZIRK_RESULT getPolygonNumVertices(int index, int *count);
-    ZIRK_RESULT setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR *vertex);
-    ZIRK_RESULT getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR *vertex);
+    ZIRK_RESULT getPolygonNumVertices(int index, int &count);
+    ZIRK_RESULT setPolygonVertex(int index, int vertexIndex, const ZIRK_VECTOR &vertex);
+    ZIRK_RESULT getPolygonVertex(int index, int vertexIndex, ZIRK_VECTOR &vertex);
     ZIRK_RESULT setPolygonAttributes(int index, float directOcclusion, float reverbOcclusion, bool doubleSided);
     ZIRK_RESULT getPolygonAttributes(int index, float *directOcclusion, float *reverbOcclusion, bool *doubleSided);
 
     ZIRK_RESULT setActive(bool active);
-    ZIRK_RESULT getActive(bool *active);
-    ZIRK_RESULT setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
+    ZIRK_RESULT getActive(bool &active);
+    ZIRK_RESULT setRotation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR &up);
     ZIRK_RESULT getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
-    ZIRK_RESULT setPosition(const ZIRK_VECTOR *position);
-    ZIRK_RESULT getPosition(ZIRK_VECTOR *position);
-    ZIRK_RESULT setScale(const ZIRK_VECTOR *scale);
-    ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void **userData);
+    ZIRK_RESULT setPosition(const ZIRK_VECTOR &position);
+    ZIRK_RESULT getPosition(ZIRK_VECTOR &position);
+    ZIRK_RESULT setScale(const ZIRK_VECTOR &scale);
+    ZIRK_RESULT getScale(ZIRK_VECTOR &scale);
     // Null asks for the size alone.
     ZIRK_RESULT save(void *data, int *size);
 
@@ -64,6 +63,7 @@ public:
     bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const;
 
     int mIndex = -1; // in the manager's tree
+    Relaxed<void *> mUserData;
 
 private:
     struct Polygon
@@ -103,5 +103,4 @@ private:
     ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};
-    std::atomic<void *> mUserData = nullptr;
 };

@@ -1,9 +1,9 @@
 #include "channel/reverbi.h"
 
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "core/vector.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 
 #include <algorithm>
 
@@ -86,24 +86,13 @@ ZIRK_REVERB_PROPERTIES ReverbBlend::result() const
 
 ZIRK_RESULT ReverbI::validate(const void *handle, ReverbI **reverb, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(reverb, ZIRK_ERR_BAD_ARGUMENT);
-    *reverb = nullptr;
-    const auto isLive = [handle] { return gLiveObjects<ReverbI>.contains(handle); };
-    ZIRK_REQUIRE(isLive(), ZIRK_ERR_BAD_HANDLE);
-    auto *found = static_cast<ReverbI *>(const_cast<void *>(handle));
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem(found->mSystem));
-        ZIRK_REQUIRE(isLive(), ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
-    *reverb = found;
-    return ZIRK_OK;
+    return findObjectOf(handle, reverb, scope);
 }
 
 ZIRK_RESULT ReverbI::release()
 {
     SystemCore *const system = mSystem;
-    gLiveObjects<ReverbI>.remove(this);
+    gSystemObjects<ReverbI>.remove(this, system);
     system->mReverb3DList.unlink(this);
     PoolDelete()(this);
     return system->update3DReverbs(); // it stops counting at once
@@ -126,43 +115,9 @@ ZIRK_RESULT ReverbI::get3DAttributes(ZIRK_VECTOR *position, float *minDistance, 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES *properties)
+ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES &properties)
 {
-    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    mProperties = clampReverb(*properties);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::getProperties(ZIRK_REVERB_PROPERTIES *properties)
-{
-    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
-    *properties = mProperties;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::setActive(bool active)
-{
-    mActive = active;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::getActive(bool *active)
-{
-    ZIRK_REQUIRE(active, ZIRK_ERR_BAD_ARGUMENT);
-    *active = mActive;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT ReverbI::getUserData(void **userData)
-{
-    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    *userData = mUserData;
+    mProperties = clampReverb(properties);
     return ZIRK_OK;
 }
 

@@ -36,25 +36,19 @@ public:
     // Full strength inside the minimum distance, none from the maximum on.
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance);
-    ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES *properties);
-    ZIRK_RESULT getProperties(ZIRK_REVERB_PROPERTIES *properties);
-    ZIRK_RESULT setActive(bool active);
-    ZIRK_RESULT getActive(bool *active);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void **userData);
+    ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES &properties);
 
     // How much a listener hears of it, 0 to 1, whatever stands between.
     float weightAt(const ZIRK_VECTOR &listener) const;
     const ZIRK_VECTOR &position() const { return mPosition; }
-    const ZIRK_REVERB_PROPERTIES &properties() const { return mProperties; }
-    bool isActive() const { return mActive; }
+
+    ZIRK_REVERB_PROPERTIES mProperties = kSilentReverb;
+    bool mActive = true;
+    void *mUserData = nullptr;
 
 private:
     SystemCore *const mSystem;
-    ZIRK_REVERB_PROPERTIES mProperties = kSilentReverb;
     ZIRK_VECTOR mPosition = {};
     float mMinDistance = 0;
     float mMaxDistance = 0;
-    bool mActive = true;
-    void *mUserData = nullptr;
 };

@@ -4,6 +4,7 @@
 #include <cstring>
 
 constexpr uint32_t kID3v1Bytes = 128; // a tag at the end of a file, which begins with "TAG"
+constexpr uint32_t kChunkHeader = 8;  // of RIFF, AIFF and their like: an id of 4 characters, then the size behind it
 
 // "RIFF", "OggS", "ID3": all of its characters.
 inline bool hasId(const void *bytes, const char *id)

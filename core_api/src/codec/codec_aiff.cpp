@@ -11,7 +11,6 @@
 #include <algorithm>
 
 constexpr uint32_t kFormHeader = 12;
-constexpr uint32_t kChunkHeader = 8;
 constexpr uint32_t kCommonBytes = 18;
 constexpr uint32_t kSoundHeader = 8;
 

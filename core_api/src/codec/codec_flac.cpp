@@ -140,7 +140,7 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.format = ZIRK_SOUND_FORMAT(bits / 8); // PCM8 to PCM32
     mWaveFormat.channels = int(info.channels);
     mWaveFormat.frequency = int(info.sample_rate);
-    mWaveFormat.channelorder = ZIRK_CHANNELORDER(info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV);
+    mWaveFormat.channelorder = info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
     mBlockCapacity = std::max(info.max_blocksize, kSmallestCapacity);
     // A file that lies must not make anybody wait for memory that its sound can't fill.
     const uint64_t most = (mWaveFormat.lengthbytes / kSmallestBlockBytes + 1ull) * mBlockCapacity;

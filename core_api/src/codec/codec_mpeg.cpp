@@ -78,7 +78,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
     {
         ZIRK_RESULT result = mFile->seek(int64_t(mDataOffset) + position, SEEK_FROM_START);
         if (result == ZIRK_OK)
-            result = passOther(&position);
+            result = passOther(&position, candidates - position);
         if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
             break;
         ZIRK_REQUIRE(result == ZIRK_OK, result);
@@ -386,8 +386,9 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
 {
     if (!position) // nothing of what came before may be heard, in a loop neither
         ZIRK_TRY(resetInternal());
-    for (uint32_t i = 0; i < mNumPairs; ++i)
-        mPairs[i].decoder.forgetReservoir();
+    else
+        for (uint32_t i = 0; i < mNumPairs; ++i)
+            mPairs[i].decoder.forgetReservoir();
     if (unit == ZIRK_TIMEUNIT_RAWBYTES)
         return seekPCM(*this, position, unit);
 
@@ -396,8 +397,9 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
-    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell.
-    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE))
+    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell,
+    // unless all of them would have to be loaded for it.
+    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE) && !mFile->isFromNetwork())
         mPlaces = &mOwnPlaces;
     if (mPlaces)
     {
@@ -449,7 +451,7 @@ ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
             sure = false;
             ++walk->position;
             ZIRK_REQUIRE_OK(mFile->seek(int64_t(mDataOffset) + walk->position, SEEK_FROM_START));
-            ZIRK_REQUIRE_OK(passOther(&walk->position));
+            ZIRK_REQUIRE_OK(passOther(&walk->position, UINT32_MAX));
             continue;
         }
         if (header.layer == 3)

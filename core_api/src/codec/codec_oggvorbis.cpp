@@ -89,7 +89,7 @@ ZIRK_RESULT CodecOggVorbis::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     mWaveFormat.channels = info.channels;
     mWaveFormat.frequency = int(info.rate);
-    mWaveFormat.channelorder = ZIRK_CHANNELORDER(info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV);
+    mWaveFormat.channelorder = info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
     mWaveFormat.lengthbytes = mEnd == kUnknownLength ? kUnknownLength : mEnd - mStart;
     mDataOffset = mStart ? mStart : uint32_t(ov_raw_tell(&mVorbis));
     ZIRK_TRY(findLength());

@@ -10,10 +10,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kLengthBytes = 2; // in front of each packet
-constexpr uint32_t kStateBytes = 96; // of the block that a decoder gets, before its samples
-constexpr uint32_t kHeaderBytes = 4; // of a packet, enough to see its block size
-constexpr uint32_t kSeekTableAt = 8; // in the codec data
+constexpr uint32_t kLengthBytes = 2;  // in front of each packet
+constexpr uint32_t kStateBytes = 96;  // of the block that a decoder gets, before its samples
+constexpr uint32_t kPacketHeader = 4; // of a packet, enough to see its block size
+constexpr uint32_t kSeekTableAt = 8;  // in the codec data
 
 #define CODEC_ERROR(function, ...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecVorbis", function, __VA_ARGS__)
 
@@ -213,9 +213,9 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
     while (true)
     {
         uint16_t length = 0;
-        uint8_t header[kHeaderBytes] = {};
+        uint8_t header[kPacketHeader] = {};
         ZIRK_TRY(mFile->read(&length, 1, sizeof(length), nullptr));
-        const uint32_t seen = std::min<uint32_t>(length, kHeaderBytes);
+        const uint32_t seen = std::min<uint32_t>(length, kPacketHeader);
         ZIRK_TRY(mFile->read(header, 1, seen, nullptr));
         const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, seen);
         ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // nobody could read over it; the mixer may not look for more

@@ -2,7 +2,7 @@
 #include "codec/pcm.h"
 #include "file/file.h"
 
-constexpr uint32_t kBlockSamples = 256;
+constexpr uint32_t kRawBlock = 256; // samples
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecRaw::getDescription()
 {
@@ -43,6 +43,6 @@ ZIRK_RESULT CodecRaw::setPositionInternal(int, unsigned int position, ZIRK_TIMEU
 ZIRK_RESULT CodecRaw::getContextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
 {
     info->size = 0;
-    info->blockLength = kBlockSamples;
+    info->blockLength = kRawBlock;
     return ZIRK_OK;
 }

@@ -41,7 +41,7 @@ ZIRK_RESULT CodecWav::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.frequency = int(std::min<uint32_t>(format.frequency, INT32_MAX));
     mWaveFormat.lengthbytes = mWave.mDataBytes;
     const bool hasBackCentre = format.tag == WaveFormat::EXTENSIBLE && format.channelMask == kBackCentreMask;
-    mWaveFormat.channelorder = ZIRK_CHANNELORDER(hasBackCentre ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV);
+    mWaveFormat.channelorder = hasBackCentre ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
     mDataOffset = mWave.mDataOffset;
     waveformat = &mWaveFormat;
     ZIRK_TRY(chooseFormat(mode & ZIRK_CREATECOMPRESSEDSAMPLE));

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 constexpr uint32_t kBlockBytes = 140;
-constexpr uint32_t kHeaderBytes = 12;
+constexpr uint32_t kBlockHeader = 12;
 constexpr int kGroups = 8;
 constexpr int kGroupSamples = 32;
 
@@ -58,7 +58,7 @@ static void decodeBlock(const uint8_t *block, int16_t *output, int channelCount)
     const uint32_t predictors = load<uint32_t>(block), shifts = load<uint32_t>(block + 4);
     History history = {load<int16_t>(block + 8), load<int16_t>(block + 10)};
     for (int group = 0; group < kGroups; ++group)
-        decodeGroup(block + kHeaderBytes + group * kGroupSamples / 2,
+        decodeGroup(block + kBlockHeader + group * kGroupSamples / 2,
                     output + ptrdiff_t(group) * kGroupSamples * channelCount, predictors >> 4 * group & 7,
                     shifts >> 4 * group & 15, &history, channelCount);
 }

@@ -1,7 +1,7 @@
 #include "codec/mpeg_frame.h"
 #include "codec/bytes.h"
 
-static constexpr int kFrequencies[9] = {44100, 48000, 32000, 22050, 24000, 16000, 11025, 12000, 8000};
+static constexpr int kMPEGFrequencies[9] = {44100, 48000, 32000, 22050, 24000, 16000, 11025, 12000, 8000};
 static constexpr uint16_t kKbps[3][15] = {{0, 32, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 384},
                                           {0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320},
                                           {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160}};
@@ -24,7 +24,7 @@ bool MPEGHeader::read(const uint8_t *bytes, bool bankData)
     channels = mode == MONO ? 1 : 2;
     hasCRC = !(bits >> 16 & 1);
     kbps = kKbps[isLowRate() ? 2 : layer - 2][kbpsIndex];
-    frequency = kFrequencies[rateIndex];
+    frequency = kMPEGFrequencies[rateIndex];
     if (layer == 2)
     {
         if (modeExtension && mode != JOINT_STEREO)

@@ -10,9 +10,9 @@ ZIRK_RESULT RateConverter::start(int channels, int fromRate, int toRate)
     ZIRK_REQUIRE(mFrames, ZIRK_ERR_NO_MEMORY);
     mChannels = channels;
     mFromRate = fromRate;
-    mStep = (uint64_t(fromRate) << 32) / uint32_t(toRate);
+    mStep = positionOf(uint32_t(fromRate)) / uint32_t(toRate);
     std::fill_n(mFrames.get(), size_t(channels) * kRoom, 0.0f);
     mHeld = 0;
-    mPosition = uint64_t(kHistory - 1) << 32; // the first frame comes out as it is
+    mPosition = positionOf(kHistory - 1); // the first frame comes out as it is
     return ZIRK_OK;
 }

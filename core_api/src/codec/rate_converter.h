@@ -1,5 +1,6 @@
 // Brings the parts of a sound that have another sample rate to that of the whole, by curves through four frames each.
 #pragma once
+#include "core/position.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
@@ -26,16 +27,16 @@ public:
             std::copy_n(held + mHeld, kHistory, held);
             fill(channel, held + kHistory);
         }
-        mPosition -= uint64_t(mHeld) << 32;
+        mPosition -= positionOf(mHeld);
         mHeld = frames;
     }
     // Up to `frames` frames at the new rate, from -1 to 1. `out(channel, index, value)` stores them.
     template <class Store> uint32_t take(uint32_t frames, Store out)
     {
         uint32_t done = 0;
-        for (; mFromRate && done < frames && (mPosition >> 32) < mHeld; ++done, mPosition += mStep)
+        for (; mFromRate && done < frames && frameOf(mPosition) < mHeld; ++done, mPosition += mStep)
         {
-            const uint32_t first = uint32_t(mPosition >> 32);
+            const uint32_t first = frameOf(mPosition);
             const float part = float(uint32_t(mPosition)) * 0x1p-32f;
             for (int channel = 0; channel < mChannels; ++channel)
                 out(channel, done, curve(&mFrames[size_t(channel) * kRoom + first], part));

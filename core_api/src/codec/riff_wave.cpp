@@ -5,7 +5,6 @@
 #include <algorithm>
 
 constexpr int kDeepestList = 8;
-constexpr uint32_t kChunkHeader = sizeof(ChunkHeader);
 constexpr uint32_t kCueBytes = 24;
 constexpr uint32_t kNameSize = 256;
 

@@ -19,7 +19,7 @@ struct ChunkHeader
     uint32_t size;
     bool is(const char *name) const { return hasId(id, name); }
 };
-static_assert(sizeof(ChunkHeader) == 8);
+static_assert(sizeof(ChunkHeader) == kChunkHeader);
 
 struct WaveFormat
 {

@@ -3,7 +3,6 @@
 
 #include <cstring>
 
-constexpr int kPrefixBytes = 7; // a header's type and "vorbis"
 constexpr uint8_t kIdentification = 1;
 constexpr uint8_t kSetup = 5;
 
@@ -83,7 +82,7 @@ static bool passCodebook(oggpack_buffer &bits)
 static bool usesFloor0(const ogg_packet &setup)
 {
     oggpack_buffer bits;
-    oggpack_readinit(&bits, setup.packet + kPrefixBytes, int(setup.bytes - kPrefixBytes));
+    oggpack_readinit(&bits, setup.packet + kVorbisPrefixBytes, int(setup.bytes - kVorbisPrefixBytes));
     for (long books = oggpack_read(&bits, 8) + 1; books > 0; --books)
         if (!passCodebook(bits))
             return false;
@@ -95,7 +94,7 @@ static bool usesFloor0(const ogg_packet &setup)
 
 void VorbisFloorProbe::takePacket(const ogg_packet &packet)
 {
-    if (packet.bytes <= kPrefixBytes || std::memcmp(packet.packet + 1, "vorbis", 6))
+    if (packet.bytes <= kVorbisPrefixBytes || std::memcmp(packet.packet + 1, "vorbis", 6))
         return;
     mIsVorbis = mIsVorbis || packet.packet[0] == kIdentification;
     mIsDone = packet.packet[0] == kSetup;

@@ -7,8 +7,6 @@
 #include <cmath>
 #include <cstring>
 
-constexpr char kPrefix[] = "\5vorbis"; // the packet's type and the codec's name
-constexpr uint32_t kPrefixBytes = sizeof(kPrefix) - 1;
 constexpr uint32_t kMostEntries = 65534;
 constexpr uint32_t kLongestCodeword = 32;
 
@@ -39,7 +37,7 @@ class SetupReader
 {
 public:
     SetupReader(const void *packet, uint32_t length, int channels, SetupMemory &memory)
-        : mBits(static_cast<const uint8_t *>(packet) + kPrefixBytes, length - kPrefixBytes),
+        : mBits(static_cast<const uint8_t *>(packet) + kVorbisPrefixBytes, length - kVorbisPrefixBytes),
           mChannels(channels),
           mMemory(memory)
     {
@@ -429,7 +427,8 @@ bool SetupReader::read(VorbisSetup *setup)
 
 ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes)
 {
-    ZIRK_REQUIRE(length >= kPrefixBytes && std::memcmp(packet, kPrefix, kPrefixBytes) == 0, ZIRK_ERR_FILE_LOAD);
+    ZIRK_REQUIRE(length >= kVorbisPrefixBytes && std::memcmp(packet, "\5vorbis", kVorbisPrefixBytes) == 0,
+                 ZIRK_ERR_FILE_LOAD);
     SetupMemory counter(nullptr);
     VorbisSetup setup = {};
     counter.take<VorbisSetup>(1);

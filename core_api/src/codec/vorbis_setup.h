@@ -13,6 +13,7 @@
 
 constexpr int kVorbisNone = 255; // no book
 constexpr uint32_t kVorbisCodebookSync = 0x564342;
+constexpr uint32_t kVorbisPrefixBytes = 7; // of each header packet: its type and "vorbis"
 constexpr int kVorbisLargestPosts = 127;
 constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMostChannels = 32;

@@ -13,6 +13,7 @@ class DSPFader;
 class DSPI;
 class DSPSource;
 struct DSPClock;
+struct LastFrame;
 
 enum DSPCommand : uint32_t
 {
@@ -75,7 +76,8 @@ struct InsertChainCmd
     DSPI *mUnit;
     int mOldIndex; // -1 for a unit that is not in the chain yet
     int mNewIndex;
-    int mCount; // units to move
+    int mCount;       // units to move
+    LastFrame *mEnds; // for a new one: see DSPI::mEnds
 };
 
 struct DisconnectConnectionCmd
@@ -140,7 +142,6 @@ struct SetPositionCmd
     static constexpr DSPCommand kId = DSP_CMD_SET_POSITION;
     DSPI *mUnit;
     uint64_t mPosition;
-    bool mAndInputs;
 };
 
 struct SetMixCmd

@@ -2,6 +2,7 @@
 #include "core/systemcore.h"
 #include "runtime/disk.h"
 #include "runtime/global.h"
+#include "runtime/os.h"
 
 #include <utility>
 
@@ -115,7 +116,12 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
         return refuseLock();
     if (isMixing())
         return enterMainUpdateLockWhileMixing();
+    const bool isInFile = FileCallbackScope::isInside(this);
+    if (isInFile) [[unlikely]]
+        ZIRK_REQUIRE_OK(enterHostLock(mCrit[CRIT_API]));
     ZIRK_TRY(enterCrit(CRIT_API));
+    if (isInFile)
+        ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // it has been entered twice
     if (!mCloses)
         return ZIRK_OK;
     leaveCrit(CRIT_API);
@@ -127,6 +133,24 @@ ZIRK_RESULT SystemCore::refuseLock() const
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", "enterMainUpdateLock",
              "Cannot call blocking API commands from the callback on this thread.\n");
     return ZIRK_ERR_WRONG_THREAD;
+}
+
+// Whoever has the lock may wait for what a file callback reads, if only by way of a third thread. So the callback gives
+// up after a while: else neither would ever go on.
+ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
+{
+    constexpr uint32_t kFilePatienceMs = 200;
+    if (!FileCallbackScope::isInside(this)) [[likely]]
+        return ZIRK_OS_CriticalSection_Enter(lock);
+    bool entered = false;
+    for (const uint32_t start = nowMs();; ZIRK_OS_Time_Sleep(1))
+    {
+        ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
+        if (entered)
+            return ZIRK_OK;
+        if (nowMs() - start > kFilePatienceMs)
+            return refuseLock();
+    }
 }
 
 // Waits like all others, but not for one that waits for this thread.
@@ -225,7 +249,8 @@ bool OpeningScope::isInside(const SystemCore *system)
     return gOpening[system->mSystemIndex];
 }
 
-static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {}; // how deep, by system
+// How deep, by system. Each call of a host asks for it.
+[[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {};
 
 FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)
 {

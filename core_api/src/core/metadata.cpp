@@ -160,13 +160,10 @@ bool Metadata::has(ZIRK_TAGTYPE type) const
 
 void Metadata::getNumTags(int *count, int *updated) const
 {
-    int all = 0, fresh = 0;
+    int fresh = 0;
     for (const Tag *tag : mTags)
-    {
-        ++all;
         fresh += tag->mUpdated;
-    }
-    give(count, all);
+    give(count, mCount);
     give(updated, fresh);
 }
 

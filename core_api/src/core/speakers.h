@@ -33,10 +33,10 @@ const SpeakerConfiguration &speakerConfiguration(ZIRK_SPEAKERMODE mode);
 constexpr auto ZIRK_SPEAKERMODE_PLAIN_STEREO = ZIRK_SPEAKERMODE(1000);
 
 // Channel orders of sounds beside those of ZIRK_CHANNELORDER.
-constexpr int kOrderCentreSecond = 2; // FL C FR SL SR LFE
-constexpr int kOrderAllMono = 3;      // each channel is a mono sound
-constexpr int kOrderAllStereo = 4;    // each pair a stereo one
-constexpr int kOrderBackCentre = 6;   // FL FR C LFE BC SL SR
+constexpr auto kOrderCentreSecond = ZIRK_CHANNELORDER(2); // FL C FR SL SR LFE
+constexpr auto kOrderAllMono = ZIRK_CHANNELORDER(3);      // each channel is a mono sound
+constexpr auto kOrderAllStereo = ZIRK_CHANNELORDER(4);    // each pair a stereo one
+constexpr auto kOrderBackCentre = ZIRK_CHANNELORDER(6);   // FL FR C LFE BC SL SR
 
 // 0 where the mode alone does not tell.
 int speakerModeChannels(ZIRK_SPEAKERMODE mode);

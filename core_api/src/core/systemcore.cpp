@@ -60,13 +60,6 @@ ZIRK_RESULT SystemCore::get3DSettings(float *dopplerscale, float *distancefactor
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::get3DNumListeners(int *count)
-{
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mNumListeners;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
                                                 ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
 {
@@ -79,10 +72,9 @@ ZIRK_RESULT SystemCore::get3DListenerAttributes(int listener, ZIRK_VECTOR *posit
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemCore::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties)
+ZIRK_RESULT SystemCore::getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties)
 {
-    ZIRK_REQUIRE(properties, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(instance >= 0 && instance < ZIRK_REVERB_MAXINSTANCES, ZIRK_ERR_REVERB_BAD_INSTANCE);
-    *properties = mReverbProperties[instance];
+    properties = mReverbProperties[instance];
     return ZIRK_OK;
 }

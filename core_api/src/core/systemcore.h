@@ -104,6 +104,9 @@ public:
     ZIRK_RESULT leaveCrit(int crit);
     // The API lock. ZIRK_ERR_NOT_INITIALISED while another thread takes the system down.
     ZIRK_RESULT enterMainUpdateLock();
+    // For a host's call: this lock, or one of who works with the engine. ZIRK_ERR_WRONG_THREAD in a file callback whose
+    // thread the lock's owner may be waiting for.
+    ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
     // Around each call of a host's callback, which has the API lock. With `refuseBlocking` it has not, and calls that
     // need it fail on this thread.
@@ -160,10 +163,9 @@ public:
 
     // --- 3D.
     ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
-    ZIRK_RESULT get3DNumListeners(int *count);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *position, ZIRK_VECTOR *velocity,
                                         ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
-    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *properties);
+    ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
 
     // --- Work that needs the rooms above.
     // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own. It stays as it is until close.
@@ -273,10 +275,10 @@ public:
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
     // Where the stream pass is. Who unlists the next voice moves that on, who unlists the current one clears it, and
     // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
-    AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
-    std::atomic<bool> mHasShortRings = false;
     ChannelStream *mStreamNext = nullptr;
     std::atomic<ChannelStream *> mStreamCurrent = nullptr;
+    AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
+    std::atomic<bool> mHasShortRings = false;
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     FileCallbacks mFileSystem;                    // the host's, for all files

@@ -25,6 +25,7 @@ public:
                 return mSystems[i];
         return nullptr;
     }
+    bool contains(const void *object) const { return systemOf(object); }
     // Locks its system, if there is a scope. ZIRK_ERR_BAD_HANDLE when it has gone by then.
     ZIRK_RESULT lockSystemOf(const void *object, SystemLockScope *scope) const
     {
@@ -41,3 +42,12 @@ private:
 };
 
 template <class Object> constinit inline SystemObjects gSystemObjects;
+
+// What a host's handle stands for, with its system locked if there is a scope. Null for a stale one.
+template <class Object> ZIRK_RESULT findObjectOf(const void *handle, Object **object, SystemLockScope *scope)
+{
+    ZIRK_REQUIRE(object, ZIRK_ERR_BAD_ARGUMENT);
+    const ZIRK_RESULT result = gSystemObjects<Object>.lockSystemOf(handle, scope);
+    *object = result == ZIRK_OK ? static_cast<Object *>(const_cast<void *>(handle)) : nullptr;
+    return result;
+}

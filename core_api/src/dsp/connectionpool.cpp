@@ -1,8 +1,8 @@
 #include "dsp/connectionpool.h"
 
 #include "core/systemcore.h"
+#include "core/systemobjects.h"
 #include "dsp/dsp_connectioni.h"
-#include "runtime/live_objects.h"
 
 #include <algorithm>
 
@@ -56,7 +56,7 @@ void ConnectionPool::freeBlock(Block *block)
 {
     for (int i = 0; i < block->mCount; ++i)
     {
-        gLiveObjects<DSPConnectionI>.remove(block->at(i));
+        gSystemObjects<DSPConnectionI>.remove(block->at(i), mSystem);
         block->at(i)->~DSPConnectionI();
     }
     mTotal -= block->mCount;
@@ -83,7 +83,7 @@ ZIRK_RESULT ConnectionPool::alloc(DSPConnectionI **connection, bool lock)
     if (mFree.isEmpty())
         ZIRK_TRY(grow());
     DSPConnectionI *taken = mFree.first();
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.add(taken), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.add(taken, mSystem), ZIRK_ERR_NO_MEMORY);
     mFree.unlink(taken);
     *connection = new (taken) DSPConnectionI(mSystem);
     ++find(taken)->mUsed;
@@ -97,9 +97,9 @@ ZIRK_RESULT ConnectionPool::free(DSPConnectionI *connection, bool lock)
     ZIRK_REQUIRE(mSystem, ZIRK_ERR_NOT_INITIALISED);
     SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
     Block *block = find(connection);
-    ZIRK_REQUIRE(block && gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(block && gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(connection->release());
-    gLiveObjects<DSPConnectionI>.remove(connection);
+    gSystemObjects<DSPConnectionI>.remove(connection, mSystem);
     mFree.pushFront(connection);
     --mUsed;
     if (--block->mUsed > 0)

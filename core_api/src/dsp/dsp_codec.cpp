@@ -74,7 +74,7 @@ ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
     mLoop = {}; // it may be behind the loop now
-    return decodeFrom(uint32_t(position >> 32));
+    return decodeFrom(frameOf(position));
 }
 
 ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
@@ -112,7 +112,7 @@ ZIRK_RESULT DSPCodec::followLoop()
         return ZIRK_OK;
 
     uint64_t position = mPosition;
-    const uint64_t start = uint64_t(loop.start) << 32, end = uint64_t(loop.end) << 32;
+    const uint64_t start = positionOf(loop.start), end = positionOf(loop.end);
     if (loops && position >= end) // it comes from behind the loop
     {
         position = start + (position - start) % (end - start);
@@ -120,7 +120,7 @@ ZIRK_RESULT DSPCodec::followLoop()
     }
     forgetAhead();
     mPosition = position;
-    return decodeFrom(uint32_t(position >> 32));
+    return decodeFrom(frameOf(position));
 }
 
 // --- Decoding.

@@ -1,8 +1,9 @@
 #include "dsp/dsp_connectioni.h"
 
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/mix_kernels.h"
-#include "runtime/live_objects.h"
+#include "runtime/member.h"
 
 #include <algorithm>
 #include <cmath>
@@ -38,59 +39,43 @@ static int gainCount(const MixMatrix &matrix)
 
 ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(connection, ZIRK_ERR_BAD_ARGUMENT);
-    *connection = static_cast<DSPConnectionI *>(const_cast<void *>(handle));
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem((*connection)->mSystem));
-        ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(handle),
-                     ZIRK_ERR_BAD_HANDLE); // cut while this thread waited
-    }
-    return ZIRK_OK;
+    return findObjectOf(handle, connection, scope);
 }
 
 // The mixer frees a connection when it executes a disconnect: it waits for a host that uses one.
 template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
 {
     const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(this), ZIRK_ERR_BAD_HANDLE);
     return use();
 }
 
-ZIRK_RESULT DSPConnectionI::getInput(DSPI **input)
+ZIRK_RESULT DSPConnectionI::getInput(DSPI *&input)
 {
     return getEnd(&DSPConnectionI::mInputUnit, input);
 }
 
-ZIRK_RESULT DSPConnectionI::getOutput(DSPI **output)
+ZIRK_RESULT DSPConnectionI::getOutput(DSPI *&output)
 {
     return getEnd(&DSPConnectionI::mOutputUnit, output);
 }
 
 // The caller sees what he asked for before, which may be the end of this connection.
-ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI **unit)
+ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit)
 {
-    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    *unit = nullptr;
+    unit = nullptr;
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
     return hold(
         [&]
         {
-            *unit = this->*end;
-            return *unit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
+            unit = this->*end;
+            return unit ? ZIRK_OK : ZIRK_ERR_NOT_YET_READY;
         });
 }
 
-ZIRK_RESULT DSPConnectionI::getMix(float *volume)
+ZIRK_RESULT DSPConnectionI::getMix(float &volume)
 {
-    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
-    return hold(
-        [&]
-        {
-            *volume = mVolumeUser;
-            return ZIRK_OK;
-        });
+    return hold([&] { return getMember<&DSPConnectionI::mVolumeUser>(*this, volume); });
 }
 
 ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop)
@@ -98,15 +83,22 @@ ZIRK_RESULT DSPConnectionI::getMixMatrix(float *matrix, int *outchannels, int *i
     return hold([&] { return mMixMatrixUser.get(matrix, outchannels, inchannels, hop); });
 }
 
-ZIRK_RESULT DSPConnectionI::getType(ZIRK_DSPCONNECTION_TYPE *type)
+ZIRK_RESULT DSPConnectionI::getType(ZIRK_DSPCONNECTION_TYPE &type)
 {
-    ZIRK_REQUIRE(type, ZIRK_ERR_BAD_ARGUMENT);
+    return hold(
+        [&]
+        {
+            type = this->type();
+            return ZIRK_OK;
+        });
+}
+
+ZIRK_DSPCONNECTION_TYPE DSPConnectionI::type() const
+{
     const bool send = mFlags & CONNECTION_SEND;
     if (mFlags & CONNECTION_SIDECHAIN)
-        *type = send ? ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN : ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
-    else
-        *type = send ? ZIRK_DSPCONNECTION_TYPE_SEND : ZIRK_DSPCONNECTION_TYPE_STANDARD;
-    return ZIRK_OK;
+        return send ? ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN : ZIRK_DSPCONNECTION_TYPE_SIDECHAIN;
+    return send ? ZIRK_DSPCONNECTION_TYPE_SEND : ZIRK_DSPCONNECTION_TYPE_STANDARD;
 }
 
 void DSPConnectionI::setType(ZIRK_DSPCONNECTION_TYPE type)
@@ -119,23 +111,12 @@ void DSPConnectionI::setType(ZIRK_DSPCONNECTION_TYPE type)
 
 ZIRK_RESULT DSPConnectionI::setUserData(void *userdata)
 {
-    return hold(
-        [&]
-        {
-            mUserData = userdata;
-            return ZIRK_OK;
-        });
+    return hold([&] { return setMember<&DSPConnectionI::mUserData>(*this, userdata); });
 }
 
-ZIRK_RESULT DSPConnectionI::getUserData(void **userdata)
+ZIRK_RESULT DSPConnectionI::getUserData(void *&userdata)
 {
-    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
-    return hold(
-        [&]
-        {
-            *userdata = mUserData;
-            return ZIRK_OK;
-        });
+    return hold([&] { return getMember<&DSPConnectionI::mUserData>(*this, userdata); });
 }
 
 // --- Level.
@@ -188,9 +169,9 @@ void DSPConnectionI::snapToTarget()
     mVolumePrevious = mVolume;
 }
 
-void DSPConnectionI::beginBlock(uint32_t tick)
+void DSPConnectionI::beginBlock(uint32_t tick, bool isAfterSilence)
 {
-    const bool wasHeard = mMixTick + 1 == tick || mFromSilence;
+    const bool wasHeard = (mMixTick + 1 == tick && !isAfterSilence) || mFromSilence;
     if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
         dropMatrix();
     if (!wasHeard)
@@ -365,8 +346,13 @@ void DSPConnectionI::startSpread(const MixMatrix &before)
 
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
+    if (ramp && !mMixMatrixCurrent.mData)
+    {
+        setMixInternal(ramp, false, volume); // which may be on its way
+        return;
+    }
     mVolume = volume;
-    if (ramp && mMixMatrixCurrent.mData)
+    if (ramp)
     {
         mToDefault = true;
         mPendingRamp = ramp;
@@ -429,6 +415,8 @@ ZIRK_RESULT DSPConnectionI::release()
 {
     unlink();
     mFlags = 0;
+    if (mLastFrame)
+        mSystem->mDSPLevelsPool.free(std::exchange(mLastFrame, nullptr));
     if (mSystem)
         for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixCurrent})
             matrix->release(mSystem->mDSPLevelsPool);

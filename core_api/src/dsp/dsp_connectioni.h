@@ -17,6 +17,27 @@ enum DSPConnectionFlag : uint32_t
     CONNECTION_TREE = 0x10         // of the tree of channels and groups: see DSPI::addBranch
 };
 
+// What a connection carried at the end of the last block. When it is cut while it is heard, the unit that it fed fades
+// out from there: whatever made the sound may go at once.
+struct LastFrame
+{
+    // The unit's input before this connection is mixed into it, and then with it.
+    void leaveOut(const DSPBufferHandle &others, uint32_t length);
+    void take(const DSPBufferHandle &mixed, uint32_t length);
+    // All of a buffer, which may be empty.
+    void keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
+    void scale(float gain);
+    ZIRK_RESULT convert(SystemCore *system, int channels, ZIRK_SPEAKERMODE mode);
+    // A whole list.
+    static void free(LastFrame *&list, SystemCore &system);
+
+    LastFrame *mNext = nullptr; // of those that were cut
+    uint32_t mTick = 0;         // the block in which it was heard
+    int mNumChannels = 0;
+    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+    float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};
+};
+
 constexpr uint32_t kRampSamples = 64;  // of a change that the host asks for
 constexpr uint32_t kFadeOutBlocks = 2; // after which such a ramp to silence has been mixed
 
@@ -39,11 +60,11 @@ public:
 
     // --- Host threads, under the API lock.
     // ZIRK_ERR_NOT_YET_READY while the connection is in no graph.
-    ZIRK_RESULT getInput(DSPI **input);
-    ZIRK_RESULT getOutput(DSPI **output);
+    ZIRK_RESULT getInput(DSPI *&input);
+    ZIRK_RESULT getOutput(DSPI *&output);
     ZIRK_RESULT setMix(float volume, const MixChange &how);
     ZIRK_RESULT setMix(float volume);
-    ZIRK_RESULT getMix(float *volume);
+    ZIRK_RESULT getMix(float &volume);
     // Null goes back to the default gains of the channel counts.
     ZIRK_RESULT setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp, bool queued);
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int hop)
@@ -51,9 +72,9 @@ public:
         return setMixMatrix(matrix, outchannels, inchannels, hop, kRampSamples, true);
     }
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int hop);
-    ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);
+    ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE &type);
     ZIRK_RESULT setUserData(void *userdata);
-    ZIRK_RESULT getUserData(void **userdata);
+    ZIRK_RESULT getUserData(void *&userdata);
 
     // --- The mixer, or the owner while the connection is in no graph.
     // Level 1 and no ramp; the matrices go with `levelAndMatrices`, the copies for the host with `user`.
@@ -63,6 +84,7 @@ public:
     // Leaves both units and keeps its levels for the next ones.
     void unlink();
     void setType(ZIRK_DSPCONNECTION_TYPE type);
+    ZIRK_DSPCONNECTION_TYPE type() const;
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
     bool isBranch() const { return mFlags & CONNECTION_TREE; }
 
@@ -74,8 +96,8 @@ public:
     // Ends the level ramp at its target.
     void snapToTarget();
     // Before each block of a graph. Where nothing was heard before there is nothing to smooth: the sound starts at the
-    // level that is set.
-    void beginBlock(uint32_t tick);
+    // level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
+    void beginBlock(uint32_t tick, bool isAfterSilence = false);
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -117,8 +139,9 @@ public:
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
-    MixMatrix mMixMatrix;        // target, without the level
-    MixMatrix mMixMatrixCurrent; // in force, with the level
+    LastFrame *mLastFrame = nullptr; // only where it is wanted; from the pool of the matrices
+    MixMatrix mMixMatrix;            // target, without the level
+    MixMatrix mMixMatrixCurrent;     // in force, with the level
 
     // As last asked for: API lock.
     float mVolumeUser = 1.0f;
@@ -128,7 +151,7 @@ public:
 
 private:
     template <class Use> ZIRK_RESULT hold(Use use);
-    ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI **unit);
+    ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     void startFromDefault(bool raw, int outchannels, int inchannels, float startVolume);
@@ -144,3 +167,6 @@ private:
     void fillKernelMatrix(float *kernelMatrix, bool raw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
+
+// The unit that this one feeds in the tree of channels and groups; null at the top.
+const DSPI *nextInTree(const DSPI *unit);

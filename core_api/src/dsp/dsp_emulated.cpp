@@ -10,7 +10,7 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
 {
     const uint64_t next = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
-    const uint64_t border = std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength) << 32;
+    const uint64_t border = positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
     // Without a sound it stands in for a unit that a host plays, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {

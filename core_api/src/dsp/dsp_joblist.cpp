@@ -6,6 +6,12 @@
 
 #include <algorithm>
 
+DSPJobList::~DSPJobList()
+{
+    if (mCut)
+        LastFrame::free(mCut, *mSystem);
+}
+
 ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 {
     mSystem = system;
@@ -95,7 +101,10 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         const uint32_t before = unit.mClockIncrement;
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
-            unit.followStandstill(before, length, jobs);
+        {
+            const bool hasJustRun = isHead || unit.mTick + 1 == parent.mTick; // not one that is connected again
+            unit.followStandstill(hasJustRun ? before : 0, length, jobs);
+        }
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
@@ -148,16 +157,9 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 // Does the tree of channels and groups lead from the unit to the head? Then the unit is on the time of the tree.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
-    const auto above = [](const DSPI *from) -> const DSPI *
-    {
-        for (const DSPConnectionI *output : from->mOutputs)
-            if (output->isBranch() && output->isStandard())
-                return output->mOutputUnit;
-        return nullptr;
-    };
-    const DSPI *top = above(unit);
+    const DSPI *top = nextInTree(unit);
     while (top && top != head)
-        top = above(top);
+        top = nextInTree(top);
     return top;
 }
 

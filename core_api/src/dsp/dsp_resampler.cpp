@@ -14,11 +14,6 @@ constexpr int kLookAhead = 4; // frames that must lie behind each one that is pl
 
 // --- Life.
 
-static int64_t frameOf(int64_t position)
-{
-    return position >> 32; // down, below zero too
-}
-
 ZIRK_RESULT DSPResampler::createInternal()
 {
     ZIRK_TRY(initSource());
@@ -237,12 +232,12 @@ void DSPResampler::advance(uint64_t distance)
         position -= std::min(position, distance);
     else
         position += distance;
-    for (; mWrap.ahead && position >> 32 >= mWrap.from; mWrap.ahead--)
+    for (; mWrap.ahead && frameOf(position) >= mWrap.from; mWrap.ahead--)
     {
-        position -= uint64_t(mWrap.from - mWrap.to) << 32;
+        position -= positionOf(mWrap.from - mWrap.to);
         mLoopCount = mLoopCount - (mLoopCount > 0);
     }
-    mPosition = std::min(position, uint64_t(mLength) << 32);
+    mPosition = std::min(position, positionOf(mLength));
 }
 
 // --- The unit.

@@ -52,8 +52,7 @@ ZIRK_RESULT DSPSource::clearSound(int channels)
 
 ZIRK_RESULT DSPSource::setPositionInternal(uint64_t position)
 {
-    const uint64_t end = uint64_t(mLength) << 32;
-    mPosition = std::min(position, end);
+    mPosition = std::min(position, positionOf(mLength));
     return ZIRK_OK;
 }
 
@@ -135,9 +134,9 @@ bool DSPSource::stopIfDue(uint32_t length)
 
 ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 {
-    DSPI *output = nullptr;
-    DSPConnectionI *connection = nullptr;
-    ZIRK_TRY(getOutput(0, &output, &connection, false, false));
+    DSPConnectionI *const connection = mOutputs.first();
+    ZIRK_REQUIRE(connection, ZIRK_ERR_DSP_UNIT_MISSING);
+    DSPI *const output = connection->mOutputUnit;
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
     ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
 
@@ -147,7 +146,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     next->mTurns = mTurns.load();
     if (mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
         next->mDirection = mDirection;
-    ZIRK_TRY(next->setPosition(position, false, false));
+    next->setPositionInternal(position);
     if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended
         next->mFreeFromTick = freeFrom;
 

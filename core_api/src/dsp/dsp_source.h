@@ -2,6 +2,7 @@
 // position, direction and loops, and the bookkeeping by which a channel takes a unit from a pool, plays and gives it
 // back without the mixer ever meeting a half-released one.
 #pragma once
+#include "core/position.h"
 #include "dsp/dspi.h"
 #include "runtime/convert.h"
 

@@ -186,7 +186,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         else if (!now.start) // else it has come to its loop from behind
             break;
     }
-    const uint64_t end = uint64_t(mSound->mLength) << 32;
+    const uint64_t end = positionOf(mSound->mLength);
     mPosition = std::min(uint64_t(position), end);
     if (turns)
         mTurns.fetch_add(turns, std::memory_order_release);

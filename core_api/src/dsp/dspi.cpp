@@ -2,6 +2,7 @@
 // parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
+#include "core/position.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
@@ -20,11 +21,9 @@ DSPI::~DSPI()
 
 ZIRK_RESULT DSPI::validate(const void *handle, DSPI **unit, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
-    *unit = static_cast<DSPI *>(const_cast<void *>(handle));
-    const ZIRK_RESULT result = gSystemObjects<DSPI>.lockSystemOf(handle, scope);
-    ZIRK_REQUIRE(result == ZIRK_OK && !(*unit)->mJob.is(DSP_RELEASING), result ? result : ZIRK_ERR_BAD_HANDLE);
-    return ZIRK_OK;
+    const ZIRK_RESULT result = findObjectOf(handle, unit, scope);
+    ZIRK_REQUIRE(result == ZIRK_OK, result);
+    return (*unit)->mJob.is(DSP_RELEASING) ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::callEvent(DSPEvent event, void *data1, void *data2)
@@ -116,7 +115,6 @@ ZIRK_RESULT DSPI::release()
 void DSPI::giveToHost()
 {
     mJob.set(DSP_FROM_HOST);
-    mEnds = make<Ends>(); // without it the unit clicks when it goes
     SystemCrit lock(mSystem, CRIT_DSP_RELEASE);
     mSystem->mHostUnits.pushBack(this);
 }
@@ -193,20 +191,10 @@ ZIRK_RESULT DSPI::setActiveInternal(bool active)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getActive(bool *active)
-{
-    return getFlag(DSP_ACTIVE_USER, active);
-}
-
 ZIRK_RESULT DSPI::setBypass(bool bypass)
 {
     mJob.set(DSP_BYPASS, bypass); // the mixer sees it with the next block
     return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getBypass(bool *bypass)
-{
-    return getFlag(DSP_BYPASS, bypass);
 }
 
 void DSPI::setFollowed(bool followed)
@@ -214,18 +202,6 @@ void DSPI::setFollowed(bool followed)
     mJob.set(DSP_FOLLOWED, followed);
     if (mOwner)
         mSystem->mPlaying.queueAll();
-}
-
-ZIRK_RESULT DSPI::getIdle(bool *idle)
-{
-    return getFlag(DSP_IDLE, idle);
-}
-
-ZIRK_RESULT DSPI::getFlag(DSPFlag flag, bool *set) const
-{
-    ZIRK_REQUIRE(set, ZIRK_ERR_BAD_ARGUMENT);
-    *set = mJob.is(flag);
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
@@ -276,22 +252,19 @@ ZIRK_RESULT DSPI::setPitch(float pitch, bool queued)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::setPosition(uint64_t position, bool andInputs, bool queued)
+ZIRK_RESULT DSPI::setPosition(uint64_t position)
 {
-    if (queued && inGraph())
+    if (!inGraph())
     {
-        mPendingPosition = position;
-        mJob.set(DSP_POSITION_QUEUED); // before the mixer can clear it
-        const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position, andInputs});
-        if (result != ZIRK_OK)
-            mJob.set(DSP_POSITION_QUEUED, false);
-        ZIRK_TRY(result);
+        setPositionInternal(position);
         return ZIRK_OK;
     }
-    if (andInputs)
-        for (DSPConnectionI *input : mJob.mInputs)
-            input->mInputUnit->setPositionInternal(position);
-    setPositionInternal(position);
+    mPendingPosition = position;
+    mJob.set(DSP_POSITION_QUEUED); // before the mixer can clear it
+    const ZIRK_RESULT result = mSystem->post(SetPositionCmd{this, position});
+    if (result != ZIRK_OK)
+        mJob.set(DSP_POSITION_QUEUED, false);
+    ZIRK_TRY(result);
     return ZIRK_OK;
 }
 
@@ -308,7 +281,7 @@ ZIRK_RESULT DSPI::setPositionInternal(uint64_t position)
 {
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->setposition)
-        ZIRK_TRY(description->setposition(&mState, uint32_t(position >> 32)));
+        ZIRK_TRY(description->setposition(&mState, frameOf(position)));
     return ZIRK_OK;
 }
 
@@ -371,17 +344,9 @@ ZIRK_RESULT DSPI::getInfo(char *name, uint32_t *version, int *channels, int *con
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE *type)
+ZIRK_RESULT DSPI::getType(ZIRK_DSP_TYPE &type)
 {
-    ZIRK_REQUIRE(type, ZIRK_ERR_BAD_ARGUMENT);
-    *type = ZIRK_DSP_TYPE(mDescription.mType);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getSystemObject(SystemCore **system)
-{
-    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
-    *system = mSystem;
+    type = ZIRK_DSP_TYPE(mDescription.mType);
     return ZIRK_OK;
 }
 
@@ -402,23 +367,4 @@ ZIRK_RESULT DSPI::showConfigDialog(void *window, bool show)
 {
     ZIRK_REQUIRE(mDescription.mEvent && mDescription.mEventMask & DSP_EVENT_DIALOG, ZIRK_ERR_NOT_SUPPORTED);
     return callEvent(DSP_EVENT_DIALOG, window, reinterpret_cast<void *>(uintptr_t(show)));
-}
-
-ZIRK_RESULT DSPI::setCallback(ZIRK_DSP_CALLBACK callback)
-{
-    mCallback = callback;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::setUserData(void *userdata)
-{
-    mUserData = userdata;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::getUserData(void **userdata)
-{
-    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
-    *userdata = mUserData;
-    return ZIRK_OK;
 }

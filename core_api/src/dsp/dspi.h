@@ -20,6 +20,7 @@
 
 class ChannelControlI;
 class DSPConnectionI;
+struct LastFrame;
 class DSPEmulated;
 class DSPI;
 class SystemLockScope;
@@ -189,18 +190,19 @@ public:
     // Seeking, in frames as 32.32 fixed point. A plugin's callback gets whole frames.
     virtual ZIRK_RESULT setPositionInternal(uint64_t position);
     virtual ZIRK_RESULT getPositionInternal(uint64_t *position);
-    // `andInputs` moves the units that feed this one first.
-    ZIRK_RESULT setPosition(uint64_t position, bool andInputs = false, bool queued = true);
+    ZIRK_RESULT setPosition(uint64_t position);
     ZIRK_RESULT getPosition(uint64_t *position);
 
     ZIRK_RESULT reset();
     ZIRK_RESULT resetInternal();
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
-    ZIRK_RESULT getActive(bool *active);
     ZIRK_RESULT setBypass(bool bypass);
-    ZIRK_RESULT getBypass(bool *bypass);
-    ZIRK_RESULT getIdle(bool *idle);
+    template <DSPFlag flag> ZIRK_RESULT getFlag(bool &isSet)
+    {
+        isSet = mJob.is(flag);
+        return ZIRK_OK;
+    }
     // Does the signal matter to anybody but the next unit of its chain?
     bool hasListeners() const { return mIsHeardBeside || mJob.is(DSP_FOLLOWED); }
     void setFollowed(bool followed);
@@ -219,19 +221,15 @@ public:
                                        uint32_t *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
 
     ZIRK_RESULT getInfo(char *name, uint32_t *version, int *channels, int *configwidth, int *configheight);
-    ZIRK_RESULT getType(ZIRK_DSP_TYPE *type);
-    ZIRK_RESULT getSystemObject(SystemCore **system);
+    ZIRK_RESULT getType(ZIRK_DSP_TYPE &type);
     ZIRK_RESULT getCPUUsage(uint32_t *exclusive, uint32_t *inclusive); // microseconds of the last block
     ZIRK_RESULT showConfigDialog(void *window, bool show);
-    ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);
-    ZIRK_RESULT setUserData(void *userdata);
-    ZIRK_RESULT getUserData(void **userdata);
     // Never null.
     const char *name() const;
 
     // --- Parameters: no lock, any thread.
-    ZIRK_RESULT getNumParameters(int *count);
-    ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **description);
+    ZIRK_RESULT getNumParameters(int &count);
+    ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description);
     // The first data parameter of that kind; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none.
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
     ZIRK_RESULT setParameterFloat(int index, float value);
@@ -257,6 +255,8 @@ public:
     // of that one.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
                           ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
+    // The same for a sound that may be cut off at any time: it fades out behind that.
+    ZIRK_RESULT addFadingBranch(DSPI *input, DSPConnectionI **connection = nullptr);
     // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
@@ -272,20 +272,18 @@ public:
     // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
-    // The same while sound plays: it goes on from where the part has left it.
+    // The same while sound plays: what the part made of it fades out.
     ZIRK_RESULT takeOutInternal(DSPI *bottom);
 
     // One end of a connection: `change` is 1 to take it on, -1 to let it go.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
 
-    // `lock` lets queued changes take effect first; the mixer passes false.
-    ZIRK_RESULT getNumInputs(int *count, bool standardOnly = false, bool lock = true);
-    ZIRK_RESULT getNumOutputs(int *count, bool standardOnly = false, bool lock = true);
-    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false,
-                         bool lock = true);
-    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false,
-                          bool lock = true);
+    // Queued changes take effect first.
+    ZIRK_RESULT getNumInputs(int &count);
+    ZIRK_RESULT getNumOutputs(int &count);
+    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false);
+    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false);
 
     // The unit is heard from clock `start` to clock `end` of what it feeds; 0 for no limit.
     ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);
@@ -352,9 +350,10 @@ public:
     // During a block: what the inputs wrote, then the output.
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
-    // The difference that units behind this one made until they were taken out: a single frame, which fades out in the
-    // next block's input.
-    DSPBufferHandle mLeft;
+
+    LastFrame *mCut = nullptr; // inputs that were cut after the last block, and fade out in the next one
+    // Of a unit that a host may take out, and free at once: what it gave last, and (the next one) what had come in.
+    LastFrame *mEnds = nullptr;
 
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
@@ -368,8 +367,6 @@ public:
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
     int mNumInputs = 0; // of any type
     int mNumOutputs = 0;
-    int mNumStandardInputs = 0;
-    int mNumStandardOutputs = 0;
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
     Relaxed<bool> mIsHeardBeside; // its output goes elsewhere, too: into a side chain or a send
@@ -414,7 +411,7 @@ public:
 protected:
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
-    // can only follow a gain that is steady, and a unit that may be taken out has to know what it gives.
+    // can only follow a gain that is steady, and a unit that may be taken out has to know what it gave.
     bool leaveLevels(DSPConnectionI *levels, bool isSteady)
     {
         const bool possible = mNumOutputs == 1 && !mEnds && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
@@ -432,28 +429,13 @@ private:
         bool operator==(const Format &) const = default;
     };
 
-    // A host may take its units out and free them at once. So they keep the last frame that came in, and the last that
-    // went out.
-    struct Frame
-    {
-        void keep(const DSPBufferHandle &buffer, uint32_t length);
-
-        Format mFormat; // no channels for silence
-        float mSamples[ZIRK_MAX_CHANNEL_WIDTH];
-    };
-    struct Ends
-    {
-        Frame mInput;
-        Frame mOutput;
-    };
-
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // Was it heard in the mixer's last block?
-    bool hasJustRun() const;
+    // Did it run in the mixer's last block, and with sound?
+    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
+    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
-    ZIRK_RESULT getFlag(DSPFlag flag, bool *set) const;
     // The host may change the mode while the mixer reads it.
     std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
     {
@@ -461,11 +443,14 @@ private:
     }
 
     // Topology.
-    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
+    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
+                        bool fadesWhenCut = false);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
+    void keepLastFrame(DSPConnectionI &connection);
+    void leaveTo(LastFrame **cut, float level);
     void removeConnections(bool inputs, bool outputs);
-    template <class Read> ZIRK_RESULT query(bool lock, Read read);
+    template <class Read> ZIRK_RESULT query(Read read);
 
     // Parameters.
     bool hasParameter(int index) const;
@@ -493,9 +478,9 @@ private:
     void followBypass();
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
-    // Into the place of the unit or graph that comes next, through the connection that leads there.
-    ZIRK_RESULT leaveDifference(DSPI &bottom, DSPBufferHandle &next, DSPConnectionI *output);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
+    ZIRK_RESULT fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
@@ -518,5 +503,4 @@ private:
     std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
     DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
-    Owned<Ends> mEnds;                       // of a host's unit
 };

@@ -1,10 +1,12 @@
 // How units are connected. Each public change has an internal twin that the mixer executes; outside the running graph
 // the caller runs it himself.
+#include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "runtime/give.h"
+#include "runtime/member.h"
 
 constexpr int kMostInputs = INT16_MAX;
 
@@ -33,6 +35,14 @@ static DSPI *nextInChain(const DSPI *unit)
     return connection ? connection->mInputUnit : nullptr;
 }
 
+const DSPI *nextInTree(const DSPI *unit)
+{
+    for (const DSPConnectionI *output : unit->mOutputs)
+        if (output->isBranch() && output->isStandard())
+            return output->mOutputUnit;
+    return nullptr;
+}
+
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
     while (const DSPConnectionI *connection = mJob.mRestingInputs.first())
@@ -49,8 +59,6 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
         input->mJob.mParent = nullptr; // the next clock pass finds it
     }
     mNumInputs += change;
-    if (connection->isStandard())
-        mNumStandardInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainInputs += change;
     connection->mOutputUnit = change > 0 ? this : nullptr;
@@ -64,8 +72,6 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 {
     markGraphChanged();
     mNumOutputs += change;
-    if (connection->isStandard())
-        mNumStandardOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
     // Faders feed the reverbs as well, with what the group leaves of the sound.
@@ -110,6 +116,16 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
+// Another unit leads the chain, and has its pitch.
+static void passStandstillOn(DSPClock &from, DSPClock &to)
+{
+    if (std::exchange(from.mStandsStill, false))
+    {
+        to.mStandsStill = true;
+        to.mWasHeard = from.mWasHeard;
+    }
+}
+
 // --- Connecting.
 
 ZIRK_RESULT DSPI::checkConnectable(const DSPI *input, const char *function) const
@@ -139,7 +155,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
                  "ERROR - No connection provided for ZIRK_DSPCONNECTION_TYPE_PREALLOCATED\n");
         return ZIRK_ERR_BAD_ARGUMENT;
     }
-    ZIRK_REQUIRE(gLiveObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(gSystemObjects<DSPConnectionI>.contains(connection), ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(connection->mSystem == system, ZIRK_ERR_BAD_ARGUMENT);
     if (!(connection->mFlags & CONNECTION_PREALLOCATED))
     {
@@ -160,7 +176,13 @@ ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCO
     return connect(input, connection, type, CONNECTION_TREE);
 }
 
-ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
+ZIRK_RESULT DSPI::addFadingBranch(DSPI *input, DSPConnectionI **connection)
+{
+    return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_STANDARD, CONNECTION_TREE, true);
+}
+
+ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
+                          bool fadesWhenCut)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
@@ -174,6 +196,8 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
     used->setType(type); // which the host may ask for at once
+    if (void *memory = fadesWhenCut ? mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)) : nullptr)
+        used->mLastFrame = new (memory) LastFrame;
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -207,9 +231,7 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    ZIRK_DSPCONNECTION_TYPE type;
-    const_cast<DSPConnectionI *>(connection)->getType(&type);
-    return type == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    return connection->type() == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -248,6 +270,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
             }
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
+    keepLastFrame(*connection);
     remove(connection, free);
     return ZIRK_OK;
 }
@@ -260,12 +283,25 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
+// Of an input that is cut, if the last block was heard through it.
+void DSPI::keepLastFrame(DSPConnectionI &connection)
+{
+    if (!connection.mLastFrame || !inGraph() || connection.mMixTick + 1 != uint32_t(mSystem->mMixerClock))
+        return;
+    LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
+    last->mTick = connection.mMixTick;
+    last->mNext = std::exchange(mCut, last);
+}
+
 void DSPI::removeConnections(bool inputs, bool outputs)
 {
     const auto removeFrom = [&](auto &connections)
     {
         while (DSPConnectionI *connection = connections.first())
+        {
+            connection->mOutputUnit->keepLastFrame(*connection);
             remove(connection, true);
+        }
     };
     if (inputs)
         removeFrom(wakeInputs());
@@ -286,6 +322,9 @@ ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs)
 {
+    // One that goes for good, with a group: what fades out there goes on behind it.
+    if (const DSPConnectionI *output = inputs && outputs ? firstBranch(mOutputs) : nullptr)
+        leaveTo(&output->mOutputUnit->mCut, output->steadyGain());
     removeConnections(inputs, outputs);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
@@ -299,10 +338,19 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
     if (oldIndex < 0) // the master group's fader, which feeds no other unit, may move in its chain
         ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
-    if (inGraph())
-        ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
-    else
+    if (!inGraph())
+    {
         ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
+        return ZIRK_OK;
+    }
+    LastFrame *ends = nullptr; // without them it clicks when it goes
+    for (int i = 0; i < 2 && oldIndex < 0; ++i)
+        if (void *memory = mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)))
+            ends = new (memory) LastFrame{.mNext = ends};
+    const ZIRK_RESULT result = mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count, ends});
+    if (result != ZIRK_OK)
+        LastFrame::free(ends, *mSystem);
+    ZIRK_TRY(result);
     return ZIRK_OK;
 }
 
@@ -340,6 +388,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     {
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
+        passStandstillOn(head->mJob, unit->mJob);
         if (mSystem->mDSPJobList->mHead == head)
             mSystem->mDSPJobList->mHead = unit;
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
@@ -354,21 +403,18 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         passBusOn(neighbour, bottom);
     }
     // The sound that plays moves into a new unit as it does after a bypass.
-    const auto brings = [](const IntrusiveList<DSPConnectionI, InputConnections> &inputs)
+    bool hasSound = false;
+    for (const DSPConnectionI *input : bottom->mJob.mInputs)
+        hasSound |= input->mInputUnit->hasJustSounded();
+    if (oldIndex < 0 && head->hasJustRun() && hasSound)
     {
-        for (const DSPConnectionI *input : inputs)
-            if (input->mInputUnit->hasJustRun() && !input->mInputUnit->mJob.is(DSP_IDLE))
-                return true;
-        return false;
-    };
-    if (oldIndex < 0 && head->hasJustRun() && brings(bottom->mJob.mInputs))
-    {
-        unit->mJob.mTick = head->mJob.mTick; // the next one may be on its way
-        unit->mJob.set(DSP_IDLE, false);
-        unit->mHasRun = true;
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
         unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
         unit->mWetDryRamp = kRampSamples;
+        // It counts as one that has run: another may join before the next block.
+        unit->mHasRun = true;
+        unit->mJob.mTick = head->mJob.mTick;
+        unit->mJob.set(DSP_IDLE, false);
     }
     // What is new, or leads the chain now, goes on with the time of its neighbour.
     if (oldIndex < 0 || newIndex <= 0)
@@ -376,6 +422,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         {
             each->mJob.mClock = neighbour->mJob.mClock;
             each->mJob.mClockNext = neighbour->mJob.mClockNext;
+            each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
+            each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
             if (each == bottom)
                 break;
         }
@@ -396,11 +444,40 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 
 ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
 {
-    if (DSPConnectionI *output = firstBranch(mOutputs))
-        leaveDifference(*bottom, output->mOutputUnit->mLeft, output);
+    const DSPConnectionI *output = firstBranch(mOutputs);
+    LastFrame **cut = nullptr;
+    if (output)
+        cut = &output->mOutputUnit->mCut;
     else if (mSystem->mDSPJobList->mHead == this)
-        leaveDifference(*bottom, mSystem->mDSPJobList->mLeft, nullptr);
+        cut = &mSystem->mDSPJobList->mCut;
+    for (DSPI *each = this; each; each = each == bottom ? nullptr : nextInChain(each))
+        each->leaveTo(cut, output ? output->steadyGain() : 1.0f);
     return removeToInclusiveInternal(bottom);
+}
+
+// The sound goes on from where the unit has left it: the difference that it made fades out in what comes next.
+void DSPI::leaveTo(LastFrame **cut, float level)
+{
+    if (LastFrame *out = std::exchange(mEnds, nullptr))
+    {
+        if (LastFrame *in = out->mNext)
+        {
+            in->scale(-1);
+            if (in->mNumChannels && out->mNumChannels && in->mNumChannels != out->mNumChannels)
+                for (LastFrame *each : {in, out}) // they compare where both are heard
+                    each->convert(mSystem, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode);
+            in->mNext = std::exchange(mCut, out); // behind others that have gone just now
+        }
+        else
+            LastFrame::free(out, *mSystem);
+    }
+    while (LastFrame *last = cut ? mCut : nullptr)
+    {
+        mCut = last->mNext;
+        last->scale(level);
+        last->mNext = std::exchange(*cut, last);
+    }
+    LastFrame::free(mCut, *mSystem);
 }
 
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
@@ -413,6 +490,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
                  outputs, inputs);
         return ZIRK_ERR_INTERNAL_FAULT;
     }
+    if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+        passStandstillOn(mJob, input->mInputUnit->mJob);
     if (mSystem->mDSPJobList->mHead == this)
         mSystem->mDSPJobList->mHead = nextInChain(bottom);
     // The side with several connections keeps them; the single one on the other side goes.
@@ -443,36 +522,23 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// --- Queries. With `lock` the caller sees what he asked for before.
+// --- Queries. The caller sees what he asked for before.
 
-template <class Read> ZIRK_RESULT DSPI::query(bool lock, Read read)
+template <class Read> ZIRK_RESULT DSPI::query(Read read)
 {
-    if (lock)
-        ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    SystemCrit scope(mSystem, CRIT_DSP_QUEUE, lock);
+    ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     return read();
 }
 
-ZIRK_RESULT DSPI::getNumInputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumInputs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    return query(lock,
-                 [&]
-                 {
-                     *count = standardOnly ? mNumStandardInputs : mNumInputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumInputs>(*this, count); });
 }
 
-ZIRK_RESULT DSPI::getNumOutputs(int *count, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getNumOutputs(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    return query(lock,
-                 [&]
-                 {
-                     *count = standardOnly ? mNumStandardOutputs : mNumOutputs;
-                     return ZIRK_OK;
-                 });
+    return query([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
 static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool standardOnly)
@@ -483,32 +549,32 @@ static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bo
     return nullptr;
 }
 
-ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
-                     if (!found)
-                         found = connectionAt(mJob.mRestingInputs, left, standardOnly);
-                     give(input, found ? found->mInputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
+            if (!found)
+                found = connectionAt(mJob.mRestingInputs, left, standardOnly);
+            give(input, found ? found->mInputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
-ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly, bool lock)
+ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly)
 {
-    return query(lock,
-                 [&]
-                 {
-                     uint32_t left = index;
-                     DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
-                     give(output, found ? found->mOutputUnit : nullptr);
-                     give(connection, found);
-                     return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
-                 });
+    return query(
+        [&]
+        {
+            uint32_t left = index;
+            DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
+            give(output, found ? found->mOutputUnit : nullptr);
+            give(connection, found);
+            return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
+        });
 }
 
 // --- The window on the clock.

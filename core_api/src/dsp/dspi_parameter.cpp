@@ -17,10 +17,9 @@ struct DSPI::ParameterData
     ZIRK_DSP_DATA_PARAMETER_INFO mInfo;
 };
 
-ZIRK_RESULT DSPI::getNumParameters(int *count)
+ZIRK_RESULT DSPI::getNumParameters(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mDescription.mDescription ? mDescription.mDescription->numparameters : 0;
+    count = mDescription.mDescription ? mDescription.mDescription->numparameters : 0;
     return ZIRK_OK;
 }
 
@@ -29,11 +28,11 @@ bool DSPI::hasParameter(int index) const
     return mDescription.mDescription && index >= 0 && index < mDescription.mDescription->numparameters;
 }
 
-ZIRK_RESULT DSPI::getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **description)
+ZIRK_RESULT DSPI::getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description)
 {
-    ZIRK_REQUIRE(hasParameter(index) && description, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(hasParameter(index), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mDescription.mDescription->paramdesc, ZIRK_ERR_PLUGIN_OTHER);
-    *description = mDescription.mDescription->paramdesc[index];
+    description = mDescription.mDescription->paramdesc[index];
     return ZIRK_OK;
 }
 

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 
 // The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
@@ -79,82 +80,6 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
         buffer.release();
 }
 
-// --- Units that are taken out while sound plays. What their last frame differs from the one that came in is added to
-// what comes in from then on, and fades out there.
-
-void DSPI::Frame::keep(const DSPBufferHandle &buffer, uint32_t length)
-{
-    mFormat = {buffer.mNumChannels, buffer.mSpeakerMode};
-    std::copy_n(buffer.get() + uint64_t(length - 1) * mFormat.channels, mFormat.channels, mSamples);
-}
-
-bool DSPI::hasJustRun() const
-{
-    return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1;
-}
-
-static bool isRaw(const DSPBufferHandle &a, ZIRK_SPEAKERMODE b)
-{
-    return a.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || b == ZIRK_SPEAKERMODE_RAW;
-}
-
-ZIRK_RESULT DSPI::leaveDifference(DSPI &bottom, DSPBufferHandle &next, DSPConnectionI *output)
-{
-    const uint32_t tick = uint32_t(mSystem->mMixerClock);
-    const auto add = [&](const float *frame, Format format, float gain, Format wanted) -> ZIRK_RESULT
-    {
-        if (!format.channels)
-            return ZIRK_OK;
-        dropStale(next, tick);
-        if (next.isEmpty())
-        {
-            ZIRK_TRY(next.alloc(mSystem, tick, wanted.channels, wanted.mode, false));
-            std::fill_n(next.get(), wanted.channels, 0.0f);
-        }
-        else if (next.mNumChannels < wanted.channels)
-            ZIRK_TRY(convert(next, mSystem, wanted.channels, wanted.mode, 1));
-        DSPConnectionI connection(mSystem);
-        connection.mVolume = connection.mVolumePrevious = gain;
-        return connection.mix(next.get(), frame, isRaw(next, format.mode), next.mNumChannels, format.channels, 1,
-                              false);
-    };
-    const float level = output ? output->steadyGain() : 1.0f;
-    if (mEnds && bottom.mEnds && hasJustRun())
-    {
-        Frame &in = bottom.mEnds->mInput, &out = mEnds->mOutput;
-        Format format = out.mFormat.channels ? out.mFormat : in.mFormat;
-        if (in.mFormat.channels && in.mFormat.channels != format.channels) // they compare where both are heard
-            format = {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
-        ZIRK_TRY(add(out.mSamples, out.mFormat, level, format));
-        ZIRK_TRY(add(in.mSamples, in.mFormat, -level, format));
-        in.mFormat = out.mFormat = {}; // the host may put it back at once
-    }
-    // Others that stood below may have gone just before.
-    dropStale(bottom.mLeft, tick);
-    const Format left = {bottom.mLeft.mNumChannels, bottom.mLeft.mSpeakerMode};
-    ZIRK_TRY(add(bottom.mLeft.get(), left, level, left));
-    bottom.mLeft.release();
-    return ZIRK_OK;
-}
-
-// Adds a single frame to a block, and lets it fade out there.
-static ZIRK_RESULT fadeOut(DSPBufferHandle &frame, const DSPBufferHandle &block, SystemCore *system, uint32_t length)
-{
-    const int channels = block.mNumChannels;
-    float samples[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    ZIRK_TRY(DSPConnectionI(system).mix(samples, frame.get(), isRaw(frame, block.mSpeakerMode), channels,
-                                        frame.mNumChannels, 1, true));
-    frame.release();
-    const uint32_t ramp = std::min(length, kRampSamples);
-    float *out = block.get();
-    for (uint32_t i = 0; i < ramp; ++i, out += channels)
-        for (int channel = 0; channel < channels; ++channel)
-            out[channel] += samples[channel] * (1.0f - float(i) / float(ramp));
-    return ZIRK_OK;
-}
-
-// --- Running.
-
 ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels, uint32_t tick,
                        DSPBufferHandle *output, bool *ended)
 {
@@ -187,12 +112,9 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
-    ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
-    dropStale(jobs.mLeft, tick);
-    if (jobs.mLeft.isEmpty())
-        return ZIRK_OK;
-    ZIRK_TRY(output->unshare());
-    return fadeOut(jobs.mLeft, *output, jobs.mSystem, length);
+    if (jobs.mCut)
+        ZIRK_TRY(jobs.mHead->fadeOutCut(jobs.mCut, *output, length, tick));
+    return convert(*output, jobs.mSystem, channels, speakermode, length);
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -218,30 +140,19 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
 
 void DSPI::releaseBuffers()
 {
+    LastFrame::free(mCut, *mSystem);
+    LastFrame::free(mEnds, *mSystem);
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
-    mLeft.release();
 }
 
 ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
-    dropStale(mLeft, tick);
-    if (!mLeft.isEmpty()) [[unlikely]]
-    {
-        if (mOutputBuffer.isEmpty())
-        {
-            const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT,
-                                              {mLeft.mNumChannels, mLeft.mSpeakerMode});
-            ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
-        }
-        else if (mOutputBuffer.mNumChannels < mLeft.mNumChannels)
-            ZIRK_TRY(convert(mOutputBuffer, mSystem, mLeft.mNumChannels, mLeft.mSpeakerMode, length));
-        ZIRK_TRY(mOutputBuffer.unshare());
-        ZIRK_TRY(fadeOut(mLeft, mOutputBuffer, mSystem, length));
-    }
+    if (mCut) [[unlikely]]
+        ZIRK_TRY(fadeOutCut(mCut, mOutputBuffer, length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -258,8 +169,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
     }
 
-    if (mEnds)
-        mEnds->mInput.keep(mOutputBuffer, length);
+    if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
+        in->keep(mOutputBuffer, length, tick);
     BlockLevels input;
     meterInput(length, &input);
     bool isSame = rests;
@@ -276,9 +187,94 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         isSame = false;
     }
     if (mEnds)
-        mEnds->mOutput.keep(mOutputBuffer, length);
+        mEnds->keep(mOutputBuffer, length, tick);
     meterOutput(length, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
+    return ZIRK_OK;
+}
+
+// --- What was cut.
+
+void LastFrame::leaveOut(const DSPBufferHandle &others, uint32_t length)
+{
+    const float *frame = others.get() + uint64_t(length - 1) * others.mNumChannels;
+    std::transform(frame, frame + others.mNumChannels, mSamples, std::negate());
+    mNumChannels = others.mNumChannels;
+}
+
+void LastFrame::take(const DSPBufferHandle &mixed, uint32_t length)
+{
+    const float *frame = mixed.get() + uint64_t(length - 1) * mixed.mNumChannels;
+    std::fill(mSamples + mNumChannels, mSamples + mixed.mNumChannels, 0.0f);
+    std::transform(frame, frame + mixed.mNumChannels, mSamples, mSamples, std::plus());
+    mNumChannels = mixed.mNumChannels;
+    mSpeakerMode = mixed.mSpeakerMode;
+}
+
+void LastFrame::keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick)
+{
+    mTick = tick;
+    mNumChannels = 0;
+    take(buffer, length);
+}
+
+void LastFrame::scale(float gain)
+{
+    for (float &sample : mSamples)
+        sample *= gain;
+}
+
+ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, ZIRK_SPEAKERMODE mode)
+{
+    const bool raw = mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
+    float before[ZIRK_MAX_CHANNEL_WIDTH];
+    std::copy_n(mSamples, mNumChannels, before);
+    const int inputs = std::exchange(mNumChannels, channels);
+    mSpeakerMode = mode;
+    return DSPConnectionI(system).mix(mSamples, before, raw, channels, inputs, 1, true);
+}
+
+void LastFrame::free(LastFrame *&list, SystemCore &system)
+{
+    while (LastFrame *last = list)
+    {
+        list = last->mNext;
+        system.mDSPLevelsPool.free(last);
+    }
+}
+
+ZIRK_RESULT DSPI::fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    while (LastFrame *last = cut)
+    {
+        cut = last->mNext;
+        // Else the unit has stood still meanwhile.
+        if (result == ZIRK_OK && last->mNumChannels && last->mTick + 1 == tick)
+            result = fadeOut(*last, buffer, length, tick);
+        mSystem->mDSPLevelsPool.free(last);
+    }
+    return result;
+}
+
+ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
+{
+    if (buffer.isEmpty())
+    {
+        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT,
+                                          {last.mNumChannels, last.mSpeakerMode});
+        ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
+    }
+    else if (buffer.mNumChannels < last.mNumChannels && !mChannels) // this once it has room for the sides
+        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, last.mSpeakerMode, length));
+    ZIRK_TRY(buffer.unshare());
+    const int channels = buffer.mNumChannels;
+    ZIRK_TRY(last.convert(mSystem, channels, buffer.mSpeakerMode));
+    const uint32_t ramp = std::min(length, kRampSamples);
+    float *to = buffer.get();
+    for (uint32_t left = ramp; left-- > 0;)
+        for (int channel = 0; channel < channels; ++channel)
+            *to++ += last.mSamples[channel] * float(left) / float(ramp);
     return ZIRK_OK;
 }
 
@@ -357,6 +353,14 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
+// The unit of a group's chain that has its levels, from one before it on.
+static const DSPI *faderBehind(const DSPI *unit)
+{
+    while (unit && !(unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED)))
+        unit = nextInTree(unit);
+    return unit;
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
@@ -364,6 +368,9 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return {mChannels, speakerMode().load(std::memory_order_relaxed)};
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
+    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects get, too
+        if (const DSPI *fader = faderBehind(this); fader && fader->mChannels)
+            return {fader->mChannels, fader->speakerMode().load(std::memory_order_relaxed)};
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -532,7 +539,12 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     {
         connection->beginBlock(tick);
         ZIRK_TRY(mixed.unshare());
+        LastFrame *const last = connection->mLastFrame;
+        if (last)
+            last->leaveOut(mixed, length);
         ZIRK_TRY(mix(mixed, false));
+        if (last)
+            last->take(mixed, length);
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -579,6 +591,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         dropStale(target, tick);
         connection->beginBlock(tick);
 
+        LastFrame *const last = connection->mLastFrame;
+        if (last)
+            last->mNumChannels = 0;
         bool overwrite = false;
         if (target.isEmpty())
         {
@@ -592,18 +607,26 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             {
                 target.share(output);
                 target.mTick = tick;
+                if (last)
+                    last->take(target, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
             ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
         }
         else
+        {
             ZIRK_TRY(target.unshare());
+            if (last)
+                last->leaveOut(target, length);
+        }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
+        if (last)
+            last->take(target, length);
     }
     if (head)
         head->take(output);

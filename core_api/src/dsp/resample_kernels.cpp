@@ -56,9 +56,10 @@ struct Spline // 6 points, 5th order
     }
 };
 
-int64_t frameOf(uint64_t position)
+// To be multiplied by channels and bytes.
+int64_t indexOf(uint64_t position)
 {
-    return int64_t(position >> 32);
+    return frameOf(position);
 }
 // With 31 bits, which fit a signed integer: vector units convert no others.
 float fraction(uint64_t position)
@@ -74,7 +75,7 @@ void walk(float *__restrict out, uint32_t frames, const void *source, uint64_t *
     uint64_t at = *position;
     for (; frames > 0; frames--, at += step, out += width)
     {
-        const int64_t first = frameOf(at) * width;
+        const int64_t first = indexOf(at) * width;
         const float f = fraction(at);
         for (int c = 0; c < width; ++c)
         {
@@ -141,7 +142,7 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
             Ints both;
             for (int i = 0; i < N; i += 4, at += 4 * step)
                 for (int k = 0; k < 4; ++k)
-                    both[i + k] = readPair<Format>(source, frameOf(at + k * step));
+                    both[i + k] = readPair<Format>(source, indexOf(at + k * step));
             const Ints here = (both << kRest) >> kRest, next = (both << (kRest - kBits)) >> kRest;
             const Floats rise = __builtin_convertvector(next - here, Floats);
             storeLanes<Floats>(out, __builtin_convertvector(here, Floats) / Format::kFullScale +
@@ -149,7 +150,7 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
         }
         else if constexpr (N == 4)
         {
-            const auto in = [&](int k) { return static_cast<const float *>(source) + frameOf(at + k * step); };
+            const auto in = [&](int k) { return static_cast<const float *>(source) + indexOf(at + k * step); };
             const float *const a = in(0), *const b = in(1), *const c = in(2), *const d = in(3);
             at += 4 * step;
             const Float4 ab = {a[0], a[1], b[0], b[1]}, cd = {c[0], c[1], d[0], d[1]};
@@ -163,7 +164,7 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
             for (int i = 0; i < N; i += 4, at += 4 * step)
                 for (int k = 0; k < 4; ++k)
                 {
-                    const float *const sample = static_cast<const float *>(source) + frameOf(at + k * step);
+                    const float *const sample = static_cast<const float *>(source) + indexOf(at + k * step);
                     here[i + k] = sample[0];
                     next[i + k] = sample[1];
                 }
@@ -192,7 +193,7 @@ void walkMono(float *__restrict out, uint32_t frames, const void *source, uint64
         for (int k = 0; k <= Method::kBefore; k += 2)
         {
             for (int i = 0; i < 4; ++i)
-                columns[k + i] = readFour<Format>(source, frameOf(at + i * step) + k - Method::kBefore);
+                columns[k + i] = readFour<Format>(source, indexOf(at + i * step) + k - Method::kBefore);
             transposeLanes(columns + k);
         }
         const Float4 f = __builtin_convertvector((Int4)(low >> 1), Float4) * 0x1p-31f;
@@ -211,8 +212,8 @@ void walkStereo(float *__restrict out, uint32_t frames, const void *source, uint
         Float4 columns[6];
         for (int k = -Method::kBefore; k <= Method::kAfter; k += 2)
         {
-            const Float4 a = readFour<Format>(source, (frameOf(at) + k) * 2);
-            const Float4 b = readFour<Format>(source, (frameOf(at + step) + k) * 2);
+            const Float4 a = readFour<Format>(source, (indexOf(at) + k) * 2);
+            const Float4 b = readFour<Format>(source, (indexOf(at + step) + k) * 2);
             columns[k + Method::kBefore] = __builtin_shufflevector(a, b, 0, 1, 4, 5);
             columns[k + Method::kBefore + 1] = __builtin_shufflevector(a, b, 2, 3, 6, 7);
         }
@@ -268,7 +269,7 @@ void convertFrames(float *out, uint32_t frames, const void *source, ZIRK_SOUND_F
         format,
         [&]<class Format>()
         {
-            const char *first = static_cast<const char *>(source) + frameOf(*position) * channels * Format::kBytes;
+            const char *first = static_cast<const char *>(source) + indexOf(*position) * channels * Format::kBytes;
             convertPCM(out, first, ZIRK_SOUND_FORMAT_PCMFLOAT, format, frames * channels, 1, 1, false, 1.0f);
         });
     *position += frames * step;

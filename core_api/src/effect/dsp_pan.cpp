@@ -111,7 +111,11 @@ public:
             ZIRK_TRY(mSystem->mConnectionPool->free(connection, true));
         return ZIRK_OK;
     }
-    void clear() { mReset = true; }
+    void clear()
+    {
+        mReset = true;
+        mHeardTick = kNever;
+    }
 
     ZIRK_RESULT changed(int);
     ZIRK_RESULT setData(int index, void *data, uint32_t length);
@@ -121,6 +125,8 @@ public:
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
 private:
+    static constexpr uint32_t kNever = UINT32_MAX - 1;
+
     // Output channels by input channels.
     struct Matrix
     {
@@ -171,12 +177,14 @@ private:
     FadeRange mEventRange = {};
     int mListeners = 1;
     HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
-    PanParameters mSent = {}; // the update thread's
-    Latest<PanParameters> mFirst;
-    Relaxed<bool> mHasSounded = false; // from then on all that is set in a frame comes together
+    PanParameters mSent = {};              // the update thread's
+    Latest<PanParameters> mNewest;         // a sound begins with them; while it plays all of a frame come together
+    std::atomic<bool> mTookNewest = false; // the mixer, in place of what was sent
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // The mixer's.
+    uint32_t mVersion = 0; // of mNewest
+    uint32_t mHeardTick = kNever;
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // other than the mode's: folded into it first
@@ -198,8 +206,7 @@ constinit const BuiltInUnit kPanUnit = effectUnit<DSPPanner>();
 ZIRK_RESULT DSPPanner::changed(int)
 {
     SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS);
-    if (!mHasSounded)
-        mFirst.write(parameters());
+    mNewest.write(parameters());
     auto &list = mSystem->mPendingParameterList;
     return list.isLinked(this) ? ZIRK_OK : list.pushBack(this);
 }
@@ -294,8 +301,9 @@ ZIRK_RESULT DSPPanner::event(uint32_t event, void *data1, void *)
         return apply(static_cast<const ApplyCmd *>(static_cast<const UnitEventCmd *>(data1))->parameters);
     if (event != DSP_EVENT_PARAMETERS)
         return ZIRK_OK;
+    const bool mayDiffer = mTookNewest.exchange(false);
     const PanParameters now = parameters();
-    if (now == mSent)
+    if (now == mSent && !mayDiffer)
         return ZIRK_OK;
     ZIRK_TRY(mSystem->post(ApplyCmd{{this}, now}));
     mSent = now;
@@ -575,6 +583,15 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
 {
     if (inputsIdle)
         return ZIRK_ERR_DSP_SILENCE;
+    if (frames > 0 && std::exchange(mHeardTick, mJob.mTick) + 1 != mJob.mTick)
+    {
+        PanParameters newest;
+        if (mNewest.read(newest, mVersion))
+        {
+            mTookNewest = true;
+            ZIRK_TRY(apply(newest));
+        }
+    }
     if (out && mOutput->channels())
     {
         out->speakermode = outputMode();
@@ -582,14 +599,6 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     }
     if (frames == 0)
         return ZIRK_OK;
-    if (!mHasSounded)
-    {
-        PanParameters first;
-        uint32_t version = 0;
-        if (mFirst.read(first, version))
-            ZIRK_TRY(apply(first));
-        mHasSounded = true;
-    }
     if (!mActive.areCurrent(*mSystem))
     {
         ZIRK_TRY(updateLayouts());

@@ -201,6 +201,7 @@ private:
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
         re[last] = std::exchange(im[0], 0.0f);
+        im[last] = 0; // the window before has left something there
 
         for (int k = 0; k <= last; k += 4)
         {

@@ -82,6 +82,8 @@ public:
     // A source that can't seek may send anything for ever. When no frame has come out after kMostWithoutSound more
     // bytes, reading fails.
     void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
+    // Where each byte takes time, and a seek a request.
+    bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
     // Since the last read or seek began: an end of file may be none.
     bool isCancelled() const { return mCancelled; }
 
@@ -251,7 +253,7 @@ private:
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
     bool mOpened = false;
-    FileThread *mFileThread = nullptr; // that fills it ahead
-    uint64_t mPass = 0;                // of that thread: the last one that filled it
+    FileThread *mFileThread = nullptr;          // that fills it ahead
+    uint64_t mPass = 0;                         // of that thread: the last one that filled it
     uint64_t mSoundExpectedBefore = UINT64_MAX; // see expectSound
 };

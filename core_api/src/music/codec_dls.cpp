@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kChunkHeader = sizeof(ChunkHeader);
 constexpr int kDeepestList = 16;
 constexpr uint32_t kNameSize = 256;
 

@@ -223,7 +223,6 @@ ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t e
     if (hasMidi && fits(kMidiBytes))
         file.skip(kMidiBytes);
 
-    constexpr uint32_t kChunkHeader = 8;
     while (fits(kChunkHeader))
     {
         char id[4];

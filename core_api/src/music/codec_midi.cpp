@@ -362,20 +362,21 @@ ZIRK_RESULT CodecMIDI::readInternal(void *buffer, unsigned int samples, unsigned
 
 ZIRK_RESULT CodecMIDI::resetInternal()
 {
-    mIsCut = true;
+    mTail.cut();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
-    const bool isLoop = !std::exchange(mIsCut, false);
-    mTail.forget();
+    const bool isLoop = mTail.endForSeek();
     if (position == mPosition)
         return ZIRK_OK;
-    if (position < mPosition && isLoop)
-        keepTail();
     if (position < mPosition)
+    {
+        if (isLoop)
+            keepTail();
         reset();
+    }
     const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->endFades();

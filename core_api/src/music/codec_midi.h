@@ -89,7 +89,6 @@ private:
     uint32_t mStepsOfTempo = 0;
     uint32_t mSamplesLeft = 0; // of this step
     uint32_t mPosition = 0;    // samples
-    bool mIsCut = false;       // the next seek is no loop: nothing of the past may be heard
     MusicTail mTail;
     float mMix[2 * kBlockFrames];
     float mScratch[2 * kBlockFrames];

@@ -293,7 +293,7 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
     if (!voice.source || !voice.sample->mData)
         return;
     if (voice.isBackwards)
-        voice.source->setPositionInternal(uint64_t(voice.sample->mLength - 1) << 32);
+        voice.source->setPositionInternal(positionOf(voice.sample->mLength - 1));
     const int ofChannel = mChannelSlot[channel.index];
     Output &output = outputOf(voice) = {};
     output.slot = mSlots.input(ofChannel ? ofChannel - 1 : instrument ? instrument->effectSlot : -1);

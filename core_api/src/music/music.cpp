@@ -470,7 +470,7 @@ void MusicSong::goRound()
 
 ZIRK_RESULT MusicSong::resetInternal()
 {
-    mIsCut = true;
+    mTail.cut();
     return ZIRK_OK;
 }
 
@@ -478,8 +478,7 @@ ZIRK_RESULT MusicSong::resetInternal()
 // sounded at the target stays silent until its next note.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    const bool isLoop = !std::exchange(mIsCut, false);
-    mTail.forget();
+    const bool isLoop = mTail.endForSeek();
     if (unit == ZIRK_TIMEUNIT_ORDER)
     {
         ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);

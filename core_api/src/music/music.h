@@ -301,7 +301,6 @@ private:
     Relaxed<uint32_t> mPosition;   // frames from the start to the end of this tick
     bool mStartsElsewhere = false; // mPosition counts from another order
     bool mHasWrapped = false;
-    bool mIsCut = false; // the next seek is no loop: nothing of the past may be heard
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f;
     Relaxed<float> mChannelVolume[kMaxMusicChannels];

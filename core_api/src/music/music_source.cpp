@@ -18,7 +18,7 @@ MusicSource::MusicSource(const SystemCore *system)
 void MusicSource::start(SoundData &sound, uint32_t offset)
 {
     setSound(&sound);
-    setPositionInternal(uint64_t(offset) << 32);
+    setPositionInternal(positionOf(offset));
     mIsNew = true;
     mFadesOut = false;
 }

@@ -9,6 +9,7 @@
 #include "dsp/dsp_wavetable.h"
 
 #include <algorithm>
+#include <utility>
 
 class MusicSource final : public DSPWaveTable
 {
@@ -67,7 +68,14 @@ public:
         mLeft = kFrames;
         return mFrames;
     }
-    void forget() { mLeft = 0; }
+    // A seek that is no loop follows: nothing of the past may be heard after it.
+    void cut() { mIsCut = true; }
+    // Nothing is left of the last one. True when this seek is a loop's.
+    bool endForSeek()
+    {
+        mLeft = 0;
+        return !std::exchange(mIsCut, false);
+    }
     void addTo(float *mix, uint32_t frames)
     {
         const float *from = mFrames + 2 * (kFrames - mLeft);
@@ -80,4 +88,5 @@ public:
 private:
     float mFrames[2 * kFrames];
     uint32_t mLeft = 0;
+    bool mIsCut = false;
 };

@@ -33,10 +33,10 @@ ZIRK_RESULT Sample::resize(uint32_t length)
 {
     const ZIRK_CODEC_WAVEFORMAT format = {.format = mFormat, .channels = mChannels, .lengthpcm = length};
     const AlignedArray<uint8_t> old = std::move(mMemory);
-    const void *const data = mData;
+    const void *const frames = mData;
     const uint32_t bytes = mDataBytes;
     ZIRK_TRY(allocate(mMode, format));
-    std::memcpy(const_cast<void *>(mData), data, std::min(bytes, mDataBytes));
+    std::memcpy(data(), frames, std::min(bytes, mDataBytes));
     return ZIRK_OK;
 }
 
@@ -47,7 +47,7 @@ void Sample::setFrames(uint32_t length, int channels, int channelOrder)
     mChannelOrder = channelOrder;
     mDataBytes = length * bytesPerFrame();
     setLoop(0, length - 1);
-    std::memset(static_cast<uint8_t *>(const_cast<void *>(mData)) + mDataBytes, 0, kPaddingFrames * bytesPerFrame());
+    std::memset(data() + mDataBytes, 0, kPaddingFrames * bytesPerFrame());
 }
 
 void Sample::endAt(uint32_t length)
@@ -75,13 +75,12 @@ ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **
             *each = 0;
     ZIRK_REQUIRE(mData, ZIRK_ERR_SUBSOUND_MISMATCH);
     ZIRK_REQUIRE(offset < mDataBytes && length <= mDataBytes, ZIRK_ERR_BAD_ARGUMENT);
-    uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
     const uint32_t first = std::min(length, mDataBytes - offset);
-    *part1 = data + offset;
+    *part1 = data() + offset;
     give(length1, first);
     if (first < length && part2 && length2)
     {
-        *part2 = data;
+        *part2 = data();
         *length2 = length - first;
     }
     return ZIRK_OK;
@@ -100,7 +99,7 @@ ZIRK_RESULT Sample::findRoom(uint32_t offset, uint32_t length, uint8_t **room, u
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SoundI", "read", "Lock error.  len1 was 0 and len2 was 0.\n");
         return ZIRK_ERR_FILE_LOAD;
     }
-    *room = static_cast<uint8_t *>(const_cast<void *>(mData)) + uint64_t(offset) * unitBytes();
+    *room = data() + uint64_t(offset) * unitBytes();
     *fits = uint32_t(std::min<uint64_t>(length, total - offset));
     return ZIRK_OK;
 }
@@ -147,12 +146,11 @@ ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
 
 void Sample::repeat(uint32_t offset, uint32_t length)
 {
-    uint8_t *const data = static_cast<uint8_t *>(const_cast<void *>(mData));
     uint32_t from = (offset + mLength - length) % mLength;
     while (length)
     {
         const uint32_t part = std::min({length, mLength - offset, mLength - from});
-        storeBesideMixer(data + uint64_t(offset) * unitBytes(), data + uint64_t(from) * unitBytes(),
+        storeBesideMixer(data() + uint64_t(offset) * unitBytes(), data() + uint64_t(from) * unitBytes(),
                          part * unitBytes());
         offset = (offset + part) % mLength;
         from = (from + part) % mLength;
@@ -165,7 +163,6 @@ void Sample::clear(uint32_t offset, uint32_t length)
 {
     const uint64_t from = uint64_t(offset) * unitBytes();
     if (mMemory && from < mDataBytes)
-        storeBesideMixer(static_cast<uint8_t *>(const_cast<void *>(mData)) + from, nullptr,
-                         std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
+        storeBesideMixer(data() + from, nullptr, std::min<uint64_t>(uint64_t(length) * unitBytes(), mDataBytes - from));
     mRefills.fetch_add(1, std::memory_order_release);
 }

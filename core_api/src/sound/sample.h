@@ -39,6 +39,7 @@ protected:
 private:
     ZIRK_RESULT findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const;
     void storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) const;
+    uint8_t *data() const { return static_cast<uint8_t *>(const_cast<void *>(mData)); }
     uint32_t unitBytes() const { return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? 1 : bytesPerFrame(); }
 
     AlignedArray<uint8_t> mMemory; // null while the data is the host's

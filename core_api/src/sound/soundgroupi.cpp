@@ -1,7 +1,7 @@
 #include "sound/soundgroupi.h"
 #include "core/systemcore.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
-#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/soundi.h"
 
@@ -15,28 +15,18 @@ static SystemCrit lockGroups(SystemCore *system)
 
 SoundGroupI::SoundGroupI(SystemCore *system) : mSystem(system)
 {
-    gLiveObjects<SoundGroupI>.add(this);
+    gSystemObjects<SoundGroupI>.add(this, mSystem);
     mSystem->mSoundGroups.pushBack(this);
 }
 
 SoundGroupI::~SoundGroupI()
 {
-    gLiveObjects<SoundGroupI>.remove(this);
+    gSystemObjects<SoundGroupI>.remove(this, mSystem);
 }
 
 ZIRK_RESULT SoundGroupI::validate(const void *handle, SoundGroupI **group, SystemLockScope *scope)
 {
-    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_HANDLE);
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    *group = const_cast<SoundGroupI *>(static_cast<const SoundGroupI *>(handle));
-    if (scope)
-    {
-        ZIRK_TRY(scope->lockSystem((*group)->mSystem));
-        ZIRK_REQUIRE(gLiveObjects<SoundGroupI>.contains(handle),
-                     ZIRK_ERR_BAD_HANDLE); // released while this thread waited
-    }
-    return ZIRK_OK;
+    return findObjectOf(handle, group, scope);
 }
 
 ZIRK_RESULT SoundGroupI::release()
@@ -105,24 +95,10 @@ void SoundGroupI::unmuteChannels()
     }
 }
 
-ZIRK_RESULT SoundGroupI::getSystemObject(ZIRK_SYSTEM **system)
-{
-    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
-    *system = static_cast<ZIRK_SYSTEM *>(mSystem->mHandle);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT SoundGroupI::setMaxAudible(int count)
 {
     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);
     mMaxAudible = count;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundGroupI::getMaxAudible(int *count)
-{
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mMaxAudible;
     return ZIRK_OK;
 }
 
@@ -136,24 +112,10 @@ ZIRK_RESULT SoundGroupI::setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundGroupI::getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior)
-{
-    ZIRK_REQUIRE(behavior, ZIRK_ERR_BAD_ARGUMENT);
-    *behavior = mBehavior;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT SoundGroupI::setMuteFadeSpeed(float seconds)
 {
     ZIRK_REQUIRE(seconds >= 0, ZIRK_ERR_BAD_ARGUMENT);
     mMuteFadeSpeed = seconds;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundGroupI::getMuteFadeSpeed(float *seconds)
-{
-    ZIRK_REQUIRE(seconds, ZIRK_ERR_BAD_ARGUMENT);
-    *seconds = mMuteFadeSpeed;
     return ZIRK_OK;
 }
 
@@ -166,21 +128,14 @@ ZIRK_RESULT SoundGroupI::setVolume(float volume)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundGroupI::getVolume(float *volume)
-{
-    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
-    *volume = mVolume;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT SoundGroupI::stop()
 {
     // By index, from the end: a channel's end callback may release sounds, and the group.
     const Remembered self(this);
     int left = 0;
-    ZIRK_TRY(getNumSounds(&left));
+    ZIRK_TRY(getNumSounds(left));
     while (left-- > 0 && !self.isGone())
-        if (SoundI *sound = nullptr; getSound(left, &sound) == ZIRK_OK)
+        if (SoundI *sound = nullptr; getSound(left, sound) == ZIRK_OK)
             ZIRK_TRY(mSystem->stopSound(sound));
     return ZIRK_OK;
 }
@@ -198,48 +153,32 @@ ZIRK_RESULT SoundGroupI::getName(char *name, int length)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundGroupI::getNumSounds(int *count)
+ZIRK_RESULT SoundGroupI::getNumSounds(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit lock = lockGroups(mSystem);
-    *count = mSounds.count();
+    count = mSounds.count();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundGroupI::getSound(int index, SoundI **sound)
+ZIRK_RESULT SoundGroupI::getSound(int index, SoundI *&sound)
 {
-    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    *sound = nullptr;
+    sound = nullptr;
     ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit lock = lockGroups(mSystem);
     for (SoundI *each : mSounds)
         if (index-- == 0)
         {
-            *sound = each;
+            sound = each;
             return ZIRK_OK;
         }
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-ZIRK_RESULT SoundGroupI::getNumPlaying(int *count)
+ZIRK_RESULT SoundGroupI::getNumPlaying(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit lock = lockGroups(mSystem);
-    *count = 0;
+    count = 0;
     for (SoundI *sound : mSounds)
-        *count += sound->mNumPlaying;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundGroupI::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundGroupI::getUserData(void **userData)
-{
-    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    *userData = mUserData;
+        count += sound->mNumPlaying;
     return ZIRK_OK;
 }

@@ -30,26 +30,19 @@ public:
     ZIRK_RESULT releaseInternal();
     // Has the next updates see to it that no more channels are heard than may be.
     void queueForFades();
-    ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit
-    ZIRK_RESULT getMaxAudible(int *count);
     ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
-    ZIRK_RESULT getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior);
     ZIRK_RESULT setMuteFadeSpeed(float seconds);
-    ZIRK_RESULT getMuteFadeSpeed(float *seconds);
     ZIRK_RESULT setVolume(float volume);
-    ZIRK_RESULT getVolume(float *volume);
     ZIRK_RESULT stop();
 
     ZIRK_RESULT getName(char *name, int length);
     ZIRK_RESULT setName(const char *name);
-    ZIRK_RESULT getNumSounds(int *count);
-    ZIRK_RESULT getSound(int index, SoundI **sound);
+    ZIRK_RESULT getNumSounds(int &count);
+    ZIRK_RESULT getSound(int index, SoundI *&sound);
     // Channels, over all its sounds.
-    ZIRK_RESULT getNumPlaying(int *count);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void **userData);
+    ZIRK_RESULT getNumPlaying(int &count);
 
     const uint64_t mBirth = ++gBirths;
     SystemCore *mSystem;
@@ -59,10 +52,10 @@ public:
     ZIRK_SOUNDGROUP_BEHAVIOR mBehavior = ZIRK_SOUNDGROUP_BEHAVIOR_FAIL;
     float mMuteFadeSpeed = 0; // seconds
     float mVolume = 1;
+    void *mUserData = nullptr;
 
 private:
     void unmuteChannels();
 
     OwnedArray<char> mName;
-    void *mUserData = nullptr;
 };

@@ -37,13 +37,6 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
     return scope ? scope->lockSound(object->mSystem) : ZIRK_OK;
 }
 
-ZIRK_RESULT SoundI::getSystemObject(ZIRK_SYSTEM **system)
-{
-    ZIRK_REQUIRE(system, ZIRK_ERR_BAD_ARGUMENT);
-    *system = mSystem ? static_cast<ZIRK_SYSTEM *>(mSystem->mHandle) : nullptr;
-    return ZIRK_OK;
-}
-
 // --- Release
 
 // Does a thread of the engine still run that may know the sound?
@@ -129,10 +122,7 @@ void SoundI::leaveQueue()
 void SoundI::giveUpFile()
 {
     SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
-    const ZIRK_OPENSTATE state = openState();
-    const bool loading = state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
-                         state == ZIRK_OPENSTATE_BUFFERING; // the codec is still the background thread's
-    File *const file = loading ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
+    File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (file)
         file->giveUp();
 }
@@ -305,25 +295,24 @@ bool SoundI::toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) co
     return true;
 }
 
-ZIRK_RESULT SoundI::getLength(uint32_t *length, ZIRK_TIMEUNIT unit)
+ZIRK_RESULT SoundI::getLength(uint32_t &length, ZIRK_TIMEUNIT unit)
 {
-    ZIRK_REQUIRE(length, ZIRK_ERR_BAD_ARGUMENT);
-    *length = kUnknownLength;
+    length = kUnknownLength;
     const bool plain = unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES;
     if (plain && mLength == kUnknownLength)
         return ZIRK_OK;
     if (plain)
     {
-        fromSamples(mLength, unit, length);
+        fromSamples(mLength, unit, &length);
         return ZIRK_OK;
     }
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_FORMAT);
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && mLengthBytes) // the codec may be at another subsound, or on its way to one
     {
-        *length = mLengthBytes;
+        length = mLengthBytes;
         return ZIRK_OK;
     }
-    return mCodec->getLength(length, unit);
+    return mCodec->getLength(&length, unit);
 }
 
 ZIRK_RESULT SoundI::getSubSound(int index, SoundI **sound)
@@ -332,20 +321,6 @@ ZIRK_RESULT SoundI::getSubSound(int index, SoundI **sound)
     *sound = nullptr;
     ZIRK_ASSERT_TEXT(index >= 0 && index < mNumSubSounds, "index >= 0 && index < mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
     *sound = mSubSound[index]; // null when it was not to be loaded
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundI::getNumSubSounds(int *count)
-{
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mNumSubSounds;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundI::getSubSoundParent(SoundI **parent)
-{
-    ZIRK_REQUIRE(parent, ZIRK_ERR_BAD_ARGUMENT);
-    *parent = mSubSoundParent;
     return ZIRK_OK;
 }
 
@@ -363,12 +338,11 @@ ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG *tag)
+ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG &tag)
 {
-    ZIRK_REQUIRE(tag, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_TAG_MISSING);
     SystemCrit lock{mSystem, CRIT_NET_METADATA, isRunning(mSystem)};
-    return mCodec->mTags ? mCodec->mTags->getTag(name, index, tag) : ZIRK_ERR_TAG_MISSING;
+    return mCodec->mTags ? mCodec->mTags->getTag(name, index, &tag) : ZIRK_ERR_TAG_MISSING;
 }
 
 // --- State of what runs in the background
@@ -518,13 +492,6 @@ ZIRK_RESULT SoundI::setSoundGroup(SoundGroupI *group)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundI::getSoundGroup(SoundGroupI **group)
-{
-    ZIRK_REQUIRE(group, ZIRK_ERR_BAD_ARGUMENT);
-    *group = mSoundGroup;
-    return ZIRK_OK;
-}
-
 void SoundI::leaveSoundGroup()
 {
     SystemCrit lock{mSystem, CRIT_SOUNDGROUP, isRunning(mSystem)};
@@ -545,24 +512,10 @@ ZIRK_RESULT SoundI::setMode(uint32_t mode)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundI::getMode(uint32_t *mode)
-{
-    ZIRK_REQUIRE(mode, ZIRK_ERR_BAD_ARGUMENT);
-    *mode = mMode;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT SoundI::setLoopCount(int count)
 {
     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);
     mLoopCount = count;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundI::getLoopCount(int *count)
-{
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = mLoopCount;
     return ZIRK_OK;
 }
 
@@ -649,21 +602,19 @@ template <class Visit> void SoundI::forEachSyncPoint(Visit visit)
             return;
 }
 
-ZIRK_RESULT SoundI::getNumSyncPoints(int *count)
+ZIRK_RESULT SoundI::getNumSyncPoints(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
-    *count = 0;
-    forEachSyncPoint([&](ZIRK_SYNCPOINT *) { return ++*count, true; });
+    count = 0;
+    forEachSyncPoint([&](ZIRK_SYNCPOINT *) { return ++count, true; });
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SoundI::getSyncPoint(int index, ZIRK_SYNCPOINT **point)
+ZIRK_RESULT SoundI::getSyncPoint(int index, ZIRK_SYNCPOINT *&point)
 {
-    ZIRK_REQUIRE(point, ZIRK_ERR_BAD_ARGUMENT);
-    *point = nullptr;
+    point = nullptr;
     ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    forEachSyncPoint([&](ZIRK_SYNCPOINT *each) { return index-- ? true : (*point = each, false); });
-    return *point ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
+    forEachSyncPoint([&](ZIRK_SYNCPOINT *each) { return index-- ? true : (point = each, false); });
+    return point ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 
 ZIRK_RESULT SoundI::getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int nameLength, uint32_t *offset,
@@ -690,11 +641,10 @@ ZIRK_RESULT SoundI::deleteSyncPoint(ZIRK_SYNCPOINT *point)
 
 // --- Music formats, and what the host keeps here
 
-ZIRK_RESULT SoundI::getMusicNumChannels(int *count)
+ZIRK_RESULT SoundI::getMusicNumChannels(int &count)
 {
-    ZIRK_REQUIRE(count, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.getmusicnumchannels, ZIRK_ERR_FORMAT);
-    return mCodec->mDescription.getmusicnumchannels(mCodec, count);
+    return mCodec->mDescription.getmusicnumchannels(mCodec, &count);
 }
 
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
@@ -704,11 +654,10 @@ ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 
-ZIRK_RESULT SoundI::getMusicChannelVolume(int channel, float *volume)
+ZIRK_RESULT SoundI::getMusicChannelVolume(int channel, float &volume)
 {
-    ZIRK_REQUIRE(volume, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.getmusicchannelvolume, ZIRK_ERR_FORMAT);
-    return mCodec->mDescription.getmusicchannelvolume(mCodec, channel, volume);
+    return mCodec->mDescription.getmusicchannelvolume(mCodec, channel, &volume);
 }
 
 ZIRK_RESULT SoundI::setMusicSpeed(float speed)
@@ -719,24 +668,10 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
     return mCodec->mDescription.setmusicspeed(mCodec, std::clamp(speed, 0.01f, 100.0f));
 }
 
-ZIRK_RESULT SoundI::getMusicSpeed(float *speed)
+ZIRK_RESULT SoundI::getMusicSpeed(float &speed)
 {
-    ZIRK_REQUIRE(speed, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.getmusicspeed, ZIRK_ERR_FORMAT);
-    return mCodec->mDescription.getmusicspeed(mCodec, speed);
-}
-
-ZIRK_RESULT SoundI::setUserData(void *userData)
-{
-    mUserData = userData;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SoundI::getUserData(void **userData)
-{
-    ZIRK_REQUIRE(userData, ZIRK_ERR_BAD_ARGUMENT);
-    *userData = mUserData;
-    return ZIRK_OK;
+    return mCodec->mDescription.getmusicspeed(mCodec, &speed);
 }
 
 ZIRK_RESULT SoundI::setUserDataInternal(void *userData)

@@ -47,7 +47,6 @@ public:
     // Stops all that plays it, waits for the threads that work on it, and frees it. With `isBusy` it doesn't wait: the
     // caller comes back for it.
     ZIRK_RESULT release(bool *isBusy = nullptr);
-    ZIRK_RESULT getSystemObject(ZIRK_SYSTEM **system);
 
     // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes. A sound that is no
     // sample refuses with ZIRK_ERR_WRONG_TYPE.
@@ -69,13 +68,11 @@ public:
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
 
     virtual ZIRK_RESULT getSubSound(int index, SoundI **sound);
-    ZIRK_RESULT getSubSoundParent(SoundI **parent);
-    ZIRK_RESULT getNumSubSounds(int *count);
     ZIRK_RESULT getName(char *name, int length);
-    ZIRK_RESULT getLength(uint32_t *length, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getLength(uint32_t &length, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     ZIRK_RESULT getNumTags(int *count, int *updated);
-    ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
+    ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG &tag);
     // The result is that of the last operation in the background, or of what ended a stream.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
@@ -85,10 +82,9 @@ public:
 
     // Null is the master group.
     ZIRK_RESULT setSoundGroup(SoundGroupI *group);
-    ZIRK_RESULT getSoundGroup(SoundGroupI **group);
 
-    ZIRK_RESULT getNumSyncPoints(int *count);
-    ZIRK_RESULT getSyncPoint(int index, ZIRK_SYNCPOINT **point);
+    ZIRK_RESULT getNumSyncPoints(int &count);
+    ZIRK_RESULT getSyncPoint(int index, ZIRK_SYNCPOINT *&point);
     ZIRK_RESULT getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int nameLength, uint32_t *offset,
                                  ZIRK_TIMEUNIT unit);
     ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point);
@@ -98,19 +94,15 @@ public:
     void sortSyncPoints();
 
     virtual ZIRK_RESULT setMode(uint32_t mode);
-    ZIRK_RESULT getMode(uint32_t *mode);
     virtual ZIRK_RESULT setLoopCount(int count);
-    ZIRK_RESULT getLoopCount(int *count);
     ZIRK_RESULT setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint32_t end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint32_t *end, ZIRK_TIMEUNIT endUnit);
 
-    ZIRK_RESULT getMusicNumChannels(int *count);
+    ZIRK_RESULT getMusicNumChannels(int &count);
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
-    ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
+    ZIRK_RESULT getMusicChannelVolume(int channel, float &volume);
     ZIRK_RESULT setMusicSpeed(float speed);
-    ZIRK_RESULT getMusicSpeed(float *speed);
-    ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void **userData);
+    ZIRK_RESULT getMusicSpeed(float &speed);
 
     // --- Within the engine.
     // All that belongs to the sound and came with its data. Nothing plays it.
@@ -135,6 +127,13 @@ public:
     const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
     ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
+    // Its codec is still the background thread's.
+    bool isOpening() const
+    {
+        const ZIRK_OPENSTATE state = openState();
+        return state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
+               state == ZIRK_OPENSTATE_BUFFERING;
+    }
     ZIRK_RESULT result() const;
     void setResult(ZIRK_RESULT result);
     bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
@@ -178,7 +177,6 @@ public:
     std::atomic<int> mAsyncBusy = 0; // operations that a background thread has not done with
     // What it was opened from: the host's memory, or the data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
-    bool isOpening() const { return openState() == ZIRK_OPENSTATE_LOADING; }
     // Whether it reads there as long as it exists. Others are done with it once they are open.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
     AsyncRecord *mAsyncData = nullptr;                // of a non-blocking sound
@@ -191,6 +189,7 @@ public:
     ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
     ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
     SoundI *mCallbackSound = nullptr; // what they get
+    Relaxed<void *> mUserData;
 
 protected:
     // What a kind of sound has beyond the common parts. Nothing plays it any more.
@@ -216,6 +215,5 @@ private:
 
     File *mOpeningFile = nullptr; // CRIT_SOUND
     uint32_t mDataPosition = 0;   // in dataUnit
-    Relaxed<void *> mUserData;
     void *mUserDataInternal = nullptr;
 };

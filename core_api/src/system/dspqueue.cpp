@@ -2,12 +2,12 @@
 #include "core/dspqueue.h"
 
 #include "core/systemcore.h"
+#include "core/systemobjects.h"
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_emulated.h"
 #include "dsp/dsp_fader.h"
 #include "dsp/dsp_source.h"
-#include "runtime/live_objects.h"
 
 #include <cstring>
 
@@ -39,21 +39,26 @@ static void run(SystemCore *system, const AddInputCmd &command)
         system->mConnectionPool->free(command.mConnection, true);
 }
 
-static void run(SystemCore *, const InsertChainCmd &command)
+static void run(SystemCore *system, const InsertChainCmd &command)
 {
+    if (command.mEnds)
+    {
+        LastFrame::free(command.mUnit->mEnds, *system);
+        command.mUnit->mEnds = command.mEnds;
+    }
     command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
 }
 
 static void run(SystemCore *, const DisconnectConnectionCmd &command)
 {
     DSPConnectionI *connection = command.mConnection;
-    if (gLiveObjects<DSPConnectionI>.contains(connection) && connection->mOutputUnit)
+    if (gSystemObjects<DSPConnectionI>.contains(connection) && connection->mOutputUnit)
         connection->mOutputUnit->disconnectFromInternal(connection->mInputUnit, connection, true);
 }
 
 static void run(SystemCore *, const DisconnectCmd &command)
 {
-    if (!command.mConnection || gLiveObjects<DSPConnectionI>.contains(command.mConnection))
+    if (!command.mConnection || gSystemObjects<DSPConnectionI>.contains(command.mConnection))
         command.mUnit->disconnectFromInternal(command.mInput, command.mConnection, true,
                                               ZIRK_DSPCONNECTION_TYPE(command.mType));
     (command.mInput ? command.mInput : command.mUnit)->mJob.set(DSP_DISCONNECT_QUEUED, false);
@@ -83,7 +88,7 @@ static void run(SystemCore *, const UnitEventCmd &command)
 
 static void run(SystemCore *system, const SetMatrixCmd &command)
 {
-    if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
+    if (gSystemObjects<DSPConnectionI>.contains(command.mConnection))
         return command.mConnection->setMatrixInternal(command);
     system->mDSPLevelsPool.free(command.mMatrix);
     system->mDSPLevelsPool.free(command.mCurrent);
@@ -91,19 +96,19 @@ static void run(SystemCore *system, const SetMatrixCmd &command)
 
 static void run(SystemCore *, const RemoveMatrixCmd &command)
 {
-    if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
+    if (gSystemObjects<DSPConnectionI>.contains(command.mConnection))
         command.mConnection->removeMatrixInternal(command.mVolume, command.mRamp);
 }
 
 static void run(SystemCore *, const SetPositionCmd &command)
 {
-    command.mUnit->setPosition(command.mPosition, command.mAndInputs, false);
+    command.mUnit->setPositionInternal(command.mPosition);
     command.mUnit->mJob.set(DSP_POSITION_QUEUED, false);
 }
 
 static void run(SystemCore *, const SetMixCmd &command)
 {
-    if (gLiveObjects<DSPConnectionI>.contains(command.mConnection))
+    if (gSystemObjects<DSPConnectionI>.contains(command.mConnection))
         command.mConnection->setMixInternal(command.mRamp, command.mFromSilence, command.mVolume);
 }
 

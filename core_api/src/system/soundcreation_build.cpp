@@ -31,7 +31,7 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     if (!sound.mSystem)
     {
         sound.mSystem = mSystem;
-        sound.setUserData(mInfo.userdata);
+        sound.mUserData = mInfo.userdata;
     }
     // The sounds of a bank say what their data is.
     sound.mType = mCodec->mType;
@@ -441,7 +441,7 @@ ZIRK_RESULT SoundCreation::setName()
         return ZIRK_OK;
     ZIRK_TAG tag = {};
     for (const char *title : {"TIT2", "TT2", "TITLE"})
-        if (mSound->getTag(title, 0, &tag) == ZIRK_OK)
+        if (mSound->getTag(title, 0, tag) == ZIRK_OK)
             break;
     const char *const text = static_cast<const char *>(tag.data);
     if (tag.datatype == ZIRK_TAGDATATYPE_UTF16)

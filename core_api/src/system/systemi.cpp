@@ -138,7 +138,7 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
 
     ZIRK_TRY(initOutput(extradriverdata));
     ZIRK_TRY(createChannelGroupInternal("ZIRK master", &mMasterChannelGroup));
-    ZIRK_TRY(createSoundGroup("ZIRK master", &mMasterSoundGroup));
+    ZIRK_TRY(createSoundGroup("ZIRK master", mMasterSoundGroup));
     mDSPBufferChannels = std::max(2, mSpeakerModeChannels);
     ZIRK_TRY(mDSPBufferPool.init(mDSPLevelsPool, uint64_t(mDSPBlockSize) * uint32_t(mDSPBufferChannels),
                                  mAdvancedSettings.DSPBufferPoolSize));
@@ -429,23 +429,21 @@ ZIRK_RESULT SystemI::getVersion(unsigned int *version, unsigned int *buildnumber
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::createSoundGroup(const char *name, SoundGroupI **soundgroup)
+ZIRK_RESULT SystemI::createSoundGroup(const char *name, SoundGroupI *&soundgroup)
 {
-    ZIRK_REQUIRE(soundgroup, ZIRK_ERR_BAD_ARGUMENT);
-    *soundgroup = nullptr;
+    soundgroup = nullptr;
     Owned<SoundGroupI> group = make<SoundGroupI>(this);
     ZIRK_REQUIRE(group, ZIRK_ERR_NO_MEMORY);
     if (name)
         ZIRK_TRY(group->setName(name));
-    *soundgroup = group.release();
+    soundgroup = group.release();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getMasterSoundGroup(SoundGroupI **soundgroup)
+ZIRK_RESULT SystemI::getMasterSoundGroup(SoundGroupI *&soundgroup)
 {
-    ZIRK_REQUIRE(soundgroup, ZIRK_ERR_BAD_ARGUMENT);
-    *soundgroup = mMasterSoundGroup;
-    return *soundgroup ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
+    soundgroup = mMasterSoundGroup;
+    return soundgroup ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
 }
 
 ZIRK_RESULT SystemI::mixerSuspend()
@@ -477,7 +475,7 @@ ZIRK_RESULT SystemI::mixerResume()
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
     bool isStarted = false;
-    if (!mOutput->mDescription.restartOnSuspend)
+    if (mOutput->mInitialized) // else it was closed with the mixer
     {
         const RebuildScope rebuild(this);
         isStarted = mOutput->start() == ZIRK_OK;

@@ -68,8 +68,8 @@ public:
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber);
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
-    ZIRK_RESULT createSoundGroup(const char *name, SoundGroupI **soundgroup);
-    ZIRK_RESULT getMasterSoundGroup(SoundGroupI **soundgroup);
+    ZIRK_RESULT createSoundGroup(const char *name, SoundGroupI *&soundgroup);
+    ZIRK_RESULT getMasterSoundGroup(SoundGroupI *&soundgroup);
 
     // --- The update pass and the stream thread: systemi_update.cpp
     ZIRK_RESULT update() override;
@@ -81,7 +81,7 @@ public:
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
-    ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL **channel);
+    ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL *&channel);
     // For a play on this channel, or with -1 on any: when none is free, the least important that plays is stopped.
     ZIRK_RESULT makeRoom(int index);
     ChannelI *getFreeChannel(int index);
@@ -89,7 +89,6 @@ public:
 
     // --- Settings and figures: systemi_settings.cpp
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
-    ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
     ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
@@ -109,8 +108,8 @@ public:
     ZIRK_RESULT getNetworkTimeout(int *timeout);
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask);
     ZIRK_RESULT setUserData(void *userdata);
-    ZIRK_RESULT getUserData(void **userdata);
-    ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
+    ZIRK_RESULT getUserData(void *&userdata);
+    ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE &usage);
     ZIRK_RESULT getFileUsage(int64_t *sampleBytesRead, int64_t *streamBytesRead, int64_t *otherBytesRead);
     // systemi_port.cpp
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t portIndex, ChannelGroupI *channelgroup,
@@ -119,29 +118,28 @@ public:
 
     // --- Output and driver: systemi_driver.cpp
     ZIRK_RESULT setOutput(ZIRK_OUTPUTTYPE output);
-    ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE *output);
+    ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE &output);
     ZIRK_RESULT setOutputByPlugin(unsigned int handle);
-    ZIRK_RESULT getOutputByPlugin(unsigned int *handle);
-    ZIRK_RESULT getOutputHandle(void **handle);
-    ZIRK_RESULT getNumDrivers(int *numdrivers);
+    ZIRK_RESULT getOutputHandle(void *&handle);
+    ZIRK_RESULT getNumDrivers(int &numdrivers);
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     ZIRK_RESULT setDriver(int driver);
-    ZIRK_RESULT getDriver(int *driver);
+    ZIRK_RESULT getDriver(int &driver);
 
     // --- Recording: systemi_record.cpp
     ZIRK_RESULT getRecordNumDrivers(int *numdrivers, int *numconnected);
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
-    ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
+    ZIRK_RESULT getRecordPosition(int id, unsigned int &position);
     ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop);
     ZIRK_RESULT recordStop(int id);
-    ZIRK_RESULT isRecording(int id, bool *recording);
+    ZIRK_RESULT isRecording(int id, bool &recording);
     ZIRK_RESULT updateRecordings() override;
 
     // --- Groups and listeners: systemi_channel.cpp
-    ZIRK_RESULT createChannelGroup(const char *name, ChannelGroupI **channelgroup);
-    ZIRK_RESULT getMasterChannelGroup(ChannelGroupI **channelgroup);
+    ZIRK_RESULT createChannelGroup(const char *name, ChannelGroupI *&channelgroup);
+    ZIRK_RESULT getMasterChannelGroup(ChannelGroupI *&channelgroup);
     ZIRK_RESULT getHeadUnit(DSPI **unit) override;
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT set3DNumListeners(int numlisteners);
@@ -152,11 +150,11 @@ public:
     // --- Reverbs and walls: systemi_world.cpp
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT createReverb3D(ReverbI **reverb);
-    ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, GeometryI **geometry);
-    ZIRK_RESULT loadGeometry(const void *data, int datasize, GeometryI **geometry);
+    ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, GeometryI *&geometry);
+    ZIRK_RESULT loadGeometry(const void *data, int datasize, GeometryI *&geometry);
     ZIRK_RESULT setGeometrySettings(float maxworldsize);
-    ZIRK_RESULT getGeometrySettings(float *maxworldsize);
-    ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
+    ZIRK_RESULT getGeometrySettings(float &maxworldsize);
+    ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
     // Null takes the instance's reverb away. `force` is for the blend of the 3D zones.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
@@ -195,8 +193,8 @@ public:
                              SoundI **sound);
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
-    // What the name leads to: the host's file system, the network or the disk. `info` may be null. Both are exported for
-    // companion libraries, which read files as the engine does.
+    // What the name leads to: the host's file system, the network or the disk. `info` may be null. Both are exported
+    // for companion libraries, which read files as the engine does.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
@@ -292,7 +290,7 @@ private:
     ZIRK_RESULT prepareDriverQuery();
     ZIRK_RESULT updateDriver(bool fromUpdate);
     ZIRK_RESULT checkDeviceList(bool fromUpdate);
-    void leaveSilence();
+    bool isSearchDue(bool hasReason);
     ZIRK_RESULT followDeviceList();
     const OutputDescription &wantedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);

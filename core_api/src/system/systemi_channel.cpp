@@ -8,12 +8,11 @@
 
 // ---------------------------------------------------------------------------------------------------- groups
 
-ZIRK_RESULT SystemI::createChannelGroup(const char *name, ChannelGroupI **channelgroup)
+ZIRK_RESULT SystemI::createChannelGroup(const char *name, ChannelGroupI *&channelgroup)
 {
-    ZIRK_REQUIRE(channelgroup, ZIRK_ERR_BAD_ARGUMENT);
-    *channelgroup = nullptr;
+    channelgroup = nullptr;
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    ZIRK_TRY(createChannelGroupInternal(name, channelgroup));
+    ZIRK_TRY(createChannelGroupInternal(name, &channelgroup));
     return ZIRK_OK;
 }
 
@@ -39,11 +38,10 @@ ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getMasterChannelGroup(ChannelGroupI **channelgroup)
+ZIRK_RESULT SystemI::getMasterChannelGroup(ChannelGroupI *&channelgroup)
 {
-    ZIRK_REQUIRE(channelgroup, ZIRK_ERR_BAD_ARGUMENT);
-    *channelgroup = mMasterChannelGroup;
-    return *channelgroup ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
+    channelgroup = mMasterChannelGroup;
+    return channelgroup ? ZIRK_OK : ZIRK_ERR_NOT_INITIALISED;
 }
 
 ZIRK_RESULT SystemI::getHeadUnit(DSPI **unit)

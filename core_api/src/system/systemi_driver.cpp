@@ -31,7 +31,7 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
         type = ZIRK_OUTPUTTYPE_WASAPI;
-    if (mOutput && !(handle ? handle != mOutputHandle : type != mOutputType))
+    if (mOutput && (handle ? handle == mOutputHandle : type == mOutputType))
         return ZIRK_OK;
     ZIRK_REQUIRE(!mInitialized || !isMixing(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_TRY(initPlugins());
@@ -167,27 +167,18 @@ ZIRK_RESULT SystemI::setOutputByPlugin(unsigned int handle)
     return chooseOutput(0, handle);
 }
 
-ZIRK_RESULT SystemI::getOutput(ZIRK_OUTPUTTYPE *output)
+ZIRK_RESULT SystemI::getOutput(ZIRK_OUTPUTTYPE &output)
 {
-    ZIRK_REQUIRE(output, ZIRK_ERR_BAD_ARGUMENT);
-    *output = mOutputType ? ZIRK_OUTPUTTYPE(mOutputType) : ZIRK_OUTPUTTYPE_WASAPI;
+    output = mOutputType ? ZIRK_OUTPUTTYPE(mOutputType) : ZIRK_OUTPUTTYPE_WASAPI;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getOutputByPlugin(unsigned int *handle)
+ZIRK_RESULT SystemI::getOutputHandle(void *&handle)
 {
-    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_ARGUMENT);
-    *handle = mOutputHandle;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT SystemI::getOutputHandle(void **handle)
-{
-    ZIRK_REQUIRE(handle, ZIRK_ERR_BAD_ARGUMENT);
-    *handle = nullptr;
+    handle = nullptr;
     ZIRK_REQUIRE(mOutput, ZIRK_ERR_NOT_INITIALISED);
     if (mOutput->mDescription.gethandle)
-        ZIRK_TRY(mOutput->mDescription.gethandle(mOutput->state(), handle));
+        ZIRK_TRY(mOutput->mDescription.gethandle(mOutput->state(), &handle));
     return ZIRK_OK;
 }
 
@@ -364,8 +355,8 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
         return ZIRK_OK;
     if (change.mCheckDriver.exchange(false))
         ZIRK_TRY(followDeviceList());
-    else
-        leaveSilence();
+    else if (isSearchDue(false))
+        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
     if (mOutput->mResetRequested)
         ZIRK_TRY(restartDriver());
     return ZIRK_OK;
@@ -398,18 +389,19 @@ bool SystemI::hostFollowsDevices() const
     return mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// An output that nobody can look for in the background is tried again now and then while silence stands in for it.
-void SystemI::leaveSilence()
+// With a reason, at once. Else now and then while silence stands in for an output, and more and more seldom.
+bool SystemI::isSearchDue(bool hasReason)
 {
+    const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const uint32_t now = nowMs();
-    if (mOutputType != ZIRK_OUTPUTTYPE_NOSOUND)
+    if (!isSilent || hasReason)
         mSearchPauseMs = kFirstSearchPauseMs;
-    else if (now - mLastSearchMs >= mSearchPauseMs)
-    {
-        mLastSearchMs = now;
+    if (!hasReason && (!isSilent || now - mLastSearchMs < mSearchPauseMs))
+        return false;
+    if (isSilent)
         mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
-        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle);
-    }
+    mLastSearchMs = now;
+    return true;
 }
 
 // Playback returns from silence when there is a device again. Else the host may look after it itself, or playback stays
@@ -434,7 +426,8 @@ ZIRK_RESULT SystemI::followDeviceList()
 
 ZIRK_RESULT SystemI::restartDriver()
 {
-    ZIRK_TRY(stopDriver());
+    if (mOutput->mInitialized) // else no callback may run: the output is closed, and would be asked for its devices
+        ZIRK_TRY(stopDriver());
     int count = 0;
     ZIRK_TRY(mOutput->countDrivers(&count));
     const int driver =
@@ -459,19 +452,13 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const bool isLost = mOutput->mResetRequested;
     ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
-    const uint32_t now = nowMs();
-    const uint32_t passedMs = now - mLastSearchMs;
     if (!mSearch.isIdle())
-        return isLost && passedMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
+        return isLost && nowMs() - mLastSearchMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE)
+                                                                          : ZIRK_OK;
 
     const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false);
-    if (!isSilent || hasNews)
-        mSearchPauseMs = kFirstSearchPauseMs;
-    if (!hasNews && !isLost && (!isSilent || passedMs < mSearchPauseMs))
+    if (!isSearchDue(hasNews || isLost))
         return ZIRK_OK;
-    if (isSilent)
-        mSearchPauseMs = std::clamp(2 * mSearchPauseMs, kFirstSearchPauseMs, kLongestSearchPauseMs);
-    mLastSearchMs = now;
     mTellsOfDevices = hasNews;
     const OutputSearch::Aim aim = isSilent || isLost     ? OutputSearch::OPEN
                                   : hostFollowsDevices() ? OutputSearch::LIST
@@ -511,14 +498,13 @@ ZIRK_RESULT SystemI::prepareDriverQuery()
     return updateDriver(false);
 }
 
-ZIRK_RESULT SystemI::getNumDrivers(int *numdrivers)
+ZIRK_RESULT SystemI::getNumDrivers(int &numdrivers)
 {
-    ZIRK_REQUIRE(numdrivers, ZIRK_ERR_BAD_ARGUMENT);
-    *numdrivers = 0;
+    numdrivers = 0;
     ZIRK_TRY(prepareDriverQuery());
     if (!mOutput->mDescription.getnumdrivers)
         return ZIRK_OK;
-    ZIRK_TRY(mOutput->countDrivers(numdrivers));
+    ZIRK_TRY(mOutput->countDrivers(&numdrivers));
     return ZIRK_OK;
 }
 
@@ -574,9 +560,8 @@ ZIRK_RESULT SystemI::setDriver(int driver)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getDriver(int *driver)
+ZIRK_RESULT SystemI::getDriver(int &driver)
 {
-    ZIRK_REQUIRE(driver, ZIRK_ERR_BAD_ARGUMENT);
-    *driver = mSelectedDriver;
+    driver = mSelectedDriver;
     return ZIRK_OK;
 }

@@ -36,7 +36,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *
     if (!group || group->mMaxAudible < 0)
         return ZIRK_OK;
     int numPlaying = 0;
-    ZIRK_TRY(group->getNumPlaying(&numPlaying));
+    ZIRK_TRY(group->getNumPlaying(numPlaying));
     if (numPlaying < group->mMaxAudible)
         return ZIRK_OK;
     ZIRK_REQUIRE(group->mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_ERR_GROUP_FULL);
@@ -51,7 +51,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *
         SoundI *sound = nullptr;
         float audibility = 0;
         ChannelI &channel = mChannel[playing];
-        if (channel.getCurrentSound(&sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
+        if (channel.getCurrentSound(sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
             channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
             continue;
         lowest = audibility;
@@ -113,11 +113,11 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
     return handOut(free, free->playDSP(dsp, channelgroup, false), paused, channel);
 }
 
-ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL **channel)
+ZIRK_RESULT SystemI::getChannel(int channelid, ZIRK_CHANNEL *&channel)
 {
-    ZIRK_REQUIRE(channel && channelid >= 0 && channelid < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(channelid >= 0 && channelid < mNumChannels, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t slot = mSystemIndex << 12 | uint32_t(channelid);
-    *channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kHandleOfWhateverPlays));
+    channel = reinterpret_cast<ZIRK_CHANNEL *>(uintptr_t(slot << 17 | kHandleOfWhateverPlays));
     return ZIRK_OK;
 }
 
@@ -130,7 +130,7 @@ ZIRK_RESULT SystemI::getChannelsPlaying(int *channels, int *realchannels)
     for (int i = 0; i < mNumChannels; ++i)
     {
         bool isVirtual = true;
-        if (mChannel[i].isVirtual(&isVirtual) == ZIRK_OK && !isVirtual)
+        if (mChannel[i].isVirtual(isVirtual) == ZIRK_OK && !isVirtual)
             ++*realchannels;
     }
     return ZIRK_OK;

@@ -12,7 +12,7 @@
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
     int count = 0;
-    ZIRK_TRY(group->mDSPHead->getNumOutputs(&count));
+    ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
     for (int i = 0; i < count; ++i)
     {
         DSPI *output = nullptr;

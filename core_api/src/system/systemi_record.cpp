@@ -14,7 +14,7 @@ constexpr uint32_t kPollMs = 1000;
 ZIRK_RESULT SystemI::updateRecordCache()
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    if (mMixerSuspended)
+    if (mMixerSuspended || !mOutput->mInitialized) // it is closed while the mixer resumes, and callbacks may ask then
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", __func__, "Cannot call into record API while suspended.\n");
         return ZIRK_ERR_RECORD_LOST;
@@ -121,20 +121,18 @@ static ZIRK_RESULT connectedOrLost(const RecordDriver &driver)
     return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
 }
 
-ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int *position)
+ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int &position)
 {
-    ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkRecordDriver(id, __func__));
     const RecordDriver &driver = mRecordDrivers[id];
-    *position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
+    position = driver.mRecordInfo ? uint32_t(driver.mRecordInfo->position) : 0;
     return connectedOrLost(driver);
 }
 
-ZIRK_RESULT SystemI::isRecording(int id, bool *recording)
+ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 {
-    ZIRK_REQUIRE(recording, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkRecordDriver(id, __func__));
-    *recording = mRecordDrivers[id].mRecordInfo != nullptr;
+    recording = mRecordDrivers[id].mRecordInfo != nullptr;
     return connectedOrLost(mRecordDrivers[id]);
 }
 

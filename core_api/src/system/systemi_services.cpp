@@ -104,7 +104,8 @@ ZIRK_RESULT getListenerAttributes(ZIRK_DSP_STATE *dsp_state, int *numListeners, 
 ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
 {
     ZIRK_REQUIRE(state && userdata, ZIRK_ERR_BAD_ARGUMENT);
-    return DSPI::from(state)->getUserData(userdata);
+    *userdata = DSPI::from(state)->mUserData;
+    return ZIRK_OK;
 }
 
 // --- Fourier transforms.

@@ -171,13 +171,6 @@ ZIRK_RESULT SystemI::setSoftwareChannels(int numsoftwarechannels)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getSoftwareChannels(int *numsoftwarechannels)
-{
-    ZIRK_REQUIRE(numsoftwarechannels, ZIRK_ERR_BAD_ARGUMENT);
-    *numsoftwarechannels = mSoftwareChannels;
-    return ZIRK_OK;
-}
-
 // -------------------------------------------------------------------------------------------- streams and files
 
 ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
@@ -257,24 +250,22 @@ ZIRK_RESULT SystemI::setUserData(void *userdata)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getUserData(void **userdata)
+ZIRK_RESULT SystemI::getUserData(void *&userdata)
 {
-    ZIRK_REQUIRE(userdata, ZIRK_ERR_BAD_ARGUMENT);
-    *userdata = mUserData;
+    userdata = mUserData;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getCPUUsage(ZIRK_CPU_USAGE *usage)
+ZIRK_RESULT SystemI::getCPUUsage(ZIRK_CPU_USAGE &usage)
 {
-    ZIRK_REQUIRE(usage, ZIRK_ERR_BAD_ARGUMENT);
-    mMixerMeter.getCPUUsage(&usage->dsp);
-    mStreamMeter.getCPUUsage(&usage->stream);
+    mMixerMeter.getCPUUsage(&usage.dsp);
+    mStreamMeter.getCPUUsage(&usage.stream);
     if (!mHasStreams)
-        usage->stream = 0;
-    mGeometryMeter.getCPUUsage(&usage->geometry);
-    mUpdateMeter.getCPUUsage(&usage->update);
-    mConvolutionMeter[0].getCPUUsage(&usage->convolution1);
-    mConvolutionMeter[1].getCPUUsage(&usage->convolution2);
+        usage.stream = 0;
+    mGeometryMeter.getCPUUsage(&usage.geometry);
+    mUpdateMeter.getCPUUsage(&usage.update);
+    mConvolutionMeter[0].getCPUUsage(&usage.convolution1);
+    mConvolutionMeter[1].getCPUUsage(&usage.convolution2);
     return ZIRK_OK;
 }
 

@@ -121,7 +121,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
     made->mSystem = this;
     made->mMode = mode;
     made->mHostData = hostDataOf(nameOrData, mode, info ? *info : ZIRK_CREATESOUNDEXINFO{});
-    made->setUserData(info ? info->userdata : nullptr);
+    made->mUserData = info ? info->userdata : nullptr;
     ZIRK_TRY(made->setSoundGroup(group));
     made->mAsyncData = record.release();
     *sound = made.release();

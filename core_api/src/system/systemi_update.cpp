@@ -129,13 +129,13 @@ void SystemI::updateChannels(int elapsedMs)
             continue;
         }
         bool isPlaying = false;
-        channel.isPlaying(&isPlaying);
+        channel.isPlaying(isPlaying);
         if (isPlaying)
         {
             if (all)
                 channel.mFlags |= kControlAudibility;
             channel.update(elapsedMs, false);
-            channel.isPlaying(&isPlaying);
+            channel.isPlaying(isPlaying);
         }
         if (isPlaying)
             mPlaying.setQueued(index, !channel.isCalm());
@@ -169,7 +169,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
         ++next;
         int numPlaying = 0;
         if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
-            group->getNumPlaying(&numPlaying);
+            group->getNumPlaying(numPlaying);
         if (numPlaying == 0)
         {
             mSoundGroupFadeList.unlink(group);

@@ -3,10 +3,10 @@
 #include "channel/channeli.h"
 #include "channel/geometrymgr.h"
 #include "channel/reverbi.h"
+#include "core/systemobjects.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 #include "system/systemi.h"
 #include "zirk_units.h"
 
@@ -103,7 +103,7 @@ ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
 {
     Owned<ReverbI> zone = make<ReverbI>(this);
-    ZIRK_REQUIRE(zone && gLiveObjects<ReverbI>.add(zone.get()), ZIRK_ERR_NO_MEMORY);
+    ZIRK_REQUIRE(zone && gSystemObjects<ReverbI>.add(zone.get(), this), ZIRK_ERR_NO_MEMORY);
     mReverb3DList.pushBack(zone.get());
     mBlendsReverbs = true;
     ReverbI *const created = zone.release();
@@ -128,7 +128,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
     ReverbBlend blend;
     for (ReverbI *zone : mReverb3DList)
     {
-        float weight = zone->isActive() ? zone->weightAt(listener) : 0;
+        float weight = zone->mActive ? zone->weightAt(listener) : 0;
         if (weight > 0 && mHasGeometry)
         {
             Occlusion occlusion;
@@ -136,7 +136,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
             weight *= occlusion.reverbPath();
         }
         if (weight >= kLeastWeight)
-            blend.add(zone->properties(), weight);
+            blend.add(zone->mProperties, weight);
     }
     if (blend.weight() < 1)
         blend.add(mReverbIsOff[instance] ? kSilentReverb : mReverbProperties[instance], 1 - blend.weight());
@@ -156,16 +156,16 @@ ZIRK_RESULT SystemI::makeGeometry(int maxPolygons, int maxVertices, const void *
     return mGeometryMgr->create(maxPolygons, maxVertices, data, size, geometry);
 }
 
-ZIRK_RESULT SystemI::createGeometry(int maxpolygons, int maxvertices, GeometryI **geometry)
+ZIRK_RESULT SystemI::createGeometry(int maxpolygons, int maxvertices, GeometryI *&geometry)
 {
-    ZIRK_REQUIRE(geometry && maxpolygons >= 1 && maxvertices >= 1, ZIRK_ERR_BAD_ARGUMENT);
-    return makeGeometry(maxpolygons, maxvertices, nullptr, 0, geometry);
+    ZIRK_REQUIRE(maxpolygons >= 1 && maxvertices >= 1, ZIRK_ERR_BAD_ARGUMENT);
+    return makeGeometry(maxpolygons, maxvertices, nullptr, 0, &geometry);
 }
 
-ZIRK_RESULT SystemI::loadGeometry(const void *data, int datasize, GeometryI **geometry)
+ZIRK_RESULT SystemI::loadGeometry(const void *data, int datasize, GeometryI *&geometry)
 {
-    ZIRK_REQUIRE(geometry && data, ZIRK_ERR_BAD_ARGUMENT);
-    return makeGeometry(0, 0, data, datasize, geometry);
+    ZIRK_REQUIRE(data, ZIRK_ERR_BAD_ARGUMENT);
+    return makeGeometry(0, 0, data, datasize, &geometry);
 }
 
 // Kept for hosts that ask: the trees take a world of any size.
@@ -177,20 +177,18 @@ ZIRK_RESULT SystemI::setGeometrySettings(float maxworldsize)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getGeometrySettings(float *maxworldsize)
+ZIRK_RESULT SystemI::getGeometrySettings(float &maxworldsize)
 {
-    ZIRK_REQUIRE(maxworldsize, ZIRK_ERR_BAD_ARGUMENT);
-    *maxworldsize = mMaxWorldSize;
+    maxworldsize = mMaxWorldSize;
     return ZIRK_OK;
 }
 
-ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
+ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                           float *reverb)
 {
-    ZIRK_REQUIRE(listener && source, ZIRK_ERR_BAD_ARGUMENT);
     Occlusion occlusion;
     if (mHasGeometry)
-        ZIRK_TRY(mGeometryMgr->lineTestAll(*listener, *source, &occlusion.direct, &occlusion.reverb));
+        ZIRK_TRY(mGeometryMgr->lineTestAll(listener, source, &occlusion.direct, &occlusion.reverb));
     give(direct, occlusion.direct);
     give(reverb, occlusion.reverb);
     return ZIRK_OK;
@@ -202,7 +200,7 @@ ZIRK_RESULT SystemI::releaseWorld()
     while (!mReverb3DList.isEmpty())
     {
         ReverbI *const zone = *mReverb3DList.begin();
-        gLiveObjects<ReverbI>.remove(zone);
+        gSystemObjects<ReverbI>.remove(zone, this);
         mReverb3DList.unlink(zone);
         PoolDelete()(zone);
     }

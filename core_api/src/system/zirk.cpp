@@ -29,23 +29,21 @@ ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int heade
              "Header version = %x.%02x.%02x. Current version = %x.%02x.%02x.\n", VERSION_PARTS(headerversion),
              VERSION_PARTS(ZIRK_VERSION));
     ZIRK_TRY(gGlobal.incRef());
-    ZIRK_RESULT result = ZIRK_ERR_NO_MEMORY;
-    for (uint32_t slot = 0; slot < ZIRK_SYSTEMI_MAX && result != ZIRK_OK; ++slot)
-    {
-        if (gGlobal.mIsTaken[slot].exchange(true))
-            continue;
-        result = created->prepare(slot);
-        if (result != ZIRK_OK)
-        {
-            gGlobal.mIsTaken[slot] = false;
-            break;
-        }
-        *system = created->mHandle;
-        gGlobal.mSystem[slot] = created.release();
-    }
+    uint32_t slot = 0;
+    while (slot < ZIRK_SYSTEMI_MAX && gGlobal.mIsTaken[slot].exchange(true))
+        ++slot;
+    const bool isFree = slot < ZIRK_SYSTEMI_MAX;
+    const ZIRK_RESULT result = isFree ? created->prepare(slot) : ZIRK_ERR_NO_MEMORY;
     if (result != ZIRK_OK)
+    {
+        if (isFree)
+            gGlobal.mIsTaken[slot] = false;
         gGlobal.decRef();
-    return result;
+        return result;
+    }
+    *system = created->mHandle;
+    gGlobal.mSystem[slot] = created.release();
+    return ZIRK_OK;
 }
 
 ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,

@@ -13,6 +13,7 @@
 #include "manager/manager.h"
 #include "runtime/errorcallback.h"
 #include "runtime/give.h"
+#include "runtime/member.h"
 #include "zirk_quorin.hpp"
 
 #include <functional>
@@ -129,25 +130,6 @@ inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSe
 }
 // Of a text. There may be none as long as its size is 0: then the host only wants to know the length.
 ZIRK_RESULT checkBuffer(const char *buffer, int size);
-
-template <class Member> struct MemberOf;
-template <class Owner, class Kept> struct MemberOf<Kept Owner::*>
-{
-    using Object = Owner;
-    using Value = Kept;
-};
-template <auto Member, class Of = MemberOf<decltype(Member)>>
-ZIRK_RESULT getMember(typename Of::Object &object, typename Of::Value &value)
-{
-    value = object.*Member;
-    return ZIRK_OK;
-}
-template <auto Member, class Of = MemberOf<decltype(Member)>>
-ZIRK_RESULT setMember(typename Of::Object &object, typename Of::Value value)
-{
-    object.*Member = value;
-    return ZIRK_OK;
-}
 
 template <class Parameter, class Argument> Parameter passOn(const Argument &argument)
 {

@@ -194,7 +194,7 @@ struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
     }
     ZIRK_RESULT onUpdate(EventInstance &event)
     {
-        event.set3DAttributes(toUsable(attributes, event.state3D().attributes.up));
+        event.set3DAttributes(attributes);
         return ZIRK_OK;
     }
 };

@@ -1,5 +1,6 @@
 // The host's side of an event instance. That of the event is in shadowevent.cpp.
 #include "api/shadowevent.h"
+#include "zirk_result.h"
 
 #include <cmath>
 
@@ -72,6 +73,7 @@ ZIRK_RESULT ShadowEventInstance::applySettings()
 {
     const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
     mPlaying->set3DAttributes(m3DAttributes);
+    mPlaying->setListenerMask(mListenerMask);
     for (const ShadowParameter &each : mParameters)
         if (!each.model->isReadOnly(true) && !each.model->isBuiltInKind())
             if (ParameterInstance *parameter = mPlaying->findParameterByModel(each.model->mID))
@@ -88,7 +90,7 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
         mCallback = nullptr;
     if (result != ZIRK_OK)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
-                 "User callback returned error.  ZIRK_RESULT = %2d\n", int(result));
+                 "User callback returned error.  ZIRK_RESULT = %2d -- %s\n", int(result), ZIRK_ResultMessage(result));
     return ZIRK_OK;
 }
 

@@ -194,29 +194,17 @@ ZIRK_RESULT ResourceLoader::update(bool processAll)
     return ZIRK_OK;
 }
 
-bool ResourceLoader::isWanted(const RuntimeBankModel *bank) const
-{
-    const auto isOf = [bank](const RuntimeBankModel *source) { return !bank || source == bank; };
-    if (mIsInBatch && isOf(mBatchBank))
-        return true;
-    for (const auto *list : {&mNew, &mQueue})
-        for (const SampleInstance *each : *list)
-            if (isOf(each->mSource.mBank))
-                return true;
-    return false;
-}
-
-ZIRK_RESULT ResourceLoader::flushBank(const RuntimeBankModel *bank)
+ZIRK_RESULT ResourceLoader::flush()
 {
     ZIRK_TRY(update(true));
     for (;;)
     {
         CritScope lock(mLock);
-        if (!isWanted(bank))
+        if (!hasWork())
             break;
         ZIRK_TRY(waitForBatch(lock));
     }
-    return destroyIdleOf(bank);
+    return destroyIdleOf(nullptr);
 }
 
 ZIRK_RESULT ResourceLoader::forgetBank(const RuntimeBankModel &bank)

@@ -17,17 +17,15 @@ public:
     // Hands what is wanted to the thread, or loads it: of one bank, or of all. Nothing begins to load between two
     // updates, so that whoever lets a model go, with locks that the thread may need, never waits for it.
     ZIRK_RESULT update(bool processAll = false);
-    // Returns when nothing of that bank is wanted or being loaded any more, and lets its idle samples go. Null: any
-    // bank.
-    ZIRK_RESULT flushBank(const RuntimeBankModel *bank);
-    ZIRK_RESULT flush() { return flushBank(nullptr); }
+    // Returns when nothing is wanted or being loaded any more, and lets idle samples go.
+    ZIRK_RESULT flush();
     // For a bank that goes: nobody will hear what is still to be loaded of it. Waits for the one sample under way.
     ZIRK_RESULT forgetBank(const RuntimeBankModel &bank);
 
     bool isBusy() const
     {
         const CritScope lock(mLock);
-        return isWanted(nullptr);
+        return hasWork();
     }
 
     uint32_t usedBytes() const { return mUsedBytes; }
@@ -50,8 +48,8 @@ private:
     bool loadNextBatch(); // false when nothing is wanted
     void loadOne(SampleInstance &sample, File *file, ZIRK_RESULT opened);
     ZIRK_RESULT waitForBatch(CritScope &lock);
-    ZIRK_RESULT destroyIdleOf(const RuntimeBankModel *bank);
-    bool isWanted(const RuntimeBankModel *bank) const;
+    ZIRK_RESULT destroyIdleOf(const RuntimeBankModel *bank); // null: of all
+    bool hasWork() const { return mIsInBatch || !mNew.isEmpty() || !mQueue.isEmpty(); }
 
     ZIRK::System *mSystem = nullptr;
     SoundLoader *mSoundLoader = nullptr;

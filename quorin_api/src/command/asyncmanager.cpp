@@ -75,8 +75,7 @@ ZIRK_RESULT AsyncManager::enterLock()
                  "Cannot call blocking Quorin commands from the callback on this thread.\n");
         return ZIRK_ERR_WRONG_THREAD;
     }
-    ZIRK_OS_CriticalSection_Enter(mLock.get());
-    return ZIRK_OK;
+    return mRuntime.mCore->enterHostLock(mLock.get());
 }
 
 bool AsyncManager::isInPass() const
@@ -313,7 +312,9 @@ ZIRK_RESULT AsyncManager::processCommands()
         mQueue.endRead();
         leaveLock();
     }
-    const ZIRK_RESULT result = mSources.isEmpty() ? ZIRK_OK : updateSources();
+    FirstFailure result;
+    result.note(mSources.isEmpty() ? ZIRK_OK : updateSources());
+    result.note(mRuntime.finishCalls());
     for (int i = 0; i < mPrinters.count(); ++i)
         mPrinters[i]->finishFrame();
     return result;

@@ -19,6 +19,7 @@ public:
 
     // --- The pass.
     virtual ZIRK_RESULT cacheClocks() = 0;
+    virtual ZIRK_RESULT finishCalls() = 0;            // all that the host has asked for in this pass is done
     virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` leaves the engine's own work out
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData) = 0;
 

@@ -56,6 +56,12 @@ EventInstance *EventContainer::findLeastImportant(double startsIn)
     return least;
 }
 
+bool EventContainer::comparesStarts() const
+{
+    return (mModel.mStealingMode == StealingMode_Quietest || mModel.mStealingMode == StealingMode_Furthest) &&
+           mPlaying.count() >= mModel.mMaxInstances;
+}
+
 bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 {
     *makesRoomOnBus = false;

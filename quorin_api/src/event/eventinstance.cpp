@@ -1,4 +1,6 @@
 #include "event/eventinstance.h"
+#include "core/threadsafe.h"
+#include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -80,6 +82,12 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
+// Until this pass, while the mixer has gone on.
+bool EventInstance::hasStoodStill() const
+{
+    return clock() == mSeenClock && mSystem.mMasterClock != mSeenMixerClock;
+}
+
 bool EventInstance::isStill() const
 {
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
@@ -102,9 +110,25 @@ ZIRK_RESULT EventInstance::holdStart()
 ZIRK_RESULT EventInstance::start()
 {
     if (mBusy > 0) // in a callback of its own
-        return mSystem.startLater(*this);
+        return startLater();
+    if (mSystem.mAreCallsToCome && isComparedAtStart()) // which may move or change what it is compared with
+        return startLater();
     const BusyScope busy(*this);
     return startNow();
+}
+
+// A limit is reached, and asks who is the quietest or the furthest. One that plays makes room for itself.
+bool EventInstance::isComparedAtStart() const
+{
+    return mState == State::Stopped && !mParent &&
+           (mContainer->comparesStarts() || (mInputBus && mInputBus->comparesStarts()));
+}
+
+ZIRK_RESULT EventInstance::startLater()
+{
+    if (mShadow && mState == State::Stopped)
+        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
+    return mSystem.startLater(*this);
 }
 
 ZIRK_RESULT EventInstance::startNow()
@@ -113,8 +137,12 @@ ZIRK_RESULT EventInstance::startNow()
     const MemoryTracking::ThreadOwnerScope owner(this);
     if (!mParent)
         mSystem.countStartsAnew();
-    if (isCoolingDown()) // what plays goes on
+    mSystem.forgetStart(*this);
+    if (isCoolingDown())
+    {
+        setState(mState); // what plays goes on
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
+    }
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isFadingBehindEnd())
         ZIRK_TRY(endSound());
@@ -301,6 +329,8 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result = updatePlaying();
     }
+    mSeenClock = clock();
+    mSeenMixerClock = mSystem.mMasterClock;
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
@@ -428,7 +458,8 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    mSystem.forgetStart(*this);
+    if (mSystem.forgetStart(*this))
+        setState(mState);
     if (mState == State::Stopped)
         return ZIRK_OK;
     leaveLimits();
@@ -506,12 +537,12 @@ ZIRK_RESULT EventInstance::fadeOut()
     return ZIRK_OK;
 }
 
-// --- An event that is stopped at once is over for everybody, but its last sound still fades out. A sound that the host
-// has lent can't wait: it is cut off.
+// --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
+// the host wants his sound back, or the event starts again or goes, is cut off, and the mixer fades it out.
 
 bool EventInstance::mayFadeBehindEnd() const
 {
-    return !mParent && mIsConnected && mLentSounds == 0 && mState < State::Finishing && hasBegun() && !isStill();
+    return !mParent && mIsConnected && mLentSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
 }
 
 bool EventInstance::isFadingBehindEnd() const
@@ -530,6 +561,7 @@ ZIRK_RESULT EventInstance::fadeBehindEnd()
 ZIRK_RESULT EventInstance::endSound()
 {
     IntrusiveList<EventInstance, InFading>::unlink(this);
+    ZIRK_TRY(connectOutput(false));
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
@@ -577,6 +609,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStarted = false;
     if (!fades)
     {
+        connectOutput(false); // while all of it still sounds
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }
@@ -644,6 +677,19 @@ void EventInstance::forgetInputBus()
     mInputBus = nullptr;
 }
 
+ZIRK_RESULT EventInstance::regainParts()
+{
+    FirstFailure result;
+    for (ParameterLayoutInstance *layout : mLayouts)
+        if (mSystem.regainParameter(*layout) && mState != State::Stopped)
+        {
+            result.note(layout->refreshControllers());
+            result.note(layout->start(isStarted()));
+        }
+    result.note(regainInputBus());
+    return result;
+}
+
 ZIRK_RESULT EventInstance::regainInputBus()
 {
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
@@ -674,30 +720,46 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
+// As ChannelGroup::addGroup does it: units that the host puts into the group stand on the way, and it has its own time.
+static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
+{
+    SystemLockScope scope;
+    DSPI *parent, *child;
+    ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
+    ZIRK_TRY(DSPI::validate(head, &child, nullptr));
+    return parent->addFadingBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+}
+
 // Between its events the mixer has nothing of them.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
-    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
     const bool isHeard = mState >= State::Playing;
-    if (isHeard != mIsConnected)
-    {
-        ZIRK::DSP *head, *tail;
-        ZIRK_TRY(group->getDSP(kHead, &head));
-        ZIRK_TRY(group->getParentGroup(&parent));
-        ZIRK_TRY(parent->getDSP(kTail, &tail));
-        ZIRK_TRY(isHeard ? tail->addInput(head, &mOutput) : tail->disconnectFrom(head));
-        mOutput = isHeard ? mOutput : nullptr;
-        mIsConnected = isHeard;
-    }
+    ZIRK_TRY(connectOutput(isHeard));
     for (int i = 0; i < kReverbInstances; ++i)
-        ZIRK_TRY(group->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+        ZIRK_TRY(mMasterTrack->channelGroup()->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
+    return ZIRK_OK;
+}
+
+// What still sounds when it is disconnected fades out behind that, without the event.
+ZIRK_RESULT EventInstance::connectOutput(bool connected)
+{
+    if (mIsConnected == connected)
+        return ZIRK_OK;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup(), *parent;
+    ZIRK::DSP *head, *tail;
+    ZIRK_TRY(group->getDSP(kHead, &head));
+    ZIRK_TRY(group->getParentGroup(&parent));
+    ZIRK_TRY(parent->getDSP(kTail, &tail));
+    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
+    mOutput = connected ? mOutput : nullptr;
+    mIsConnected = connected;
     return ZIRK_OK;
 }
 
 // A callback may come from the midst of the timeline, which must come to its end first.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if (mBusy > 0 && isTimelineActive())
+    if ((mBusy > 0 && isTimelineActive()) || mSystem.isToStart(*this))
     {
         ++mLateKeyOffs;
         return ZIRK_OK;
@@ -772,7 +834,7 @@ static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 double EventInstance::samplesToStart() const
 {
     ClockTime start = 0;
-    if (!mInstrument || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (!mInstrument || hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return samplesUntil(mMasterTrack->channelGroup(), start);
 }
@@ -782,122 +844,4 @@ double EventInstance::samplesToEnd()
     const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown, 0};
     return end.state == EndTime::Known ? samplesUntil(mMasterTrack->channelGroup(), end.clock)
                                        : std::numeric_limits<double>::infinity();
-}
-
-// --- The host's sounds.
-
-ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
-                                                 int *subsound)
-{
-    if (!mOwner)
-        return ZIRK_OK;
-    ZIRK_TRY(mOwner->createProgrammerSound(instrument, name, sound, subsound));
-    if (!*sound)
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
-                 "Programmer sound callback for instrument '%s' returned no sound.\n", name);
-    mLentSounds += *sound != nullptr;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
-                                                  int subsound)
-{
-    --mLentSounds;
-    ReleaseEntry entry = {instrument, "", sound, subsound, 0};
-    std::strncpy(entry.name, name, sizeof(entry.name) - 1);
-    if (canReleaseSound(entry, mSystem.mMasterClock))
-        return mOwner ? mOwner->destroyProgrammerSound(instrument, name, sound, subsound) : ZIRK_OK;
-    entry.clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
-    ZIRK_TRY(mReleaseQueue.pushBack(entry));
-    return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
-}
-
-// A stream must have come to rest; of a sample the mixer must have finished its block.
-bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) const
-{
-    ZIRK_MODE mode = 0;
-    const ZIRK_RESULT result = entry.sound->getMode(&mode);
-    if (result != ZIRK_OK && result != ZIRK_ERR_NOT_YET_READY)
-        return true;
-    if (result == ZIRK_OK && !(mode & ZIRK_CREATESTREAM))
-        return entry.clock && now >= entry.clock;
-    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-    entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
-    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
-}
-
-ZIRK_RESULT EventInstance::returnSounds()
-{
-    const BusyScope busy(*this);
-    const ZIRK_RESULT result = processReleaseQueue(false);
-    if (mReleaseQueue.isEmpty())
-        IntrusiveList<EventInstance, InLending>::unlink(this);
-    return result;
-}
-
-ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
-{
-    FirstFailure result;
-    for (int i = 0; i < mReleaseQueue.count();)
-    {
-        const ReleaseEntry entry = mReleaseQueue[i];
-        if (!flush && !canReleaseSound(entry, mSystem.mMasterClock))
-        {
-            ++i;
-            continue;
-        }
-        mReleaseQueue.removeAt(i);
-        if (mOwner)
-            result.note(mOwner->destroyProgrammerSound(entry.instrument, entry.name, entry.sound, entry.subsound));
-    }
-    return result;
-}
-
-// --- Callbacks.
-
-ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
-{
-    return mOwner ? mOwner->onEventCallback(type, parameter) : ZIRK_OK;
-}
-
-// Of what nested events tell, the host hears what it could not know otherwise.
-ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
-{
-    constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
-                                   ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
-                                   ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
-{
-    return mOwner ? mOwner->pluginDSPCreated(name, dsp) : ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
-{
-    return mOwner ? mOwner->pluginDSPDestroyed(name, dsp) : ZIRK_OK;
-}
-
-static void tellOfPlugins(BusInstance &bus, bool created)
-{
-    bus.eachEffect([&](EffectInstance &effect) { effect.fireCreatedCallback(created); });
-    for (BusInstance *input : bus.inputs())
-        tellOfPlugins(*input, created);
-}
-
-ZIRK_RESULT EventInstance::fireCreatedCallback()
-{
-    const BusyScope busy(*this);
-    ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
-    tellOfPlugins(*mMasterTrack, true);
-    return ZIRK_OK;
-}
-
-void EventInstance::fireDestroyedCallback()
-{
-    const BusyScope busy(*this);
-    if (mMasterTrack)
-        tellOfPlugins(*mMasterTrack, false);
-    fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
 }

@@ -134,7 +134,7 @@ public:
     bool leadsThrough(const BusInstance &bus) const;
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
-    ZIRK_RESULT regainInputBus(); // it has come again
+    ZIRK_RESULT regainParts(); // its input bus and global parameters, which have come again
     // The sounds that the host has lent out of a bank in memory, which goes.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
@@ -248,6 +248,7 @@ private:
     // --- Creation.
     ZIRK_RESULT init();
     ZIRK_RESULT addParameterLayout(const Ref<ParameterLayoutModel> &id);
+    ZIRK_RESULT regainInputBus();
     ZIRK_RESULT registerTriggers();
 
     // --- Life.
@@ -255,8 +256,11 @@ private:
     ZIRK_RESULT prepareToStart();
     ZIRK_RESULT holdStart();
     bool hasBegun() const;
+    bool hasStoodStill() const;
     bool isPausing() const;
     bool isCoolingDown() const;
+    bool isComparedAtStart() const;
+    ZIRK_RESULT startLater();
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
@@ -280,6 +284,7 @@ private:
     void leaveLimits();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();
+    ZIRK_RESULT connectOutput(bool connected);
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();
@@ -368,6 +373,7 @@ private:
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
+    ClockTime mSeenClock = 0, mSeenMixerClock = 0;     // by the last update
     ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
 

@@ -7,6 +7,7 @@
 #include "instrument/playlist.h"
 #include "instrument/silence.h"
 #include "instrument/soundsource.h"
+#include "model/eventapidata.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "runtime/formatarg.h"
@@ -162,6 +163,8 @@ EventInstance::~EventInstance()
             --mContainer->mInstanceCount;
         IntrusiveList<EventInstance>::unlink(this);
     }
+    if (mMasterTrack)
+        connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     while (EventInstance *nested = mNestedEvents.first()) // their instruments have gone
@@ -315,6 +318,15 @@ private:
             return ZIRK_OK;
         }
         ZIRK_TRY(result);
+        const EventModel &event = mEvent.eventModel();
+        if (event.mFlags & EventModel::NoPreload && event.mAPIData->sampleLoadReferenceCount() == 0 &&
+            resource->mType != PlayedResource::Type::Stream)
+        {
+            ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "InstrumentInstanceCreationVisitor", "visitWaveformInstrumentModel",
+                     "No samples loaded for event %s; instrument %s will not play\n", IDText(event.mID).text,
+                     IDText(model.mID).text);
+            return ZIRK_OK;
+        }
         return createSource(model, std::move(resource), instance);
     }
 

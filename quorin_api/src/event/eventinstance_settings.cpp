@@ -93,7 +93,8 @@ ZIRK_RESULT EventInstance::followPause()
     if (!mIsPaused)
         for (EffectInstance *effect : mPositionDependentEffects)
             ZIRK_TRY(effect->notifyPanStart());
-    return mMasterTrack->fadePaused(mIsPaused, mInputBus, std::max(mTimeline.scheduleDelay(false), kFadeClocks));
+    const ClockTime ahead = std::max(mTimeline.scheduleDelay(false), kFadeClocks);
+    return mMasterTrack->fadePaused(mIsPaused, mInputBus, mIsPaused && hasStoodStill() ? 0 : ahead);
 }
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
@@ -234,7 +235,7 @@ float EventInstance::listenerDistance()
 
 void EventInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
 {
-    mState3D.attributes = attributes;
+    mState3D.attributes = toUsable(attributes, mState3D.attributes.up);
     mState3D.hasChanged = true;
 }
 

@@ -64,7 +64,7 @@ PlaybackSystem::~PlaybackSystem()
     while (ParameterInstance *parameter = mGlobalParameters.first())
         PoolDelete()(parameter);
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
-        PoolDelete()(order->value);
+        giveUp(order->value);
     mPlaylistOrders.removeAll();
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         PoolDelete()(container->value);
@@ -90,7 +90,14 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     mActiveContainers.each([&](EventContainer *container) { result.note(container->cacheClocks()); });
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->unlockDSP());
+    mAreCallsToCome = true;
     return result;
+}
+
+ZIRK_RESULT PlaybackSystem::finishCalls()
+{
+    mAreCallsToCome = false;
+    return startLateOnes();
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
@@ -114,7 +121,6 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     for (ParameterInstance *parameter : mGlobalParameters)
         result.note(parameter->update(elapsed));
     mModulators->advance(mMasterClock); // before all others, which measure by it
-    result.note(startLateOnes());
     result.note(endFadedSounds());
     result.note(returnSounds());
     mActiveContainers.each(
@@ -324,13 +330,15 @@ BankTag PlaybackSystem::bankTagOf(const EventModel &model)
     return model.mAPIData->ownerBank();
 }
 
+void PlaybackSystem::listRootEvents(DynamicArray<EventInstance *> &events)
+{
+    eachRootEvent([&](EventInstance &event) { ZIRK_CHECK(events.pushBack(&event) == ZIRK_OK); });
+}
+
 void PlaybackSystem::releaseAllEvents()
 {
-    LocalArray<EventInstance *, 64> events; // callbacks may make others
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (!event->parentStage())
-                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+    LocalArray<EventInstance *, 64> events;
+    listRootEvents(events);
     for (EventInstance *event : events)
     {
         event->release();
@@ -467,11 +475,8 @@ void PlaybackSystem::onBankLeaving(const RuntimeBankModel &bank)
     const void *memory = bank.mFile.source().memory;
     if (!memory)
         return;
-    LocalArray<EventInstance *, 64> events; // callbacks may make others, and end what is nested in them
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (!event->parentStage())
-                ZIRK_CHECK(events.pushBack(event) == ZIRK_OK);
+    LocalArray<EventInstance *, 64> events;
+    listRootEvents(events);
     for (EventInstance *event : events)
         ZIRK_CHECK(event->returnSoundsFrom(memory) == ZIRK_OK);
 }
@@ -482,8 +487,24 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
     result.note(regainParts());
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
-            result.note(event->regainInputBus());
+            result.note(event->regainParts());
+    for (ParameterLayoutInstance *layout : mGlobalLayouts)
+        if (regainParameter(*layout))
+        {
+            result.note(layout->refreshControllers());
+            result.note(layout->start(true));
+        }
     return result;
+}
+
+bool PlaybackSystem::regainParameter(ParameterLayoutInstance &layout)
+{
+    const ParameterModel *model = layout.parameter() ? nullptr : mLookup->find(layout.layoutModel().mParameter);
+    ParameterInstance *parameter;
+    if (!model || !model->isGlobal() || ensureGlobalParameter(*model, &parameter) != ZIRK_OK)
+        return false;
+    layout.attachParameter(*parameter);
+    return true;
 }
 
 void PlaybackSystem::onModelLeaving(ModelBase &model)

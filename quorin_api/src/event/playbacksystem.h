@@ -24,6 +24,8 @@ public:
 
     // At the start of each pass: the host's commands already find its clocks.
     ZIRK_RESULT cacheMasterClock();
+    // Once they are done: what had to wait for all of them starts.
+    ZIRK_RESULT finishCalls();
     // The engine's own update is not counted by the timer.
     ZIRK_RESULT update(TimeStamp *timer);
 
@@ -52,14 +54,16 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // An event that a host starts in one of the event's own callbacks.
+    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come that
+    // decide whether it may start.
     ZIRK_RESULT startLater(EventInstance &event)
     {
         return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event);
     }
+    bool isToStart(EventInstance &event) const { return mLateStarts.contains(&event); }
     bool forgetStart(EventInstance &event) // false: it was not to start
     {
-        const bool isWaiting = mLateStarts.contains(&event);
+        const bool isWaiting = isToStart(event);
         if (isWaiting)
             mLateStarts.remove(&event);
         return isWaiting;
@@ -76,6 +80,7 @@ public:
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
     ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
+    bool regainParameter(ParameterLayoutInstance &layout); // that had gone with its bank; false if it lacks none
 
     // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
     // sounds that the host has lent out of its memory.
@@ -88,6 +93,7 @@ public:
 
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // with memory tracking, as the last pass saw them
 
+    bool mAreCallsToCome = false;   // of the host, in this pass
     Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
@@ -106,7 +112,9 @@ private:
     void reportLostLoops();
     ZIRK_RESULT returnSounds();
     ZIRK_RESULT endFadedSounds();
-    template <class Step> void eachRootEvent(Step step);
+    template <class Step> void eachRootEvent(Step step); // that is nested in no other
+    // For what calls the host, who may make others, and end what is nested in them.
+    void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
     static void endInstances(EventContainer &container);
     void sumTimeUsage();

@@ -13,16 +13,12 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
         result.note(order->value->hotswapModels(lookup));
 
-    // Nested events follow with those that play them. Callbacks may make others, which need nothing.
+    // Nested events follow with those that play them. Others that come meanwhile need nothing.
     LocalArray<EventInstance *, 64> events;
+    listRootEvents(events);
     LocalArray<EventContainer *, 64> containers;
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
-    {
         result.note(containers.pushBack(container->value));
-        for (EventInstance *event : container->value->mInstances)
-            if (!event->parentStage())
-                result.note(events.pushBack(event));
-    }
     for (EventInstance *event : events)
         result.note(event->hotswapModels(lookup));
 

@@ -207,6 +207,14 @@ void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
         mStage.notifyInstrumentStopped(instance);
 }
 
+void InstrumentInstanceManager::cancelInstance(InstrumentInstance &instance)
+{
+    const bool wasLive = instance.state() < InstrumentInstance::State::Cut;
+    instance.cancel();
+    if (wasLive)
+        onEnded(instance);
+}
+
 ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance, const InstrumentStop &how)
 {
     bool isOver;
@@ -294,10 +302,7 @@ void InstrumentInstanceManager::cancelPendingInstruments(const ZIRK_GUID &model,
 {
     for (InstrumentInstance *instance : mInstances)
         if (isActiveOn(slot, model, *instance) && instance->mEventStart >= clock)
-        {
-            instance->cancel();
-            onEnded(*instance);
-        }
+            cancelInstance(*instance);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock,
@@ -314,9 +319,7 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const ZIRK_GUID &model, Timelin
         if (instance->mEventStart >= clock)
         {
             *wasDropped = true;
-            instance->cancel();
-            if (!isCut)
-                onEnded(*instance);
+            cancelInstance(*instance);
         }
         else if (isCut || state == InstrumentInstance::State::Stopping)
             first.note(stopInstance(*instance, {.clock = clock, .immediate = isCut}));
@@ -372,10 +375,7 @@ void InstrumentInstanceManager::destroyThoseFrom(const void *memory)
         const bool isFrom = instance->playsFrom(memory);
         if (isFrom)
         {
-            const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
-            instance->cancel();
-            if (wasLive)
-                onEnded(*instance);
+            cancelInstance(*instance);
             destroy(instance);
         }
         instance = isFrom ? mInstances.first() : mInstances.next(instance); // others may have gone with it
@@ -441,12 +441,7 @@ void InstrumentInstanceManager::destroyInstrumentsForModel(const ZIRK_GUID &mode
 {
     for (InstrumentInstance *instance : mInstances)
         if (instance->instrumentModel().mID == model && instance->state() != InstrumentInstance::State::Idle)
-        {
-            const bool wasLive = instance->state() < InstrumentInstance::State::Cut;
-            instance->cancel();
-            if (wasLive)
-                onEnded(*instance);
-        }
+            cancelInstance(*instance);
 }
 
 void InstrumentInstanceManager::clear()

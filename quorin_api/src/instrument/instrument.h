@@ -96,8 +96,10 @@ public:
     // Does it count for a limit at that clock? What has ended by itself by then leaves room.
     bool isActiveAt(ClockTime clock)
     {
-        const EndTime end = isActive() ? getEndTime() : EndTime{};
-        return isActive() && (end.state != EndTime::Known || end.clock > clock);
+        if (!isActive())
+            return false;
+        const EndTime end = getEndTime();
+        return end.state != EndTime::Known || end.clock > clock;
     }
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
@@ -108,6 +110,7 @@ public:
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
     virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that it uses now
+    virtual bool playsFrom(const void *) const { return false; }               // see PlayedResource
 
     // Transitions fade what they find playing and what starts in them, each in its own way.
     void enterTransition(ClockTime clock);
@@ -123,8 +126,6 @@ public:
 
     bool mIsInTransitionTimeline = false; // it belongs to the transition itself
     bool mIsPlaylistChild = false;
-
-    virtual bool playsFrom(const void *) const { return false; }
 
 protected:
     virtual ZIRK_RESULT startHook(const InstrumentStart &start) = 0;
@@ -235,6 +236,7 @@ private:
     ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
+    void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
 

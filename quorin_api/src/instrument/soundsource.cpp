@@ -50,7 +50,10 @@ SoundTiming SoundSourceInstrumentInstance::timing()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 {
-    return mPlace.group->getDSPClock(&mNow, nullptr);
+    if (mPlace.playlist)
+        return mPlace.group->getDSPClock(&mNow, nullptr);
+    mNow = mPlace.track->clock();
+    return ZIRK_OK;
 }
 
 // --- Beginning.
@@ -98,6 +101,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(placeChannel());
     ZIRK_TRY(applyStartOffset());
     mSourceState = SourceState::Playing;
+    mIsPlaying = true;
     ZIRK_TRY(setDelaysIfReady());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(applyPitch());
@@ -180,13 +184,10 @@ bool SoundSourceInstrumentInstance::goInLate()
     return mLoopCount == kEndless || mInfo.length == 0 || place < SoundTiming{0, mLoopCount}.samplesLeft(mInfo);
 }
 
-// Its channel went to another sound.
-bool SoundSourceInstrumentInstance::isLost()
+bool SoundSourceInstrumentInstance::isEndless() const
 {
-    bool playing;
     return mSourceState == SourceState::Playing && mLoopCount == kEndless && !mStop && mState <= State::Playing &&
-           mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable() &&
-           (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK);
+           mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable();
 }
 
 void SoundSourceInstrumentInstance::waitToReturn()
@@ -224,7 +225,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
 ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     mNow = std::max(mNow, now);
-    if (isLost())
+    mIsPlaying = false;
+    const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
+    if (isGone && std::exchange(mIsHostTold, false))
+        ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
+    if (isGone && isEndless()) // its channel went to another sound
     {
         ++mCore.mLostLoops;
         waitToReturn();
@@ -248,22 +253,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         else
             ZIRK_TRY(playOut());
     }
-
-    bool playing;
-    if (mIsHostTold && (!mChannel || mChannel->isPlaying(&playing) != ZIRK_OK))
-    {
-        mIsHostTold = false;
-        return tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
-    }
     return ZIRK_OK;
 }
 
 bool SoundSourceInstrumentInstance::isPlaying()
 {
-    bool playing = false;
-    if (mSourceState == SourceState::Loading || mSourceState == SourceState::Waiting)
-        return true;
-    return mChannel && mChannel->isPlaying(&playing) == ZIRK_OK && playing;
+    return mIsPlaying || mSourceState == SourceState::Loading || mSourceState == SourceState::Waiting;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
@@ -469,6 +464,7 @@ void SoundSourceInstrumentInstance::stopNow()
 {
     if (mChannel)
         mChannel->stop();
+    mIsPlaying = false;
     mStop = mRequestedStop = 0;
     mSourceState = SourceState::Stopped;
 }

@@ -74,7 +74,7 @@ private:
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
     bool goInLate();
-    bool isLost();
+    bool isEndless() const;
     void waitToReturn();
     ZIRK_RESULT returnIfHeard();
     ZIRK_RESULT createChannel();
@@ -91,6 +91,7 @@ private:
 
     Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
+    bool mIsPlaying = false; // the channel, as the last pass found it
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
     ClockTime mStop = 0;          // where the channel ends

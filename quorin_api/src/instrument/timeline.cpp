@@ -58,6 +58,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     if (!mStage.isTimelineActive())
         return ZIRK_OK;
     FirstFailure first;
+    if (mPendingSeek.clock > clock + scheduleDelay(true)) // time runs more slowly than when it was planned
+        first.note(seekTo(mPendingSeek.position, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -263,7 +265,10 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     if (mode == EventModel::Streaming)
         return mCore.mStreamingScheduleDelay;
     float pitch = 1;
-    if (const BusInstance *track = root.masterTrack())
+    const BusInstance *track = root.masterTrack();
+    if (track && forSeek)
+        pitch = track->speed();
+    else if (track)
         track->channelGroup()->getPitch(&pitch);
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * pitch * float(mCore.mDSPBufferLength), 0.0f));

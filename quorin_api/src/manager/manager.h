@@ -27,6 +27,7 @@ public:
 
     // --- The pass.
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
+    ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
     ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData) override;
     bool isLoadingBanks() const override { return mBankLoader.isBusy(); }
@@ -127,8 +128,8 @@ private:
 
     int mMaxChannels = 0;
     BankLoader mBankLoader;
-    BankLoader
-        mPushLoader; // for those that tools send, from the first on: one that doesn't answer holds up nobody else
+    // For banks that tools send, from the first on: a tool that doesn't answer holds up nobody else.
+    BankLoader mPushLoader;
     IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
     DynamicArray<Owned<RuntimeBankModel>> mLastBanks; // that were there when the end began
     BankTag mLastBankTag = 0;

@@ -36,7 +36,13 @@ bool Manager::isLoaded(const ZIRK_GUID &id) const
 
 ZIRK_RESULT Manager::addBank(uint32_t *handle)
 {
-    ZIRK_REQUIRE(!mIsEnding, ZIRK_ERR_BAD_HANDLE);
+    if (mIsEnding)
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "close",
+                 "Bank was loaded after Quorin::System::release unloaded all banks. This may indicate a race between "
+                 "user threads releasing the Quorin system and loading banks.\n");
+        return ZIRK_ERR_BAD_HANDLE;
+    }
     Owned<ShadowBank> shadow = make<ShadowBank>();
     ZIRK_ASSERT_TEXT(shadow, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(mHandles.add(*shadow));
@@ -386,10 +392,10 @@ void Manager::destroyShadow(ShadowBank &shadow)
 
 ZIRK_RESULT Manager::unloadAll()
 {
+    mPlayback->releaseAllEvents();
     DynamicArray<uint32_t> handles; // a callback may ask for the same
     {
         const AsyncManager::HostScope lock(*mAsyncManager);
-        mPlayback->releaseAllEvents();
         for (const ShadowBank *shadow : mBanks)
             if (shadow->hasBegun()) // others were asked for after this
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));

@@ -3,7 +3,7 @@
 #include "manager/manager.h"
 #include "system/systemi.h"
 
-enum Subtype : uint8_t
+enum LinkSubtype : uint8_t
 {
     WhoIAm = 1,
     FromGame = 3
@@ -15,7 +15,7 @@ enum CommandID : uint32_t
     EffectMetering,
     CommandCount
 };
-constexpr uint8_t kVersion = 3;         // of introductions
+constexpr uint8_t kIntroVersion = 3;    // of introductions
 constexpr uint32_t kCommandStart = 16;  // behind the header and the number of the command
 constexpr uint32_t kSmallestIntro = 25; // what an old tool doesn't send counts as zero
 // No author has more, and a pass must not wait for a tool that runs wild.
@@ -126,13 +126,13 @@ ZIRK_RESULT LiveUpdate::introduce(ProfileClient *client)
         });
     mPayload.put(uint32_t(CommandCount), speakerModeCode(*mManager.mSystem), uint8_t(0), uint32_t(ZIRK_VERSION),
                  mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{}, platform);
-    return send(WhoIAm, kVersion, client);
+    return send(WhoIAm, kIntroVersion, client);
 }
 
 ZIRK_RESULT LiveUpdate::reject(ProfileClient *client)
 {
     mPayload.put(0u, 0u, uint8_t(1), uint32_t(ZIRK_VERSION), ZIRK_GUID{}, ZIRK_GUID{});
-    return send(WhoIAm, kVersion, client);
+    return send(WhoIAm, kIntroVersion, client);
 }
 
 // Only what the tool wants to hear.

@@ -7,7 +7,7 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kVersion = 6;
+constexpr uint32_t kInstancesVersion = 6;
 constexpr uint32_t kIntensity = 3; // the property of a snapshot that stands for its weight
 
 enum InstanceFlag : uint32_t
@@ -45,7 +45,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
         for (const BusInstance *bus : *buses)
             addBus(*bus);
 
-    payload.put(kVersion, playback.mRate.ticks(playback.mMasterClock));
+    payload.put(kInstancesVersion, playback.mRate.ticks(playback.mMasterClock));
     for (const PacketArray *array : {&mEvents, &mInstances, &mParameterIDs, &mParameterValues})
         array->appendTo(payload);
     payload.put(uint32_t(0)); // instruments
@@ -91,7 +91,7 @@ struct ChannelCount
         for (ChannelI *channel : group.mChannels)
         {
             bool isVirtual;
-            if (channel->isVirtual(&isVirtual) != ZIRK_OK)
+            if (channel->isVirtual(isVirtual) != ZIRK_OK)
                 continue;
             ++all;
             real += !isVirtual;

@@ -9,7 +9,7 @@
 using namespace Monitoring;
 
 constexpr uint32_t kBlocks = 64; // more than half a second
-constexpr uint32_t kLayout = 2;
+constexpr uint32_t kCaptureVersion = 2;
 
 // One writer, the mixer, and one reader.
 class Monitoring::CaptureRing
@@ -153,7 +153,7 @@ ZIRK_RESULT CaptureDSP::send(Module &module)
                 peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // what is no number is none
             peak = std::min(peak, FLT_MAX);
             mPacket.clear();
-            mPacket.put(kLayout, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));
+            mPacket.put(kCaptureVersion, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));
             const double scale = peak > FLT_EPSILON ? 32767.0 / peak : 0;
             for (uint32_t i = 0; i < count; ++i)
                 mPacket.put(saturate<int16_t>(samples[i] * scale));

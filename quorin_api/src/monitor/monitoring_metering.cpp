@@ -9,7 +9,7 @@
 
 using namespace Monitoring;
 
-constexpr uint32_t kVersion = 3;
+constexpr uint32_t kMetersVersion = 3;
 constexpr float kLoudestLevel = 4; // of a meter; above it looks the same
 constexpr float kLoudestBinDb = 10;
 
@@ -40,7 +40,7 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
         if (!bus->event()->isStopped())
             addBus(*bus, bus->event()->eventModel().mID);
     playback.mActiveContainers.each([this](EventContainer *event) { addEvent(*event); });
-    payload.put(kVersion, playback.mRate.ticks(playback.mMasterClock));
+    payload.put(kMetersVersion, playback.mRate.ticks(playback.mMasterClock));
     mRecords.appendTo(payload);
 }
 

@@ -421,6 +421,20 @@ static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
     return product;
 }
 
+float BusInstance::speed() const
+{
+    return pitchUpTo(mGroup, nullptr);
+}
+
+// The last block had nothing of it: a bus may have been muted until now.
+bool BusInstance::isSilent(const BusInstance *output) const
+{
+    bool idle = false;
+    for (const BusInstance *bus = this; bus && !idle; bus = bus == this ? output : bus->mOutput)
+        bus->isIdle(&idle);
+    return idle;
+}
+
 // When a change would be heard, or the silence around it end, on this group's parent clock.
 ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
                                        bool *isRamp) const
@@ -451,7 +465,7 @@ ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, const BusInstance *output,
         return ZIRK_OK;
     }
     const float pitch = output ? pitchUpTo(output->mGroup, nullptr) : 1;
-    if (pitch == 0) // it stands still, too
+    if (pitch == 0 || ahead == 0) // it stands still, too
         return ZIRK_OK;
     *target = now + std::max(ClockTime(pitch * float(ahead)), kFadeClocks);
     *isRamp = true;
@@ -483,7 +497,7 @@ ZIRK_RESULT BusInstance::fadePaused(bool paused, const BusInstance *output, Cloc
         mIsPausing = false;
         return ZIRK_OK;
     }
-    ZIRK_TRY(findPauseTime(now, output, ahead, &target, &isRamp));
+    ZIRK_TRY(findPauseTime(now, output, paused && isSilent(output) ? 0 : ahead, &target, &isRamp));
     return planPause(paused, std::max(target, mPauseClock), isRamp);
 }
 
@@ -493,6 +507,8 @@ ZIRK_RESULT BusInstance::planPause(bool paused, ClockTime clock, bool isRamp)
     if (paused)
     {
         ZIRK_TRY(mGroup->setDelay(mPauseClock, clock, false));
+        if (!isRamp) // nor does a resume come any more
+            ZIRK_TRY(mGroup->removeFadePoints(clock, UINT64_MAX));
         ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock, 0) : mGroup->addFadePoint(clock, 0));
     }
     else
@@ -635,6 +651,19 @@ PlayingEvent *BusInstance::findVictim(uint32_t stealingMode) const
         if (isLessImportant(*event, *victim, stealingMode))
             victim = event;
     return victim;
+}
+
+bool BusInstance::comparesStarts() const
+{
+    for (const BusInstance *bus = this; bus; bus = bus->mOutput)
+    {
+        const uint32_t mode = bus->mModel.mStealingMode;
+        const int limit = bus->mModel.mMaxPolyphony;
+        if (limit != kUnlimited && bus->mPlayingEvents.count() >= limit &&
+            (mode == StealingMode_Quietest || mode == StealingMode_Furthest))
+            return true;
+    }
+    return false;
 }
 
 bool BusInstance::canStartEvent(PlayingEvent &event)

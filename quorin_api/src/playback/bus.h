@@ -76,7 +76,8 @@ public:
 
     // --- Pauses. A bus, or an event by its master track, fades out and stands still from then on, with all that leads
     // to it. What resumes fades in. Where nothing is heard that could fade, it is done at once.
-    // `output`: what it leads to. `ahead`: when the change is to be heard, in samples of the mixer.
+    // `output`: what it leads to. `ahead`: when the change is to be heard, in samples of the mixer; 0 for one that has
+    // stood still until now.
     ZIRK_RESULT fadePaused(bool paused, const BusInstance *output, ClockTime ahead);
     ZIRK_RESULT setPausedAtOnce(bool paused); // before it has begun
     bool isPausing() const { return mIsPausing; }
@@ -84,6 +85,8 @@ public:
     // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
     bool isStill() const;
     bool isFadingOut() const; // into a pause, here or further on
+    // How fast its clock runs, against the mixer's.
+    float speed() const;
 
     // --- Time. A track with a pitch of its own, or that had one, no longer has the clock of its event's master track.
     ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
@@ -98,6 +101,7 @@ public:
 
     // --- Limits: on how many events play through it, or through what it leads to.
     bool canStartEvent(PlayingEvent &event);
+    bool comparesStarts() const; // one more would be measured against those that play
     ZIRK_RESULT addPlayingEvent(PlayingEvent &event);
     void removePlayingEvent(PlayingEvent &event);
     void letGoOfEvent(PlayingEvent &event); // here alone
@@ -141,6 +145,7 @@ private:
     ZIRK_RESULT applyMuteState(bool inherited);
     void setInheritedPaused(bool paused);
     bool hasFadedOut() const;
+    bool isSilent(const BusInstance *output) const;
     ZIRK_RESULT planPause(bool paused, ClockTime clock, bool isRamp);
     ZIRK_RESULT findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
                               bool *isRamp) const;

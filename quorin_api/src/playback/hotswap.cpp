@@ -206,31 +206,32 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
         parent->mControlledVCAs.remove(this);
         mCore.relinquishVCAInstance(parent);
     }
-    for (const Ref<VCAModel> &id : mModel.mVCAs)
-    {
-        const auto isKnown = [&](const VCAInstance *parent) { return parent->mModel.mID == id; };
-        if (std::none_of(mControllingVCAs.begin(), mControllingVCAs.end(), isKnown))
-            result.note(addParent(id));
-    }
-    result.note(updateParentGain());
+    result.note(acquireParents());
     return result;
 }
 
 // --- Buses
 
 // Others may come and go with each.
+template <class Step> ZIRK_RESULT PlaybackCore::eachVCA(Step step)
+{
+    FirstFailure result;
+    LocalArray<ZIRK_GUID, 32> ids;
+    for (auto vca = mVCAs.begin(); vca.isValid(); vca.advance())
+        result.note(ids.pushBack(vca->key));
+    for (const ZIRK_GUID &id : ids)
+        if (VCAInstance *vca = findVCA(id))
+            result.note(step(*vca));
+    return result;
+}
+
 ZIRK_RESULT PlaybackCore::hotswapBuses(const HotSwapLookup &lookup)
 {
     FirstFailure result;
     for (auto *list : {&mGlobalBuses, &mInputBuses, &mEventBuses})
         for (BusInstance *bus = list->first(); bus; bus = list->next(bus))
             result.note(bus->hotswapModels(lookup));
-    LocalArray<ZIRK_GUID, 32> vcas;
-    for (auto vca = mVCAs.begin(); vca.isValid(); vca.advance())
-        result.note(vcas.pushBack(vca->key));
-    for (const ZIRK_GUID &id : vcas)
-        if (VCAInstance *vca = findVCA(id))
-            result.note(vca->hotswapModels(lookup));
+    result.note(eachVCA([&](VCAInstance &vca) { return vca.hotswapModels(lookup); }));
     return result;
 }
 
@@ -254,6 +255,16 @@ ZIRK_RESULT BusInstance::hotswapModels(const HotSwapLookup &lookup)
         result.note(applyMute());
     }
     eachEffect([&](EffectInstance &effect) { result.note(effect.hotswapModels(lookup)); });
+    return result;
+}
+
+ZIRK_RESULT PlaybackCore::regainParts()
+{
+    FirstFailure result;
+    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
+        for (BusInstance *bus = list->first(); bus; bus = list->next(bus))
+            result.note(bus->regainParts());
+    result.note(eachVCA([](VCAInstance &vca) { return vca.acquireParents(); }));
     return result;
 }
 

@@ -101,6 +101,7 @@ public:
     ZIRK_RESULT updateControllers();
     ZIRK_RESULT start(bool reevaluate);
     void detachParameter();
+    void attachParameter(ParameterInstance &parameter) { mParameter = &parameter; } // which has come again
 
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
     void onParameterDestroyed(ParameterInstance &) override;

@@ -111,8 +111,10 @@ void PlaybackCore::destroyIdleBuses()
 
 void PlaybackCore::onBusLeaving(const BusModel &bus)
 {
+    if (!bus.isHeld())
+        return;
     for (auto *list : {&mInputBuses, &mGlobalBuses})
-        for (BusInstance *each = bus.isHeld() ? list->first() : nullptr; each;)
+        for (BusInstance *each = list->first(); each;)
         {
             BusInstance *next = list->next(each);
             if (&each->busModel() == &bus)
@@ -127,18 +129,11 @@ void PlaybackCore::onBusLeaving(const BusModel &bus)
 
 void PlaybackCore::onEffectLeaving(const EffectModel &effect)
 {
-    for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
-        for (BusInstance *each = effect.isHeld() ? list->first() : nullptr; each; each = list->next(each))
-            each->removeEffect(effect);
-}
-
-ZIRK_RESULT PlaybackCore::regainParts()
-{
-    FirstFailure result;
+    if (!effect.isHeld())
+        return;
     for (auto *list : {&mInputBuses, &mGlobalBuses, &mEventBuses})
         for (BusInstance *each = list->first(); each; each = list->next(each))
-            result.note(each->regainParts());
-    return result;
+            each->removeEffect(effect);
 }
 
 ZIRK_RESULT PlaybackCore::setModelMarked(const ZIRK_GUID &bus, bool marked)

@@ -100,8 +100,8 @@ public:
         mInstrumentStarts = 0;
     }
     bool mHasLeftOut = false; // since the last pass
-    int mTimelineJumps = 0;    // since the last pass
-    int mLostLoops = 0;        // endless ones whose channel went to another sound, since the log told of them
+    int mTimelineJumps = 0;   // since the last pass
+    int mLostLoops = 0;       // endless ones whose channel went to another sound, since the log told of them
 
     // --- Buses. Those of the mixer are shared and counted; those of an event belong to it and go with it.
     // Finds the event's own bus of that model, else the shared one, else makes it. A shared one gains a reference.
@@ -114,7 +114,7 @@ public:
     void onBusLeaving(const BusModel &bus);
     void onVCALeaving(const VCAModel &vca);
     void onEffectLeaving(const EffectModel &effect);
-    ZIRK_RESULT regainParts(); // and models have come
+    ZIRK_RESULT regainParts(); // and others have come
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
     IntrusiveList<BusInstance, InBuses> mGlobalBuses;
@@ -141,6 +141,8 @@ protected:
     virtual void onInputBusLeaving(BusInstance &) {}
 
 private:
+    template <class Step> ZIRK_RESULT eachVCA(Step step);
+
     Map<ZIRK_GUID, bool> mMarkedModels;
     Map<InstanceKey, BusInstance *> mBuses;
     DynamicArray<BusInstance *> mReleasedBuses; // still heard, but needed by nobody

@@ -1,14 +1,26 @@
 #include "playback/vca.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
+#include "runtime/firstfailure.h"
 
 ZIRK_RESULT VCAInstance::init()
 {
-    for (const Ref<VCAModel> &id : mModel.mVCAs)
-        ZIRK_TRY(addParent(id));
-    ZIRK_TRY(updateParentGain());
+    ZIRK_TRY(acquireParents());
     ZIRK_TRY(mCore.mInstanceFactory->createPropertyInstances(*this));
     return resetProperty(PropertyIndex::Volume);
+}
+
+ZIRK_RESULT VCAInstance::acquireParents()
+{
+    FirstFailure result;
+    for (const Ref<VCAModel> &id : mModel.mVCAs)
+    {
+        const auto isKnown = [&](const VCAInstance *parent) { return parent->mModel.mID == id; };
+        if (std::none_of(mControllingVCAs.begin(), mControllingVCAs.end(), isKnown))
+            result.note(addParent(id));
+    }
+    result.note(updateParentGain());
+    return result;
 }
 
 ZIRK_RESULT VCAInstance::addParent(const Ref<VCAModel> &id)

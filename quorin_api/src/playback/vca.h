@@ -18,6 +18,7 @@ public:
     ~VCAInstance() override;
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
+    ZIRK_RESULT acquireParents(); // that it lacks, as their bank had not come
 
     VCAModel &vcaModel() const { return mModel; }
     float getVolume() const

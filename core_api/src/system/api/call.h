@@ -3,6 +3,11 @@
 //     ZIRK_RESULT System::playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel)
 //     { return call<&SystemI::playSound>(this, sound, channelgroup, paused, channel); }
 //
+// What the inner method takes by reference the host must point to. What is only kept needs no method:
+//
+//     ZIRK_RESULT SoundGroup::getVolume(float *volume)
+//     { return call<getMember<&SoundGroupI::mVolume>>(this, volume); }
+//
 // Handles among the arguments become the objects behind them, and a stale one is refused. Where the inner method takes
 // other arguments than the host gives, a wrapper says so: hidden(0) is passed on and not reported.
 #pragma once
@@ -11,10 +16,13 @@
 #include "dsp/dsp_connectioni.h"
 #include "runtime/errorcallback.h"
 #include "runtime/formatarg.h"
+#include "runtime/member.h"
 #include "sound/soundgroupi.h"
 #include "sound/soundi.h"
 #include "system/systemi.h"
 #include "zirk.hpp"
+
+#include <functional>
 
 // The handle as the host passed it, and where: the exported method, its file and line.
 struct CallSite
@@ -60,6 +68,10 @@ template <class Method> struct ObjectOf;
 template <class Object, class... P> struct ObjectOf<ZIRK_RESULT (Object::*)(P...)>
 {
     using Type = std::conditional_t<std::is_same_v<Object, SystemCore>, SystemI, Object>;
+};
+template <class Object, class... P>
+struct ObjectOf<ZIRK_RESULT (*)(Object &, P...)> : ObjectOf<ZIRK_RESULT (Object::*)(P...)>
+{
 };
 
 // --- Arguments.
@@ -148,10 +160,22 @@ template <> inline constexpr bool kIsHandle<ZIRK::DSPConnection> = true;
 template <> inline constexpr bool kIsHandle<ZIRK::Geometry> = true;
 template <> inline constexpr bool kIsHandle<ZIRK::Reverb3D> = true;
 
+template <class Parameter, class Argument> bool isGiven(const Argument &argument)
+{
+    if constexpr (Wrapper<Argument>)
+        return isGiven<Parameter>(argument.passed());
+    else if constexpr (std::is_reference_v<Parameter>)
+        return argument != nullptr;
+    else
+        return true;
+}
+
 template <class Parameter, class Argument> Parameter pass(const Argument &argument)
 {
     if constexpr (Wrapper<Argument>)
         return pass<Parameter>(argument.passed());
+    else if constexpr (std::is_reference_v<Parameter>)
+        return *pass<std::remove_reference_t<Parameter> *>(argument);
     else if constexpr (kIsHandle<Argument> && !std::is_convertible_v<Argument, Parameter>)
         return reinterpret_cast<Parameter>(argument);
     else
@@ -164,16 +188,26 @@ template <class Argument> void finish(const Argument &argument)
         argument.finish();
 }
 
-template <class Object, class Base, class... P, class... Args>
-ZIRK_RESULT run(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
+template <class... P, class Object, class Work, class... Args>
+ZIRK_RESULT runOn(Object *object, Work work, const Args &...args)
 {
     ZIRK_RESULT result = ZIRK_OK;
     ((result = result == ZIRK_OK ? checkArgument(object, args) : result), ...);
     if (result == ZIRK_OK)
-        result = (object->*method)(pass<P>(args)...);
+        result = (isGiven<P>(args) && ...) ? std::invoke(work, *object, pass<P>(args)...) : ZIRK_ERR_BAD_ARGUMENT;
     if (result == ZIRK_OK)
         (finish(args), ...);
     return result;
+}
+template <class Object, class Base, class... P, class... Args>
+ZIRK_RESULT run(Object *object, ZIRK_RESULT (Base::*method)(P...), const Args &...args)
+{
+    return runOn<P...>(object, method, args...);
+}
+template <class Object, class Base, class... P, class... Args>
+ZIRK_RESULT run(Object *object, ZIRK_RESULT (*function)(Base &, P...), const Args &...args)
+{
+    return runOn<P...>(object, function, args...);
 }
 
 // --- Failures.

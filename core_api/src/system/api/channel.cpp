@@ -7,7 +7,8 @@ using namespace ZIRK;
 ZIRK_RESULT Channel::setFrequency(float frequency) { return call<&ChannelI::setFrequency>(this, frequency); }
 ZIRK_RESULT Channel::getFrequency(float *frequency) { return call<&ChannelI::getFrequency>(this, cleared(frequency)); }
 ZIRK_RESULT Channel::setPriority(int priority) { return call<&ChannelI::setPriority>(this, priority); }
-ZIRK_RESULT Channel::getPriority(int *priority) { return call<&ChannelI::getPriority>(this, cleared(priority)); }
+ZIRK_RESULT Channel::getPriority(int *priority)
+{ return call<getMember<&ChannelI::mPriority>>(this, cleared(priority)); }
 ZIRK_RESULT Channel::setPosition(unsigned int position, ZIRK_TIMEUNIT postype)
 { return call<&ChannelI::setPosition>(this, position, postype); }
 ZIRK_RESULT Channel::getPosition(unsigned int *position, ZIRK_TIMEUNIT postype)

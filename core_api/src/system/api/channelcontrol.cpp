@@ -29,20 +29,21 @@ using namespace ZIRK;
 
 // clang-format off
 ZIRK_RESULT ChannelControl::getSystemObject(System **system)
-{ return callUnlocked<&ChannelControlI::getSystemObject>(this, system); }
+{ return callUnlocked<getMember<&ChannelControlI::mSystem>>(this, system); }
 
 ZIRK_RESULT ChannelControl::stop() { return call<&ChannelControlI::stop>(this); }
 ZIRK_RESULT ChannelControl::setPaused(bool paused) { return call<&ChannelControlI::setPaused>(this, paused); }
 ZIRK_RESULT ChannelControl::getPaused(bool *paused) { return call<&ChannelControlI::getPaused>(this, paused); }
 ZIRK_RESULT ChannelControl::setVolume(float volume)
 { return call<&ChannelControlI::setVolume>(this, hidden(false), volume); }
-ZIRK_RESULT ChannelControl::getVolume(float *volume) { return call<&ChannelControlI::getVolume>(this, volume); }
+ZIRK_RESULT ChannelControl::getVolume(float *volume)
+{ return call<getMember<&ChannelControlI::mVolume>>(this, volume); }
 ZIRK_RESULT ChannelControl::setVolumeRamp(bool ramp) { return call<&ChannelControlI::setVolumeRamp>(this, ramp); }
 ZIRK_RESULT ChannelControl::getVolumeRamp(bool *ramp) { return call<&ChannelControlI::getVolumeRamp>(this, ramp); }
 ZIRK_RESULT ChannelControl::getAudibility(float *audibility)
 { return call<&ChannelControlI::getAudibility>(this, audibility); }
 ZIRK_RESULT ChannelControl::setPitch(float pitch) { return call<&ChannelControlI::setPitch>(this, pitch); }
-ZIRK_RESULT ChannelControl::getPitch(float *pitch) { return call<&ChannelControlI::getPitch>(this, pitch); }
+ZIRK_RESULT ChannelControl::getPitch(float *pitch) { return call<getMember<&ChannelControlI::mPitch>>(this, pitch); }
 ZIRK_RESULT ChannelControl::setMute(bool mute) { return call<&ChannelControlI::setMute>(this, mute); }
 ZIRK_RESULT ChannelControl::getMute(bool *mute) { return call<&ChannelControlI::getMute>(this, mute); }
 ZIRK_RESULT ChannelControl::setReverbProperties(int instance, float wet)
@@ -139,5 +140,7 @@ ZIRK_RESULT ChannelControl::set3DDistanceFilter(bool custom, float customlevel, 
 { return call<&ChannelControlI::set3DDistanceFilter>(this, custom, customlevel, centerfreq); }
 ZIRK_RESULT ChannelControl::get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq)
 { return call<&ChannelControlI::get3DDistanceFilter>(this, custom, customlevel, centerfreq); }
-ZIRK_RESULT ChannelControl::setUserData(void *userdata) { return call<&ChannelControlI::setUserData>(this, userdata); }
-ZIRK_RESULT ChannelControl::getUserData(void **userdata) { return call<&ChannelControlI::getUserData>(this, userdata); }
+ZIRK_RESULT ChannelControl::setUserData(void *userdata)
+{ return call<setMember<&ChannelControlI::mUserData>>(this, userdata); }
+ZIRK_RESULT ChannelControl::getUserData(void **userdata)
+{ return call<getMember<&ChannelControlI::mUserData>>(this, userdata); }

@@ -15,6 +15,6 @@ ZIRK_RESULT ChannelGroup::getParentGroup(ChannelGroup **group)
 ZIRK_RESULT ChannelGroup::getName(char *name, int namelen)
 { return call<&ChannelGroupI::getName>(this, name, namelen); }
 ZIRK_RESULT ChannelGroup::getNumChannels(int *numchannels)
-{ return call<&ChannelGroupI::getNumChannels>(this, numchannels); }
+{ return call<getMember<&ChannelGroupI::mNumChannels>>(this, numchannels); }
 ZIRK_RESULT ChannelGroup::getChannel(int index, Channel **channel)
 { return call<&ChannelGroupI::getChannel>(this, index, channel); }

@@ -5,7 +5,7 @@ using namespace ZIRK;
 
 // clang-format off
 ZIRK_RESULT DSP::release() { return call<&DSPI::releaseByHost>(this); }
-ZIRK_RESULT DSP::getSystemObject(System **system) { return callUnlocked<&DSPI::getSystemObject>(this, system); }
+ZIRK_RESULT DSP::getSystemObject(System **system) { return callUnlocked<getMember<&DSPI::mSystem>>(this, system); }
 
 ZIRK_RESULT DSP::addInput(DSP *input, DSPConnection **connection, ZIRK_DSPCONNECTION_TYPE type)
 { return call<&DSPI::addInput>(this, input, connection, type); }
@@ -14,19 +14,17 @@ ZIRK_RESULT DSP::addInputPreallocated(DSP *input, DSPConnection **connection)
 ZIRK_RESULT DSP::disconnectFrom(DSP *target, DSPConnection *connection)
 { return call<&DSPI::disconnectFrom>(this, target, connection, hidden(ZIRK_DSPCONNECTION_TYPE_MAX)); }
 ZIRK_RESULT DSP::disconnectAll(bool inputs, bool outputs) { return call<&DSPI::disconnectAll>(this, inputs, outputs); }
-ZIRK_RESULT DSP::getNumInputs(int *numinputs)
-{ return call<&DSPI::getNumInputs>(this, numinputs, hidden(false), hidden(true)); }
-ZIRK_RESULT DSP::getNumOutputs(int *numoutputs)
-{ return call<&DSPI::getNumOutputs>(this, numoutputs, hidden(false), hidden(true)); }
+ZIRK_RESULT DSP::getNumInputs(int *numinputs) { return call<&DSPI::getNumInputs>(this, numinputs); }
+ZIRK_RESULT DSP::getNumOutputs(int *numoutputs) { return call<&DSPI::getNumOutputs>(this, numoutputs); }
 ZIRK_RESULT DSP::getInput(int index, DSP **input, DSPConnection **inputconnection)
-{ return call<&DSPI::getInput>(this, index, input, inputconnection, hidden(false), hidden(true)); }
+{ return call<&DSPI::getInput>(this, index, input, inputconnection, hidden(false)); }
 ZIRK_RESULT DSP::getOutput(int index, DSP **output, DSPConnection **outputconnection)
-{ return call<&DSPI::getOutput>(this, index, output, outputconnection, hidden(false), hidden(true)); }
+{ return call<&DSPI::getOutput>(this, index, output, outputconnection, hidden(false)); }
 
 ZIRK_RESULT DSP::setActive(bool active) { return call<&DSPI::setActive>(this, active); }
-ZIRK_RESULT DSP::getActive(bool *active) { return callUnlocked<&DSPI::getActive>(this, active); }
+ZIRK_RESULT DSP::getActive(bool *active) { return callUnlocked<&DSPI::getFlag<DSP_ACTIVE_USER>>(this, active); }
 ZIRK_RESULT DSP::setBypass(bool bypass) { return call<&DSPI::setBypass>(this, bypass); }
-ZIRK_RESULT DSP::getBypass(bool *bypass) { return callUnlocked<&DSPI::getBypass>(this, bypass); }
+ZIRK_RESULT DSP::getBypass(bool *bypass) { return callUnlocked<&DSPI::getFlag<DSP_BYPASS>>(this, bypass); }
 ZIRK_RESULT DSP::setWetDryMix(float prewet, float postwet, float dry)
 { return call<&DSPI::setWetDryMix>(this, prewet, postwet, dry); }
 ZIRK_RESULT DSP::getWetDryMix(float *prewet, float *postwet, float *dry)
@@ -40,7 +38,7 @@ ZIRK_RESULT DSP::getOutputChannelFormat(unsigned int inmask, int inchannels, ZIR
 { return call<&DSPI::getOutputChannelFormat>(this, inmask, inchannels, inspeakermode, outmask, outchannels,
                                              outspeakermode); }
 ZIRK_RESULT DSP::reset() { return call<&DSPI::reset>(this); }
-ZIRK_RESULT DSP::setCallback(ZIRK_DSP_CALLBACK callback) { return call<&DSPI::setCallback>(this, callback); }
+ZIRK_RESULT DSP::setCallback(ZIRK_DSP_CALLBACK callback) { return call<setMember<&DSPI::mCallback>>(this, callback); }
 
 ZIRK_RESULT DSP::setParameterFloat(int index, float value)
 { return callUnlocked<&DSPI::setParameterFloat>(this, index, value); }
@@ -68,9 +66,9 @@ ZIRK_RESULT DSP::showConfigDialog(void *hwnd, bool show) { return call<&DSPI::sh
 ZIRK_RESULT DSP::getInfo(char *name, unsigned int *version, int *channels, int *configwidth, int *configheight)
 { return callUnlocked<&DSPI::getInfo>(this, hidden(name), version, channels, configwidth, configheight); }
 ZIRK_RESULT DSP::getType(ZIRK_DSP_TYPE *type) { return callUnlocked<&DSPI::getType>(this, type); }
-ZIRK_RESULT DSP::getIdle(bool *idle) { return callUnlocked<&DSPI::getIdle>(this, idle); }
-ZIRK_RESULT DSP::setUserData(void *userdata) { return callUnlocked<&DSPI::setUserData>(this, userdata); }
-ZIRK_RESULT DSP::getUserData(void **userdata) { return callUnlocked<&DSPI::getUserData>(this, userdata); }
+ZIRK_RESULT DSP::getIdle(bool *idle) { return callUnlocked<&DSPI::getFlag<DSP_IDLE>>(this, idle); }
+ZIRK_RESULT DSP::setUserData(void *userdata) { return callUnlocked<setMember<&DSPI::mUserData>>(this, userdata); }
+ZIRK_RESULT DSP::getUserData(void **userdata) { return callUnlocked<getMember<&DSPI::mUserData>>(this, userdata); }
 ZIRK_RESULT DSP::setMeteringEnabled(bool inputenabled, bool outputenabled)
 { return call<&DSPI::setMeteringEnabled>(this, inputenabled, outputenabled); }
 ZIRK_RESULT DSP::getMeteringEnabled(bool *inputenabled, bool *outputenabled)

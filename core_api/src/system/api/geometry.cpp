@@ -39,5 +39,7 @@ ZIRK_RESULT Geometry::getPosition(ZIRK_VECTOR *position)
 ZIRK_RESULT Geometry::setScale(const ZIRK_VECTOR *scale) { return callSilently<&GeometryI::setScale>(this, scale); }
 ZIRK_RESULT Geometry::getScale(ZIRK_VECTOR *scale) { return callSilently<&GeometryI::getScale>(this, scale); }
 ZIRK_RESULT Geometry::save(void *data, int *datasize) { return callSilently<&GeometryI::save>(this, data, datasize); }
-ZIRK_RESULT Geometry::setUserData(void *userdata) { return callSilently<&GeometryI::setUserData>(this, userdata); }
-ZIRK_RESULT Geometry::getUserData(void **userdata) { return callSilently<&GeometryI::getUserData>(this, userdata); }
+ZIRK_RESULT Geometry::setUserData(void *userdata)
+{ return callSilently<setMember<&GeometryI::mUserData>>(this, userdata); }
+ZIRK_RESULT Geometry::getUserData(void **userdata)
+{ return callSilently<getMember<&GeometryI::mUserData>>(this, userdata); }

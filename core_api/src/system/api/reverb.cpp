@@ -13,8 +13,8 @@ ZIRK_RESULT Reverb3D::get3DAttributes(ZIRK_VECTOR *position, float *mindistance,
 ZIRK_RESULT Reverb3D::setProperties(const ZIRK_REVERB_PROPERTIES *properties)
 { return call<&ReverbI::setProperties>(this, properties); }
 ZIRK_RESULT Reverb3D::getProperties(ZIRK_REVERB_PROPERTIES *properties)
-{ return call<&ReverbI::getProperties>(this, properties); }
-ZIRK_RESULT Reverb3D::setActive(bool active) { return call<&ReverbI::setActive>(this, active); }
-ZIRK_RESULT Reverb3D::getActive(bool *active) { return call<&ReverbI::getActive>(this, active); }
-ZIRK_RESULT Reverb3D::setUserData(void *userdata) { return call<&ReverbI::setUserData>(this, userdata); }
-ZIRK_RESULT Reverb3D::getUserData(void **userdata) { return call<&ReverbI::getUserData>(this, userdata); }
+{ return call<getMember<&ReverbI::mProperties>>(this, properties); }
+ZIRK_RESULT Reverb3D::setActive(bool active) { return call<setMember<&ReverbI::mActive>>(this, active); }
+ZIRK_RESULT Reverb3D::getActive(bool *active) { return call<getMember<&ReverbI::mActive>>(this, active); }
+ZIRK_RESULT Reverb3D::setUserData(void *userdata) { return call<setMember<&ReverbI::mUserData>>(this, userdata); }
+ZIRK_RESULT Reverb3D::getUserData(void **userdata) { return call<getMember<&ReverbI::mUserData>>(this, userdata); }

@@ -17,9 +17,7 @@ enum Readiness
 static bool isReady(const SoundI &sound, Readiness wanted)
 {
     const ZIRK_OPENSTATE state = sound.openState();
-    const bool opens =
-        state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING || state == ZIRK_OPENSTATE_BUFFERING;
-    if (opens && OpeningScope::isInside(sound.mSystem)) // its codec completes it
+    if (sound.isOpening() && OpeningScope::isInside(sound.mSystem)) // its codec completes it
         return true;
     switch (wanted)
     {
@@ -109,7 +107,7 @@ ZIRK_RESULT Sound::release()
 
 // clang-format off
 ZIRK_RESULT Sound::getSystemObject(System **system)
-{ return callWithoutLock<&SoundI::getSystemObject, ANY>(this, system); }
+{ return callWithoutLock<getMember<&SoundI::mSystem>, ANY>(this, system); }
 ZIRK_RESULT Sound::lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
                         unsigned int *len2)
 { return callLocked<&SoundI::lock>(this, offset, length, ptr1, ptr2, len1, len2); }
@@ -138,9 +136,9 @@ ZIRK_RESULT Sound::get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints)
 ZIRK_RESULT Sound::getSubSound(int index, Sound **subsound)
 { return callLocked<&SoundI::getSubSound, SUBSOUND>(this, index, subsound); }
 ZIRK_RESULT Sound::getSubSoundParent(Sound **parentsound)
-{ return callSilently<&SoundI::getSubSoundParent>(this, parentsound); }
+{ return callSilently<getMember<&SoundI::mSubSoundParent>>(this, parentsound); }
 ZIRK_RESULT Sound::getNumSubSounds(int *numsubsounds)
-{ return callWithoutLock<&SoundI::getNumSubSounds>(this, numsubsounds); }
+{ return callWithoutLock<getMember<&SoundI::mNumSubSounds>>(this, numsubsounds); }
 
 ZIRK_RESULT Sound::getName(char *name, int namelen)
 { return callLocked<&SoundI::getName, READY_OR_FAILED>(this, name, namelen); }
@@ -162,7 +160,7 @@ ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callLocked<&SoundI::seekD
 ZIRK_RESULT Sound::setSoundGroup(SoundGroup *soundgroup)
 { return callWithApiLock<&SoundI::setSoundGroup>(this, soundgroup); }
 ZIRK_RESULT Sound::getSoundGroup(SoundGroup **soundgroup)
-{ return callWithoutLock<&SoundI::getSoundGroup>(this, soundgroup); }
+{ return callWithoutLock<getMember<&SoundI::mSoundGroup>>(this, soundgroup); }
 
 ZIRK_RESULT Sound::getNumSyncPoints(int *numsyncpoints)
 { return callLocked<&SoundI::getNumSyncPoints>(this, numsyncpoints); }
@@ -178,9 +176,10 @@ ZIRK_RESULT Sound::addSyncPoint(unsigned int offset, ZIRK_TIMEUNIT offsettype, c
 ZIRK_RESULT Sound::deleteSyncPoint(ZIRK_SYNCPOINT *point) { return callLocked<&SoundI::deleteSyncPoint>(this, point); }
 
 ZIRK_RESULT Sound::setMode(ZIRK_MODE mode) { return callLocked<&SoundI::setMode>(this, mode); }
-ZIRK_RESULT Sound::getMode(ZIRK_MODE *mode) { return callWithoutLock<&SoundI::getMode>(this, mode); }
+ZIRK_RESULT Sound::getMode(ZIRK_MODE *mode) { return callWithoutLock<getMember<&SoundI::mMode>>(this, mode); }
 ZIRK_RESULT Sound::setLoopCount(int loopcount) { return callLocked<&SoundI::setLoopCount>(this, loopcount); }
-ZIRK_RESULT Sound::getLoopCount(int *loopcount) { return callWithoutLock<&SoundI::getLoopCount>(this, loopcount); }
+ZIRK_RESULT Sound::getLoopCount(int *loopcount)
+{ return callWithoutLock<getMember<&SoundI::mLoopCount>>(this, loopcount); }
 ZIRK_RESULT Sound::setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
                                  ZIRK_TIMEUNIT loopendtype)
 { return callLocked<&SoundI::setLoopPoints>(this, loopstart, loopstarttype, loopend, loopendtype); }
@@ -198,5 +197,7 @@ ZIRK_RESULT Sound::setMusicSpeed(float speed)
 { return callLocked<&SoundI::setMusicSpeed, READY_OR_SWITCHING>(this, speed); }
 ZIRK_RESULT Sound::getMusicSpeed(float *speed)
 { return callLocked<&SoundI::getMusicSpeed, READY_OR_SWITCHING>(this, speed); }
-ZIRK_RESULT Sound::setUserData(void *userdata) { return callWithoutLock<&SoundI::setUserData, ANY>(this, userdata); }
-ZIRK_RESULT Sound::getUserData(void **userdata) { return callWithoutLock<&SoundI::getUserData, ANY>(this, userdata); }
+ZIRK_RESULT Sound::setUserData(void *userdata)
+{ return callWithoutLock<setMember<&SoundI::mUserData>, ANY>(this, userdata); }
+ZIRK_RESULT Sound::getUserData(void **userdata)
+{ return callWithoutLock<getMember<&SoundI::mUserData>, ANY>(this, userdata); }

@@ -61,7 +61,8 @@ ZIRK_RESULT System::unlockDSP() { return callUnlocked<&SystemI::unlockDSP>(this)
 ZIRK_RESULT System::setOutput(ZIRK_OUTPUTTYPE output) { return call<&SystemI::setOutput>(this, output); }
 ZIRK_RESULT System::getOutput(ZIRK_OUTPUTTYPE *output) { return call<&SystemI::getOutput>(this, output); }
 ZIRK_RESULT System::setOutputByPlugin(unsigned int handle) { return call<&SystemI::setOutputByPlugin>(this, handle); }
-ZIRK_RESULT System::getOutputByPlugin(unsigned int *handle) { return call<&SystemI::getOutputByPlugin>(this, handle); }
+ZIRK_RESULT System::getOutputByPlugin(unsigned int *handle)
+{ return call<getMember<&SystemI::mOutputHandle>>(this, handle); }
 ZIRK_RESULT System::getOutputHandle(void **handle) { return call<&SystemI::getOutputHandle>(this, handle); }
 ZIRK_RESULT System::getNumDrivers(int *numdrivers) { return call<&SystemI::getNumDrivers>(this, numdrivers); }
 ZIRK_RESULT System::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
@@ -73,7 +74,7 @@ ZIRK_RESULT System::getDriver(int *driver) { return call<&SystemI::getDriver>(th
 ZIRK_RESULT System::setSoftwareChannels(int numsoftwarechannels)
 { return call<&SystemI::setSoftwareChannels>(this, numsoftwarechannels); }
 ZIRK_RESULT System::getSoftwareChannels(int *numsoftwarechannels)
-{ return call<&SystemI::getSoftwareChannels>(this, numsoftwarechannels); }
+{ return call<getMember<&SystemI::mSoftwareChannels>>(this, numsoftwarechannels); }
 ZIRK_RESULT System::setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers)
 { return callUnlocked<&SystemI::setSoftwareFormat>(this, samplerate, speakermode, numrawspeakers); }
 ZIRK_RESULT System::getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers)
@@ -193,7 +194,7 @@ ZIRK_RESULT System::get3DSettings(float *dopplerscale, float *distancefactor, fl
 ZIRK_RESULT System::set3DNumListeners(int numlisteners)
 { return call<&SystemI::set3DNumListeners>(this, numlisteners); }
 ZIRK_RESULT System::get3DNumListeners(int *numlisteners)
-{ return call<&SystemI::get3DNumListeners>(this, numlisteners); }
+{ return call<getMember<&SystemI::mNumListeners>>(this, numlisteners); }
 ZIRK_RESULT System::set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                             const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
 { return call<&SystemI::set3DListenerAttributes>(this, listener, pos, vel, forward, up); }

@@ -1,0 +1,18 @@
+// Places in a sound as 32.32 fixed point: a frame, and the part of the way from there to the next one.
+#pragma once
+#include <cstdint>
+
+constexpr int64_t kOneFrame = int64_t(1) << 32;
+
+constexpr uint64_t positionOf(uint32_t frame)
+{
+    return uint64_t(frame) << 32;
+}
+constexpr uint32_t frameOf(uint64_t position)
+{
+    return uint32_t(position >> 32);
+}
+constexpr int64_t frameOf(int64_t position)
+{
+    return position >> 32; // down, below zero too
+}

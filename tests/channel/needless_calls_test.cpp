@@ -1,0 +1,135 @@
+// Two hosts do the same to a sound, but one of them also moves it through groups and units that pass it on, and sets
+// what is set already. They hear the same.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <array>
+#include <cmath>
+#include <random>
+
+namespace
+{
+struct Host
+{
+    explicit Host(const Signal &signal)
+    {
+        for (ZIRK::ChannelGroup *&group : groups)
+            EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &passing), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &filter), ZIRK_OK);
+        filter->setParameterFloat(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ, 500);
+        channel = engine.play(engine.sound(signal, 48000, ZIRK_LOOP_NORMAL));
+    }
+    ~Host()
+    {
+        channel->removeDSP(nullptr);
+        EXPECT_EQ(passing->release(), ZIRK_OK);
+        EXPECT_EQ(filter->release(), ZIRK_OK);
+    }
+    uint64_t now() const
+    {
+        uint64_t clock = 0, parent = 0;
+        EXPECT_EQ(channel->getDSPClock(&clock, &parent), ZIRK_OK);
+        return parent;
+    }
+    template <class T>
+    void setAnew(ZIRK_RESULT (ZIRK::ChannelControl::*get)(T *), ZIRK_RESULT (ZIRK::ChannelControl::*set)(T))
+    {
+        T value;
+        EXPECT_EQ((channel->*get)(&value), ZIRK_OK);
+        EXPECT_EQ((channel->*set)(value), ZIRK_OK);
+    }
+
+    OfflineEngine engine;
+    std::array<ZIRK::ChannelGroup *, 3> groups = {};
+    ZIRK::DSP *passing = nullptr, *filter = nullptr;
+    ZIRK::Channel *channel = nullptr;
+};
+
+// `a` is anything from 0 to 4095.
+struct Call
+{
+    const char *name;
+    void (*act)(Host &host, unsigned a);
+};
+constexpr Call kDeeds[] = {
+    {"volume", [](Host &h, unsigned a) { h.channel->setVolume(float(a % 3) / 2); }},
+    {"mute", [](Host &h, unsigned a) { h.channel->setMute(a % 2); }},
+    {"pause", [](Host &h, unsigned a) { h.channel->setPaused(a % 2); }},
+    {"pitch", [](Host &h, unsigned a) { h.channel->setPitch(float(a % 3 + 1) / 2); }},
+    {"position", [](Host &h, unsigned a) { h.channel->setPosition(a, ZIRK_TIMEUNIT_PCM); }},
+    {"delay", [](Host &h, unsigned a) { h.channel->setDelay(h.now() + a, 0, false); }},
+    {"fade", [](Host &h, unsigned a) { h.channel->setFadePointRamp(h.now() + a, float(a % 3) / 2); }},
+    {"filter in", [](Host &h, unsigned a)
+     { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.filter); }},
+};
+constexpr Call kNeedless[] = {
+    {"into a group", [](Host &h, unsigned a) { h.channel->setChannelGroup(a % 4 < 3 ? h.groups[a % 4] : nullptr); }},
+    {"group into group", [](Host &h, unsigned a) { h.groups[a % 3]->addGroup(h.groups[a / 3 % 3], a / 9 % 2); }},
+    {"unit in", [](Host &h, unsigned a)
+     { h.channel->addDSP(a % 2 ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL, h.passing); }},
+    {"unit out", [](Host &h, unsigned) { h.channel->removeDSP(h.passing); }},
+    {"group anew",
+     [](Host &h, unsigned a)
+     {
+         EXPECT_EQ(h.groups[a % 3]->release(), ZIRK_OK);
+         EXPECT_EQ(h.engine->createChannelGroup("", &h.groups[a % 3]), ZIRK_OK);
+     }},
+    {"volume anew",
+     [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getVolume, &ZIRK::ChannelControl::setVolume); }},
+    {"mute anew", [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getMute, &ZIRK::ChannelControl::setMute); }},
+    {"pause anew",
+     [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getPaused, &ZIRK::ChannelControl::setPaused); }},
+    {"pitch anew",
+     [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getPitch, &ZIRK::ChannelControl::setPitch); }},
+    {"mode anew", [](Host &h, unsigned) { h.setAnew(&ZIRK::ChannelControl::getMode, &ZIRK::ChannelControl::setMode); }},
+    {"no matrix", [](Host &h, unsigned) { h.channel->setMixMatrix(nullptr, 0, 0); }},
+};
+
+bool isNeedless(const Call *call)
+{
+    return call >= std::begin(kNeedless) && call < std::end(kNeedless);
+}
+} // namespace
+
+TEST(NeedlessCalls, AreNotHeard)
+{
+    struct Step
+    {
+        const Call *call; // null: so many blocks
+        unsigned a;
+    };
+    Samples wave;
+    for (int i = 0; i < 5000; ++i)
+        wave.push_back(0.5f + 0.4f * std::sin(float(i) * 0.01f));
+    for (const int seed : Seeds(100))
+    {
+        std::mt19937 random{unsigned(seed)};
+        std::vector<Step> steps;
+        std::string story;
+        for (int i = 0; i < 100; ++i)
+        {
+            const unsigned kind = random() % 8, a = random() % 4096;
+            const Call *const call = kind < 2   ? &kDeeds[random() % std::size(kDeeds)]
+                                     : kind < 6 ? &kNeedless[random() % std::size(kNeedless)]
+                                                : nullptr;
+            steps.push_back({call, call ? a : a % 3 + 1});
+            story += (call ? call->name : "blocks") + std::string(" ") + std::to_string(steps.back().a) + ", ";
+        }
+        const auto heard = [&](bool doesAll)
+        {
+            Host host(mono(wave));
+            Samples all;
+            for (const auto &[call, a] : steps)
+                if (!call)
+                {
+                    const Samples some = host.engine.renderBlocks(int(a)).samples;
+                    all.insert(all.end(), some.begin(), some.end());
+                }
+                else if (doesAll || !isNeedless(call))
+                    call->act(host, a);
+            return all;
+        };
+        ASSERT_LT(difference(heard(true), heard(false)), 1e-4f) << "seed " << seed << ": " << story;
+    }
+}

@@ -1,0 +1,107 @@
+// What ends a sound at once never does it with a step.
+#include "support/event_runtime.h"
+
+#include <cmath>
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace
+{
+using Instance = ZIRK::Quorin::EventInstance;
+constexpr float kLevel = 0.25f;
+constexpr uint32_t kOwnSound = 100, kHostsSound = 101;
+const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+
+// Rises slowly and then stays, so that every step in the output is a fault of the runtime.
+Samples slowRise()
+{
+    Samples samples(48000, kLevel);
+    for (size_t i = 0; i < 4800; ++i)
+        samples[i] = kLevel * float(i) / 4800;
+    return samples;
+}
+
+struct Stage
+{
+    EventRuntime runtime;
+    ZIRK::Quorin::Bank *events = nullptr;
+    Instance *instance = nullptr;
+    static inline ZIRK::Sound *sHostsSound = nullptr;
+    static inline int sReturned = 0;
+
+    explicit Stage(uint32_t event)
+    {
+        EventBank mixer, bank; // whose buses stay when only the events go
+        mixer.bankID = 9;
+        EventItem own{.number = kOwnSound}, hosts{.number = kHostsSound};
+        own.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), own), 0, 48000}};
+        hosts.triggered = {{bank.programmer("line", hosts), 0, 48000}};
+        bank.add(own);
+        bank.add(hosts);
+        runtime.load(mixer);
+        events = runtime.load(bank);
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        const Samples samples = slowRise();
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(samples.size() * sizeof(float));
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        EXPECT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW,
+                                      &info, &sHostsSound),
+                  ZIRK_OK);
+        sReturned = 0;
+        instance = runtime.create(event);
+        EXPECT_EQ(
+            instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+            ZIRK_OK);
+    }
+    static ZIRK_RESULT give(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
+            static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = sHostsSound;
+        else
+            ++sReturned;
+        return ZIRK_OK;
+    }
+};
+} // namespace
+
+TEST(Cuts, AreHeardAsShortFades)
+{
+    const struct
+    {
+        const char *what;
+        std::function<ZIRK_RESULT(Stage &)> act;
+        bool isOver;
+    } cuts[] = {
+        {"start again", [](Stage &stage) { return stage.instance->start(); }, false},
+        {"stop and start again",
+         [](Stage &stage)
+         {
+             EXPECT_EQ(stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+             return stage.instance->start();
+         },
+         false},
+        {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true},
+        {"unload", [](Stage &stage) { return stage.events->unload(); }, true},
+    };
+    for (const uint32_t event : {kOwnSound, kHostsSound})
+        for (const auto &[what, act, isOver] : cuts)
+        {
+            Stage stage(event);
+            ASSERT_EQ(stage.instance->start(), ZIRK_OK);
+            Samples out = stage.runtime.renderBlocks(20).left();
+            ASSERT_NEAR(out.back(), kLevel * kSide, 1e-4f) << what << " " << event;
+            ASSERT_EQ(act(stage), ZIRK_OK);
+            const Samples after = stage.runtime.renderBlocks(isOver ? 4 : 20).left();
+            out.insert(out.end(), after.begin(), after.end());
+            float largest = 0;
+            for (size_t i = 1; i < out.size(); ++i)
+                largest = std::max(largest, std::abs(out[i] - out[i - 1]));
+            EXPECT_LT(largest, 2.1f * kLevel * kSide / 64) << what << " " << event;
+            EXPECT_NEAR(out.back(), isOver ? 0 : kLevel * kSide, 1e-4f) << what << " " << event;
+        }
+}

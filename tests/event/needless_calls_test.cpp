@@ -1,0 +1,175 @@
+// Two hosts do the same to two events, but one of them also adds units that pass the sound on, sets what is set
+// already, and has others come and go. They hear the same.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <array>
+#include <random>
+
+namespace
+{
+using Instance = ZIRK::Quorin::EventInstance;
+
+struct Host
+{
+    Host()
+    {
+        EventBank bank;
+        const uint32_t group = bank.groupBus("bus:/Group", {.properties = {{.index = 0, .type = 1}}});
+        bank.inputBus(10, group);
+        for (uint32_t i = 0; i < 2; ++i)
+        {
+            Samples wave;
+            for (int k = 0; k < 9000; ++k)
+                wave.push_back(0.4f + 0.2f * std::sin(float(k) * (0.01f + 0.003f * float(i))));
+            EventItem event{.number = 100 + i, .inputBus = 10};
+            event.triggered = {{bank.instrument(bank.waveform(wave), event, {.loopCount = -1}), 0, 40000},
+                               {bank.instrument(bank.waveform(wave), event), 7000 + 500 * i, 4000}};
+            event.sustainPoints = {30000};
+            bank.add(event);
+        }
+        EventItem calm{.number = 200, .flags = 3, .inputBus = 0}; // leaves the bus as it is
+        calm.snapshot = bank.snapshot({.entries = {{group, 0, 0}}});
+        bank.add(calm);
+        runtime.load(bank)->loadSampleData();
+        EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+        EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &passing), ZIRK_OK);
+        for (size_t i = 0; i < events.size(); ++i)
+            events[i] = runtime.create(100 + uint32_t(i));
+        snapshot = runtime.create(200);
+        EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK);
+        runtime.renderBlocks(2);
+    }
+    ~Host()
+    {
+        removeUnit();
+        EXPECT_EQ(passing->release(), ZIRK_OK);
+    }
+    void removeUnit()
+    {
+        if (ZIRK::ChannelGroup *group = std::exchange(at, nullptr))
+        {
+            EXPECT_EQ(group->removeDSP(passing), ZIRK_OK);
+        }
+    }
+    void addUnit(ZIRK::ChannelGroup *group, unsigned place)
+    {
+        constexpr int kPlaces[] = {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER,
+                                   ZIRK_CHANNELCONTROL_DSP_TAIL};
+        removeUnit();
+        at = group;
+        EXPECT_EQ(group->addDSP(kPlaces[place % 3], passing), ZIRK_OK);
+    }
+
+    EventRuntime runtime;
+    std::array<Instance *, 2> events = {};
+    Instance *snapshot = nullptr;
+    ZIRK::Quorin::Bus *bus = nullptr;
+    ZIRK::System *engine = nullptr;
+    ZIRK::DSP *passing = nullptr;
+    ZIRK::ChannelGroup *at = nullptr; // where it is
+};
+
+// `a` is anything from 0 to 4095.
+struct Call
+{
+    const char *name;
+    void (*act)(Host &host, Instance &event, unsigned a);
+};
+constexpr Call kDeeds[] = {
+    {"start", [](Host &, Instance &event, unsigned) { event.start(); }},
+    {"stop", [](Host &, Instance &event, unsigned a) { event.stop(ZIRK_QUORIN_STOP_MODE(a % 2)); }},
+    {"pause", [](Host &, Instance &event, unsigned a) { event.setPaused(a % 2); }},
+    {"volume", [](Host &, Instance &event, unsigned a) { event.setVolume(float(a % 3) / 2); }},
+    {"pitch", [](Host &, Instance &event, unsigned a) { event.setPitch(float(a % 4) / 2); }},
+    {"seek", [](Host &, Instance &event, unsigned a) { event.setTimelinePosition(int(a % 600)); }},
+    {"pause bus", [](Host &host, Instance &, unsigned a) { host.bus->setPaused(a % 2); }},
+    {"mute bus", [](Host &host, Instance &, unsigned a) { host.bus->setMute(a % 2); }},
+};
+constexpr Call kNeedless[] = {
+    {"unit into event",
+     [](Host &host, Instance &event, unsigned a)
+     {
+         ZIRK::ChannelGroup *group = nullptr;
+         EXPECT_EQ(event.getChannelGroup(&group), ZIRK_OK);
+         host.addUnit(group, a);
+     }},
+    {"unit into bus",
+     [](Host &host, Instance &, unsigned a)
+     {
+         ZIRK::ChannelGroup *group = nullptr;
+         EXPECT_EQ(host.bus->getChannelGroup(&group), ZIRK_OK);
+         host.addUnit(group, a);
+     }},
+    {"unit out", [](Host &host, Instance &, unsigned) { host.removeUnit(); }},
+    {"all anew",
+     [](Host &host, Instance &event, unsigned)
+     {
+         float value = 0;
+         bool isPaused = false;
+         EXPECT_EQ(event.getVolume(&value), ZIRK_OK);
+         EXPECT_EQ(event.setVolume(value), ZIRK_OK);
+         EXPECT_EQ(event.getPitch(&value), ZIRK_OK);
+         EXPECT_EQ(event.setPitch(value), ZIRK_OK);
+         EXPECT_EQ(event.getPaused(&isPaused), ZIRK_OK);
+         EXPECT_EQ(event.setPaused(isPaused), ZIRK_OK);
+         EXPECT_EQ(host.bus->getVolume(&value), ZIRK_OK);
+         EXPECT_EQ(host.bus->setVolume(value), ZIRK_OK);
+     }},
+    {"another one",
+     [](Host &host, Instance &, unsigned a)
+     {
+         Instance *other = host.runtime.create(100 + a % 2);
+         EXPECT_EQ(other->setPaused(true), ZIRK_OK);
+         EXPECT_EQ(other->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+         EXPECT_EQ(other->release(), ZIRK_OK);
+     }},
+    {"snapshot", [](Host &host, Instance &, unsigned a)
+     { a % 2 ? host.snapshot->start() : host.snapshot->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }},
+};
+} // namespace
+
+TEST(NeedlessCalls, OfEventsAreNotHeard)
+{
+    struct Step
+    {
+        const Call *call; // null: so many blocks
+        bool isNeedless;
+        unsigned a;
+    };
+    for (const int seed : Seeds(60))
+    {
+        std::mt19937 random{unsigned(seed)};
+        std::vector<Step> steps;
+        std::string story;
+        for (int i = 0; i < 60; ++i)
+        {
+            const unsigned kind = random() % 8, a = random() % 4096;
+            if (kind < 2)
+                steps.push_back({&kDeeds[random() % std::size(kDeeds)], false, a});
+            else if (kind < 5)
+                steps.push_back({&kNeedless[random() % std::size(kNeedless)], true, a});
+            else
+                steps.push_back({nullptr, false, a % 4 + 1});
+            story += (steps.back().call ? steps.back().call->name : "blocks") + std::string(" ") +
+                     std::to_string(steps.back().a) + ", ";
+        }
+        const auto heard = [&](bool doesAll)
+        {
+            Host host;
+            Samples all;
+            for (const auto &[call, isNeedless, a] : steps)
+                if (!call)
+                {
+                    const Samples some = host.runtime.renderBlocks(int(a)).samples;
+                    all.insert(all.end(), some.begin(), some.end());
+                }
+                else if (doesAll || !isNeedless)
+                    call->act(host, *host.events[a / 64 % 2], a);
+            return all;
+        };
+        ASSERT_LT(difference(heard(true), heard(false)), 1e-4f) << "seed " << seed << ": " << story;
+    }
+}
