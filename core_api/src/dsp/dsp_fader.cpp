@@ -220,6 +220,27 @@ int64_t DSPFader::distance(uint64_t clock) const
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
 }
 
+float DSPFader::envelopeAt(uint32_t sample) const
+{
+    if (mFadePointData.mSettled)
+        return mFadeGain;
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    float volume = volumeBefore();
+    int64_t passed = 0;
+    bool passedOne = false;
+    for (const FadePoint *point : mFadePointData.mList)
+    {
+        const int64_t at = distance(point->mClock);
+        if (at > sample)
+            return passedOne ? volume + (point->mVolume - volume) * float(sample - passed) / float(at - passed)
+                             : volume;
+        volume = point->mVolume;
+        passed = at;
+        passedOne = true;
+    }
+    return volume;
+}
+
 // Once for each block: drops the points that lie behind. The last one before now stays while another follows, since the
 // volume is on its way between them.
 void DSPFader::updateFadeState()
