@@ -12,7 +12,7 @@ struct Street : EventBank
 {
     static constexpr uint32_t kCar = 100, kHorn = 200;
 
-    explicit Street(uint32_t number = 1)
+    explicit Street(uint32_t number = 1, int mostCars = 32)
     {
         bankID = number;
         city = vca("vca:/City");
@@ -32,6 +32,8 @@ struct Street : EventBank
         car.effects = {panner(1, 100)};
         car.trackProperties = {{kVolume, {speedCurve}}};
         car.inputBus = 4;
+        car.maxInstances = mostCars;
+        car.stealingMode = 4; // the furthest one stops
         add(car);
 
         EventItem horn{.number = kHorn};

@@ -194,9 +194,10 @@ TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
     }
 }
 
+// Also where a limit chooses by the places that the cars get after their start.
 TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
 {
-    const std::string bank = Street().save("street.bank"), first = testing::TempDir() + "first.txt",
+    const std::string bank = Street(1, 2).save("street.bank"), first = testing::TempDir() + "first.txt",
                       second = testing::TempDir() + "second.txt";
     constexpr int kBlocks = 220;
     Signal played, again;

@@ -310,6 +310,20 @@ TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
     }
 }
 
+TEST_F(Timing, WhatStartsWhileTimeStopsWaitsWithItsAttack)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
+    render(2);
+    EXPECT_EQ(group->setPitch(0), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    EXPECT_EQ(peak(render(2)), 0);
+    EXPECT_EQ(group->setPitch(1), ZIRK_OK);
+    EXPECT_EQ(render(1), constant(1, kBlock));
+}
+
 // It has no last value to fade from.
 TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
 {

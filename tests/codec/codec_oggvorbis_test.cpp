@@ -317,25 +317,30 @@ TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
 }
 
-// As radio stations chain their songs. The first one's rate is the sound's.
+// As radio stations chain their songs. The first one's rate is the sound's. Others have other block lengths, too.
 TEST(CodecOggVorbis, BringsEachLinkToTheRateOfTheSound)
 {
     const auto link = [](int rate, int serial)
     { return makeOgg(mono(sine(600, float(rate), rate, 0.5f)), rate, {}, serial); };
-    for (const int other : {48000, 22050})
+    for (const auto &[rate, other] : {std::pair{44100, 48000}, {44100, 22050}, {22050, 44100}})
     {
-        SCOPED_TRACE(other);
-        OpenCodec codec(link(44100, 1) + link(other, 2) + link(44100, 3), CodecOggVorbis::getDescription());
+        SCOPED_TRACE(std::to_string(rate) + " " + std::to_string(other));
+        OpenCodec codec(link(rate, 1) + link(other, 2) + link(rate, 3), CodecOggVorbis::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
-        EXPECT_EQ(codec.format.lengthpcm, 3 * 44100u);
+        EXPECT_EQ(codec.format.lengthpcm, 3u * unsigned(rate));
         ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         const Samples whole = read(codec, 777).left();
-        EXPECT_NEAR(double(whole.size()), 3 * 44100, 5);
-        const Samples tone = sine(600, 44100, 3 * 44100, 0.5f); // a whole number of waves for each link
-        const auto at = [](const Samples &samples, int from)
-        { return Samples(&samples[size_t(from)], &samples[size_t(from) + 20000]); };
-        EXPECT_LT(difference(at(whole, 50000), at(tone, 50000)), 0.03f);
-        ASSERT_EQ(codec->setPosition(0, 60000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_LT(difference(at(read(codec, 500, 20000).left(), 0), at(tone, 60000)), 0.03f);
+        EXPECT_NEAR(double(whole.size()), 3 * rate, 5);
+        const Samples tone = sine(600, float(rate), 3 * rate, 0.5f); // a whole number of waves for each link
+        const auto part = [](const Samples &samples, int from, int count)
+        { return Samples(&samples[size_t(from)], &samples[size_t(from) + size_t(count)]); };
+        EXPECT_LT(difference(part(whole, rate + 5000, rate / 2), part(tone, rate + 5000, rate / 2)), 0.03f);
+        for (int from = rate + 1000; from < 2 * rate - 1000; from += 611)
+        {
+            ASSERT_EQ(codec->setPosition(0, unsigned(from), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            const Samples heard =
+                read(codec, 500, 300).left(); // begins its curve in silence, up to a frame of the link away
+            ASSERT_LT(difference(part(heard, 2, 298), part(tone, from + 2, 298)), 0.09f) << from;
+        }
     }
 }

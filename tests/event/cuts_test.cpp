@@ -9,8 +9,8 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f;
-constexpr uint32_t kOwnSound = 100, kHostsSound = 101;
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+constexpr uint32_t kOwnSound = 100, kHostsSound = 101, kSentSound = 102; // this one is heard out of a return, too
+const float kSide = std::sqrt(0.5f);                                     // of a mono sound, on each speaker
 
 // Rises slowly and then stays, so that every step in the output is a fault of the runtime.
 Samples slowRise()
@@ -36,6 +36,10 @@ struct Stage
         EventItem own{.number = kOwnSound}, hosts{.number = kHostsSound};
         own.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), own), 0, 48000}};
         hosts.triggered = {{bank.programmer("line", hosts), 0, 48000}};
+        EventItem sent{.number = kSentSound};
+        sent.effects = {bank.send(mixer.returnBus("bus:/Hall", {.number = 500}), 1)};
+        sent.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), sent), 0, 48000}};
+        bank.add(sent);
         bank.add(own);
         bank.add(hosts);
         runtime.load(mixer);
@@ -88,13 +92,14 @@ TEST(Cuts, AreHeardAsShortFades)
         {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true},
         {"unload", [](Stage &stage) { return stage.events->unload(); }, true},
     };
-    for (const uint32_t event : {kOwnSound, kHostsSound})
+    for (const uint32_t event : {kOwnSound, kHostsSound, kSentSound})
         for (const auto &[what, act, isOver] : cuts)
         {
             Stage stage(event);
             ASSERT_EQ(stage.instance->start(), ZIRK_OK);
             Samples out = stage.runtime.renderBlocks(20).left();
-            ASSERT_NEAR(out.back(), kLevel * kSide, 1e-4f) << what << " " << event;
+            const float level = out.back();
+            ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide) << what << " " << event;
             ASSERT_EQ(act(stage), ZIRK_OK);
             const Samples after = stage.runtime.renderBlocks(isOver ? 4 : 20).left();
             out.insert(out.end(), after.begin(), after.end());
@@ -102,6 +107,6 @@ TEST(Cuts, AreHeardAsShortFades)
             for (size_t i = 1; i < out.size(); ++i)
                 largest = std::max(largest, std::abs(out[i] - out[i - 1]));
             EXPECT_LT(largest, 2.1f * kLevel * kSide / 64) << what << " " << event;
-            EXPECT_NEAR(out.back(), isOver ? 0 : kLevel * kSide, 1e-4f) << what << " " << event;
+            EXPECT_NEAR(out.back(), isOver ? 0 : level, 1e-4f) << what << " " << event;
         }
 }

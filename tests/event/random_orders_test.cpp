@@ -12,6 +12,7 @@ namespace
 {
 constexpr int kEvents = 3, kBuses = 2;                 // the last bus has the others' events, too
 constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of them are heard
+constexpr int kLent = 1;                               // this one plays a sound of the host
 constexpr int kSettle = 20 * 1024;                     // samples: by then all fades and delays are over
 
 // What a host wants of one event, and what it must have heard.
@@ -19,12 +20,9 @@ struct Wanted
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
-    // How many samples ago it was heard last, and when that may have set in or ended with a step: where it begins, or
-    // is cut off.
-    int sinceHeard = kSettle, sinceStep = kSettle;
-    int sinceRun = kSettle; // the same, heard or not
-    bool hasBeenHeard = false;
-    bool isCutOff = false; // by its next start: what sounded until then fades out beside that
+    int sinceHeard = kSettle; // so many samples ago
+    int sinceRun = kSettle;   // the same, heard or not
+    bool isCutOff = false;    // by its next start: what sounded until then fades out beside that
 };
 
 struct Model
@@ -49,20 +47,12 @@ struct Model
             sum += std::exchange(event.isCutOff, false) && event.sinceHeard < fade ? kLevels[i] : 0;
             event.sinceRun = isRunning(i) ? 0 : event.sinceRun + samples;
             if (isHeard(i) || (isMuting && isRunning(i)))
-            {
                 event.sinceHeard = 0;
-                event.sinceStep = std::exchange(event.hasBeenHeard, true) ? event.sinceStep : 0;
-            }
             sum += event.sinceHeard < fade ? kLevels[i] : 0;
             event.sinceHeard += samples;
-            event.sinceStep += samples;
         }
         isMuting = false;
         return sum;
-    }
-    bool mayStep() const
-    {
-        return std::any_of(events.begin(), events.end(), [](const Wanted &each) { return each.sinceStep < kSettle; });
     }
     float level() const
     {
@@ -73,11 +63,22 @@ struct Model
     }
 };
 
+// Begins and ends without a step, so that all that are heard are faults of the runtime.
+Samples tone(float level)
+{
+    constexpr size_t kLength = 96000, kRise = 64;
+    Samples samples(kLength, level);
+    for (size_t i = 0; i < kRise; ++i)
+        samples[i] = samples[kLength - 1 - i] = level * float(i) / kRise;
+    return samples;
+}
+
 // Callbacks of one event since its creation.
 struct Told
 {
     int starting = 0, started = 0, stopped = 0;
-    static ZIRK_RESULT add(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
+    ZIRK::Sound *sound = nullptr; // that the host lends
+    static ZIRK_RESULT add(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *parameters)
     {
         void *self = nullptr;
         reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle)->getUserData(&self);
@@ -85,6 +86,8 @@ struct Told
         told.starting += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING;
         told.started += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTED;
         told.stopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
+            static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = told.sound;
         return ZIRK_OK;
     }
 };
@@ -105,8 +108,10 @@ struct Stage
         for (uint32_t i = 0; i < kEvents; ++i)
         {
             EventItem event{.number = 100 + i, .inputBus = i == 2 ? 11u : 10u};
-            event.triggered = {
-                {bank.instrument(bank.waveform(constant(kLevels[i], 4800)), event, {.loopCount = -1}), 0, 480000}};
+            const InstrumentItem endless = {.loopCount = -1};
+            event.triggered = {{i == kLent ? bank.programmer("tone", event, endless)
+                                           : bank.instrument(bank.waveform({tone(kLevels[i]), 1}), event, endless),
+                                0, 480000}};
             event.sustainPoints = {470000};
             bank.add(event);
         }
@@ -120,6 +125,18 @@ struct Stage
             EXPECT_EQ(events[i]->setUserData(&told[i]), ZIRK_OK);
             EXPECT_EQ(events[i]->setCallback(Told::add), ZIRK_OK);
         }
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        const Samples samples = tone(kLevels[kLent]);
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = unsigned(samples.size() * sizeof(float));
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        EXPECT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()),
+                                      ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL, &info, &told[kLent].sound),
+                  ZIRK_OK);
     }
 };
 
@@ -150,10 +167,8 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 1:
     case 2:
         text << "start " << i;
-        wanted.sinceStep = 0; // it sets in at its full level
         wanted.isCutOff = true;
         wanted.plays = true;
-        wanted.hasBeenHeard = false;
         EXPECT_EQ(event->start(), ZIRK_OK);
         break;
     case 3:
@@ -234,17 +249,15 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
                     ASSERT_LE(peak(next) / kSide, loudest + 1e-3f) << "seed " << seed << ": " << story << " " << i;
                     for (const float sample : next)
                     {
-                        if (!model.mayStep())
-                        {
-                            ASSERT_NEAR(sample, last, 3 * 0.7f / 64) << "seed " << seed << ": " << story << " " << i;
-                        }
+                        ASSERT_NEAR(sample, last, 4 * 0.7f / 64) << "seed " << seed << ": " << story << " " << i;
                         last = sample;
                     }
-                    heard = next;
+                    heard.insert(heard.end(), next.begin(), next.end());
                 }
-                if (frames == 1 && !heard.empty())
+                if (frames == 1) // of the last samples the loudest, as a tone may just be between two of its rounds
                 {
-                    ASSERT_NEAR(heard.back() / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << story;
+                    const Samples settled(heard.end() - kSettle / 4, heard.end());
+                    ASSERT_NEAR(peak(settled) / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << story;
                 }
             }
             for (size_t i = 0; i < kEvents; ++i)

@@ -79,6 +79,25 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     EXPECT_FALSE(log.contains("starvation")) << log.text();
 }
 
+TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
+{
+    LogCapture log;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.framesPerRead = 300;
+    start();
+    play(ramp(20000));
+    playOn(8000);
+    core->mOutput->mResetRequested = true;
+    update(1);
+    EXPECT_FALSE(core->mOutput->mResetRequested);
+    playOn(24000);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
+    const Samples all = device.played.left();
+    const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return sample != 0; });
+    ASSERT_GE(all.end() - first, 20000);
+    EXPECT_EQ(Samples(first, first + 20000), ramp(20000).left());
+}
+
 TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
 {
     LogCapture log;

@@ -196,7 +196,9 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
         device.portFramesPerRead = c.portFrames;
         start();
         ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-        play(mono(sine(200, 48000, 96000, 0.5f)), group);
+        // A buffered device doesn't wait for this thread: what ends might have ended before it has its port.
+        sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
+        ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
             update(3);
         ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);

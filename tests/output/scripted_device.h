@@ -93,6 +93,7 @@ class DeviceTest : public testing::Test
 protected:
     void start(ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO)
     {
+        sDevice = &device;
         ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
         SystemI *inside = nullptr;
         ASSERT_EQ(SystemI::validate(system, &inside, nullptr), ZIRK_OK);
@@ -112,7 +113,7 @@ protected:
         };
         ASSERT_EQ(system->setUserData(&device), ZIRK_OK);
         ASSERT_EQ(system->setCallback(countBlocks, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
-        ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, &device), ZIRK_OK);
+        ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK);
     }
     void TearDown() override
     {
@@ -154,6 +155,7 @@ protected:
     const int memoryBefore = memoryInUse();
 
 private:
+    static inline ScriptedDevice *sDevice = nullptr; // that the output finds when it opens
     static ScriptedDevice &of(ZIRK_OUTPUT_STATE *state) { return *static_cast<ScriptedDevice *>(state->plugindata); }
 
     OutputDescription describe() const
@@ -164,9 +166,9 @@ private:
         d.method = device.method;
         d.type = ZIRK_OUTPUTTYPE_PLUGIN;
         d.init = [](ZIRK_OUTPUT_STATE *state, int, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
-                    ZIRK_SOUND_FORMAT *format, int, int *, int *additionalBlocks, void *extra)
+                    ZIRK_SOUND_FORMAT *format, int, int *, int *additionalBlocks, void *)
         {
-            auto &device = *static_cast<ScriptedDevice *>(extra);
+            ScriptedDevice &device = *sDevice;
             state->plugindata = &device;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
             *additionalBlocks = device.additionalBlocks;

@@ -122,11 +122,11 @@ struct SleepyFile
 // Only the thread that updates streams asks it; this one does in its place.
 bool isStarving(SoundI &stream, uint32_t bytes)
 {
-    const SystemCrit update(stream.mSystem, CRIT_STREAM_UPDATE);
+    const StreamCrit update(stream.mSystem, stream.streamLock());
     return stream.mCodec->mFile->isStarving(bytes);
 }
 
-// All that was heard, without repeats.
+// All levels that were heard for a while, without repeats: from one to the next a fade may lead.
 std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
 {
     SoundI *inside = nullptr;
@@ -136,10 +136,10 @@ std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int block
     std::vector<float> found;
     for (int i = 0; i < blocks; ++i)
     {
-        system->updateStreams(); // the stream thread may be late on a busy machine
+        system->refillStreams(true); // the stream thread may be late on a busy machine
         EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
-        for (float sample : engine.renderBlocks(1).left())
-            if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
+        for (float last = -1; float sample : engine.renderBlocks(1).left())
+            if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
                 found.push_back(sample);
     }
     return found;
@@ -213,7 +213,7 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
                 {
                     EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
                 }
-                static_cast<SystemI *>(inside->mSystem)->updateStreams(); // the stream thread may be late
+                static_cast<SystemI *>(inside->mSystem)->refillStreams(true); // the stream thread may be late
                 loudest = std::max(loudest, peak(engine.renderBlocks(1).left()));
             }
             return loudest;
@@ -230,6 +230,91 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
         EXPECT_EQ(places[0], places[1]);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// A loop that goes back to what nobody has read ahead: each time the stream waits for its file, for longer than any
+// ring lasts. What it has in time is right, the rest is silence, and others don't notice.
+TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
+{
+    std::mt19937 random(1);
+    Samples noise[2], opposite[2], none(4 * kRate, 0);
+    for (int i = 0; i < 4 * kRate; ++i)
+        for (int side : {0, 1})
+        {
+            noise[side].push_back(float(int(random() % 8192) - 4096) / 32768);
+            opposite[side].push_back(-noise[side].back());
+        }
+    SleepyFile healthy(stereo(noise[0], none)), slow(stereo(none, noise[1]));
+    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    ZIRK::Sound *streams[2];
+    for (SleepyFile *file : {&healthy, &slow})
+    {
+        ZIRK_CREATESOUNDEXINFO info = file->info(false);
+        ZIRK::Sound *&stream = streams[file == &slow];
+        ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &info, &stream), ZIRK_OK);
+    }
+    ZIRK::Sound *const sample = engine.sound(stereo(opposite[0], opposite[1]));
+    EXPECT_EQ(sample->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    for (ZIRK::Sound *sound : {sample, streams[0], streams[1]})
+        EXPECT_EQ(sound->setLoopPoints(kRate / 2, ZIRK_TIMEUNIT_PCM, 3 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    engine->lockDSP();
+    for (ZIRK::Sound *sound : {sample, streams[0], streams[1]})
+        engine.play(sound);
+    engine->unlockDSP();
+
+    const auto start = std::chrono::steady_clock::now();
+    int wrong = 0, silent = 0, heard = 0;
+    for (int block = 0; block < 8 * kRate / 512; ++block)
+    {
+        if (block == kRate / 512)
+            slow.slowness = 500;
+        std::this_thread::sleep_until(start + std::chrono::microseconds(block * 512'000'000ll / kRate));
+        const Signal out = engine.renderBlocks(1);
+        EXPECT_EQ(peak(out.left()), 0) << "the healthy one, in block " << block;
+        const Samples right = out.right();
+        const int64_t first = int64_t(block) * 512;
+        for (int i = 0; i < 512; ++i)
+        {
+            int64_t frame = first + i;
+            for (; frame > 3 * kRate; frame -= 3 * kRate + 1 - kRate / 2)
+                ;
+            (right[i] == 0 ? heard : right[i] == opposite[1][frame] ? silent : wrong)++;
+        }
+    }
+    EXPECT_GT(heard, 0);
+    EXPECT_GT(silent, 0);
+    EXPECT_LT(wrong, 100 * 64) << "no more than fades";
+    slow.slowness = 0;
+    for (ZIRK::Sound *stream : streams)
+        EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
+TEST(LateStream, EndsInTime)
+{
+    SleepyFile file(0.25f, 2);
+    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    ZIRK::Sound *stream = nullptr;
+    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &stream), ZIRK_OK);
+    engine->lockDSP();
+    ZIRK::Channel *const channels[] = {engine.play(stream), engine.play(engine.sound(mono(Samples(2 * kRate, 0.25f))))};
+    engine->unlockDSP();
+    engine.renderBlocks(kRate / 512);
+    file.sleep(true);
+    bool playing = true;
+    for (int block = kRate / 512; playing && block <= 2 * kRate / 512; ++block)
+    {
+        engine.renderBlocks(1);
+        EXPECT_EQ(channels[0]->isPlaying(&playing), ZIRK_OK);
+        EXPECT_EQ(playing, block < 2 * kRate / 512) << block;
+    }
+    for (ZIRK::Channel *channel : channels)
+        EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK) << "brings nothing back";
+    file.sleep(false);
+    EXPECT_EQ(peak(engine.renderBlocks(100).left()), 0);
+    for (ZIRK::Channel *channel : channels)
+        EXPECT_EQ(channel->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
 // All that comes from the disk is late then.

@@ -37,6 +37,27 @@ const Signal &song()
     return signal;
 }
 
+// MPEG frames of many sizes. The first one has a table of contents.
+std::string variableSong()
+{
+    std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
+    return {std::istreambuf_iterator<char>(input), {}};
+}
+
+// With ranges, and a count of the bytes that the client has let come.
+HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sent)
+{
+    return [&](HttpConnection &client)
+    {
+        const size_t range = client.request.find("Range: bytes=");
+        size_t at = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+        client.send((at ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                    ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(song.size() - at)) + "\r\n\r\n");
+        for (constexpr size_t step = 16384; at < song.size() && client.send(song.substr(at, step)); at += step)
+            sent += step;
+    };
+}
+
 struct NetStream : testing::TestWithParam<ZIRK_MODE>
 {
     // Opened and ready, or in its final state of error.
@@ -128,7 +149,7 @@ TEST_P(NetStream, PlaysAStationForMoreThanADay)
     Stream &stream = static_cast<Stream &>(*inside);
     ChannelStream &voice = static_cast<ChannelStream &>(*stream.mVoice);
     const uint32_t later = UINT32_MAX - stream.mPosition - 5000;
-    stream.mPosition += later;
+    stream.mPosition = stream.mPosition + later;
     voice.mPosition = voice.mPosition + positionOf(later);
 
     EXPECT_EQ(difference(engine.renderBlocks(150).left(), song().left(512, 151 * 512)), 0);
@@ -186,8 +207,7 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
 {
     constexpr int kTimes = 3000; // 39 MB: what a socket holds must not matter
-    std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
-    const std::string part{std::istreambuf_iterator<char>(input), {}};
+    const std::string part = variableSong();
     const size_t contents = part.find("Xing"), frames = part.find("\xFF\xFB", contents);
     std::string song = part.substr(0, frames);
     for (int i = 0; i < kTimes; ++i)
@@ -200,16 +220,7 @@ TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
     std::memcpy(&song[contents + 8], &count, 4);
 
     std::atomic<size_t> sent = 0;
-    HttpServer server(
-        [&](HttpConnection &client)
-        {
-            const size_t range = client.request.find("Range: bytes=");
-            size_t at = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
-            client.send((at ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
-                        ("Accept-Ranges: bytes\r\nContent-Length: " + std::to_string(song.size() - at)) + "\r\n\r\n");
-            for (constexpr size_t step = 16384; at < song.size() && client.send(song.substr(at, step)); at += step)
-                sent += step;
-        });
+    HttpServer server(serveCounted(song, sent));
     ZIRK::Sound *sound = open(server.url("/song.mp3"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(sound);
     unsigned int length = 0;
@@ -221,6 +232,34 @@ TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
         sound->getOpenState(&state, nullptr, nullptr, nullptr);
     EXPECT_LT(sent, song.size() / 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// To know where it ends it would have to be loaded first. It shows when it gets there.
+TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
+{
+    std::string song;
+    for (int i = 0; i < 1500; ++i)
+        song += variableSong().substr(variableSong().find("\xFF\xFB", 4));
+    std::atomic<size_t> sent = 0;
+    HttpServer server(serveCounted(song, sent)), brief(serveFile(song.substr(0, 100'000)));
+    ZIRK::Sound *sound = open(server.url("/song.mp3"), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | GetParam());
+    ASSERT_TRUE(sound);
+    EXPECT_LT(sent, song.size() / 2);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+
+    const std::string path = testing::TempDir() + "song.mp3";
+    std::ofstream(path, std::ios::binary) << song.substr(0, 100'000);
+    Samples heard[2];
+    for (const std::string &name : {path, brief.url("/song.mp3")})
+    {
+        sound = open(name, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | GetParam());
+        ASSERT_TRUE(sound);
+        engine.play(sound);
+        heard[name != path] = engine.renderBlocks(1500).samples;
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+        engine.renderBlocks(2);
+    }
+    EXPECT_EQ(difference(heard[0], heard[1]), 0);
 }
 
 // What a station has sent is gone. Then nothing is heard, in place of what happens to be left.
@@ -356,7 +395,7 @@ static void waitForData(ZIRK::Sound *stream)
     EXPECT_TRUE(happens(
         [&]
         {
-            const SystemCrit update(inside->mSystem, CRIT_STREAM_UPDATE); // as the thread that updates streams asks
+            const StreamCrit update(inside->mSystem, inside->streamLock()); // as the thread that updates streams asks
             return !inside->mCodec->mFile->isStarving(UINT32_MAX);
         }));
 }
@@ -383,14 +422,14 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
     engine.play(song);
     engine.renderBlocks(2);
 
-    const auto levels = [&](int blocks)
+    const auto levels = [&](int blocks) // without the fades between them
     {
         std::vector<float> found;
         for (int i = 0; i < blocks; ++i)
         {
             waitForData(song);
-            for (float sample : engine.renderBlocks(1).left())
-                if (found.empty() || std::abs(found.back() - sample) > 1e-3f)
+            for (float last = -1; float sample : engine.renderBlocks(1).left())
+                if (std::exchange(last, sample) == sample && (found.empty() || found.back() != sample))
                     found.push_back(sample);
             std::this_thread::sleep_for(std::chrono::milliseconds(8));
         }

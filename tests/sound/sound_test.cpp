@@ -485,6 +485,38 @@ TEST_F(SoundTest, ListsSyncPointsInTheirOrder)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// Events release their sounds when they end, while a tool may read what it has found playing.
+TEST_F(SoundTest, IsReadOrRefusedWhileItGoes)
+{
+    const std::string wav = makeWav(mono(ramp(5000)), 48000);
+    for (int round = 0; round < 50; ++round)
+    {
+        ZIRK::Sound *sounds[20]; // all at once: a new one may lie where an old one was
+        for (ZIRK::Sound *&sound : sounds)
+            sound = fromMemory(wav, ZIRK_CREATESTREAM);
+        std::atomic<ZIRK::Sound *> playing = sounds[0];
+        std::atomic<int> reads = 0;
+        std::thread tool(
+            [&]
+            {
+                int16_t data[500];
+                while (ZIRK::Sound *const sound = playing)
+                    reads += sound->seekData(0) == ZIRK_OK && sound->readData(data, sizeof data, nullptr) == ZIRK_OK;
+            });
+        while (!reads)
+            std::this_thread::yield();
+        for (ZIRK::Sound *sound : sounds)
+        {
+            playing = sound;
+            for (int spin = 0; spin < round * 200; ++spin)
+                asm volatile("");
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
+        playing = nullptr;
+        tool.join();
+    }
+}
+
 // A host may tidy up in any order.
 TEST_F(SoundTest, OutlivesTheClosedSystem)
 {

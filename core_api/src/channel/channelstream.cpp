@@ -7,18 +7,9 @@
 #include "sound/stream.h"
 
 #include <algorithm>
-#include <optional>
 
 constexpr uint32_t kLooksInReserve = 3; // of the stream thread, that the ring must last
 constexpr uint32_t kShortRingMs = 150;
-
-// What the driven voice has played since the last look.
-struct ChannelStream::Played
-{
-    uint32_t frames = 0;
-    uint32_t ringPosition = 0;
-    uint32_t turns = 0;
-};
 
 uint32_t ChannelStream::startOf(const Stream &stream)
 {
@@ -59,18 +50,19 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     const bool whole = stream.fitsIntoRing();
     if (whole && !ring.mRefills) // it was opened without reading any samples
     {
-        SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+        StreamCrit update(mSystem, mUpdating.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
         ZIRK_TRY(stream.flush());
     }
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ++mPlay;
-        mLastTurns = 0;
         mDriven = &channel->mOwnVoice;
         mFinished = false;
         mSoundLoopCount = stream.mLoopCount;
-        restartRing(0, startOf(stream));
+        restartRing(stream, 0, startOf(stream));
+        if (whole)
+            ring.mFilledTo = UINT64_MAX;
 
         // A stream that fits into its ring plays like a sample. Of others, the ring goes round for ever.
         mDriven->set(~kVoiceInternal, false);
@@ -105,18 +97,17 @@ ZIRK_RESULT ChannelStream::start()
 
 ZIRK_RESULT ChannelStream::stop()
 {
-    mFinished = true;
+    const bool hasEnded = mFinished.exchange(true);
     if (!mDriven)
         return ChannelReal::stop();
     Stream &stream = *this->stream();
-    // Waiting for the stream thread may take as long as its file. A non-blocking stream leaves that to its release.
-    const bool waits = !(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem);
+    // Waiting for the stream thread may take as long as its file. A non-blocking stream leaves that to its release, and
+    // so does one that has ended by itself, which the update stops.
+    const bool waits = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
     if (waits && stream.mCodec && stream.mCodec->mFile)
         stream.mCodec->mFile->cancel();
     {
-        std::optional<SystemCrit> update;
-        if (waits)
-            update.emplace(mSystem, CRIT_STREAM_UPDATE);
+        StreamCrit update(mSystem, mUpdating.get(), waits);
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(mDriven->stop());
         mDriven->mSound = nullptr;
@@ -125,10 +116,6 @@ ZIRK_RESULT ChannelStream::stop()
         ZIRK_TRY(ChannelReal::stop());
     }
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
-    if (mSystem->mStreamNext == this)
-        mSystem->mStreamNext = mSystem->mStreamVoiceList.next(this);
-    if (mSystem->mStreamCurrent == this)
-        mSystem->mStreamCurrent = nullptr;
     IntrusiveList<ChannelStream>::unlink(this);
     return ZIRK_OK;
 }
@@ -136,6 +123,8 @@ ZIRK_RESULT ChannelStream::stop()
 ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
 {
     ZIRK_REQUIRE(playing, ZIRK_ERR_BAD_ARGUMENT);
+    if (!mFinished && mDriven)
+        ZIRK_TRY(followVoice());
     *playing = !mFinished;
     return ZIRK_OK;
 }
@@ -268,13 +257,14 @@ ZIRK_RESULT ChannelStream::getLoopCount(int *count)
 
 // --- Position.
 
-// The ring's next sample is `ringPosition`, and is the stream's `position`. The caller holds CRIT_STREAM_CHANNEL.
-void ChannelStream::restartRing(uint32_t ringPosition, uint32_t position)
+// The ring is full. Its next sample is at `place`, and is the stream's `position`. The caller holds
+// CRIT_STREAM_CHANNEL.
+void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
 {
-    mLastRingPosition = mWritePosition = ringPosition;
-    mToRefill = mSilence = 0;
-    set(kVoiceMissed, false);
+    mPlace = place;
     mPosition = positionOf(position);
+    stream.mRing->mFilledTo = place + stream.mRing->mLength;
+    set(kVoiceMissed, false);
 }
 
 ZIRK_RESULT ChannelStream::setPosition(uint64_t position)
@@ -314,7 +304,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         stream.mAsyncData->mSeekUnit = unit;
         return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_SETPOSITION);
     }
-    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    StreamCrit update(mSystem, mUpdating.get());
     return seek(stream, position, unit);
 }
 
@@ -326,11 +316,11 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     const bool whole = stream.hasFlag(SOUND_IN_RING);
     const uint32_t first = whole ? 0 : startOf(stream);
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
+    const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // where the ring begins now
     if (unplayed && !whole && position == first && !stream.hasNewLoop())
     {
-        restartRing(0, position); // whatever loops and ends it holds already
+        restartRing(stream, turn, position); // whatever loops and ends it holds already
         *moved = true;
-        mLastTurns = mDriven->getTurns();
         return mDriven->setPosition(0);
     }
     const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !canSeek(stream));
@@ -340,10 +330,10 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
         return ZIRK_OK;
     const uint32_t skipped = position - first;
     ZIRK_TRY(mDriven->setPosition(positionOf(skipped)));
-    restartRing(0, position);
-    mLastTurns = mDriven->getTurns();
-    mLastRingPosition = skipped;
-    mToRefill = skipped;
+    if (!whole)
+        restartRing(stream, turn, first);
+    mPlace = turn + skipped;
+    mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
     return ZIRK_OK;
 }
@@ -359,10 +349,10 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     const Stream &stream = *this->stream();
     if (stream.hasFlag(SOUND_IN_RING))
         return mDriven->getPosition(position);
-    Played played;
-    ZIRK_TRY(measure(stream, &played));
+    uint64_t place = 0;
+    ZIRK_TRY(measure(stream, &place));
     int loopsLeft = mLoopCount;
-    *position = positionAfter(stream, played.frames - std::min(played.frames, mSilence), &loopsLeft);
+    *position = positionAt(stream, place, &loopsLeft);
     return ZIRK_OK;
 }
 
@@ -374,31 +364,23 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // rows and orders of what is heard
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        uint64_t now = 0;
-        ZIRK_TRY(mDriven->getPosition(&now));
-        const uint32_t ringLength = stream()->mRing->mLength, played = frameOf(now);
-        const uint32_t ahead = (mWritePosition + ringLength - played) % ringLength;
-        stream()->mCodec->mFramesAhead = ahead ? ahead : ringLength;
+        uint64_t place = 0;
+        ZIRK_TRY(measure(*stream(), &place));
+        const uint64_t filledTo = stream()->mRing->mFilledTo;
+        stream()->mCodec->mFramesAhead = uint32_t(filledTo - std::min(place, filledTo));
     }
     return stream()->getPosition(position, unit);
 }
 
-// It may have gone round the ring more than once: the stream thread waits for slow files. The caller holds
-// CRIT_STREAM_CHANNEL.
-ZIRK_RESULT ChannelStream::measure(const Stream &stream, Played *played) const
+// Where the driven voice is in the ring now. The caller holds CRIT_STREAM_CHANNEL.
+ZIRK_RESULT ChannelStream::measure(const Stream &stream, uint64_t *place) const
 {
-    played->turns = mDriven->getTurns();
+    const uint64_t turns = mDriven->getTurns(); // before the position
     uint64_t position = 0;
     ZIRK_TRY(mDriven->getPosition(&position));
-    played->ringPosition = frameOf(position);
-    const int64_t ringLength = stream.mRing->mLength;
-    int64_t frames = int32_t(played->turns - mLastTurns) * ringLength + played->ringPosition - mLastRingPosition;
-    if (frames < 0) // it has come round just now, and not counted that yet
-    {
-        frames += ringLength;
-        ++played->turns;
-    }
-    played->frames = uint32_t(std::clamp<int64_t>(frames, 0, UINT32_MAX));
+    *place = turns * stream.mRing->mLength + frameOf(position);
+    if (*place < mPlace) // it has come round just now, and not counted that yet
+        *place += stream.mRing->mLength;
     return ZIRK_OK;
 }
 
@@ -435,9 +417,8 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         return ZIRK_OK; // stopped meanwhile
     if (result == ZIRK_OK)
     {
-        restartRing(0, now);
+        restartRing(stream, uint64_t(mDriven->getTurns()) * stream.mRing->mLength, now);
         ZIRK_TRY(mDriven->rewind());
-        mLastTurns = mDriven->getTurns();
     }
     if (stream.isMediumGone())
         set(kVoiceMissed);
@@ -446,11 +427,11 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     return result;
 }
 
-// The source may be slow: other streams need the stream thread meanwhile. It leaves this one alone from its next look
-// at the open state on.
+// The source may be slow, and others who need the lock should not wait. Threads that refill streams leave this one
+// alone from their next look at the open state on.
 ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    SystemCrit(mSystem, CRIT_STREAM_UPDATE).leave();
+    StreamCrit(mSystem, mUpdating.get()).leave();
     Stream *stream;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -474,10 +455,10 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
 // Does the ring hold enough of what comes next, before any loop or end? Most loops end far behind it.
 bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 {
-    const uint32_t ringLength = stream.mRing->mLength;
-    const uint64_t read = uint64_t(position) + ringLength - mToRefill;
+    const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
+    const uint64_t read = position + ahead;
     const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
-    return mToRefill <= ringLength / 2 && !mSilence && stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) &&
+    return ahead >= stream.mRing->mLength / 2 && stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) &&
            (!loops || read <= uint64_t(mLoopStart) + mLoopLength);
 }
 
@@ -491,7 +472,8 @@ bool ChannelStream::hasWhatFollows(const Stream &stream)
 // The caller holds CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
-    uint32_t ringPosition;
+    const uint32_t ringLength = stream.mRing->mLength;
+    uint64_t place;
     uint32_t next;
     int loopsLeft;
     {
@@ -499,7 +481,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         if (!mDriven || mSound != &stream)
             return ZIRK_OK;
         ZIRK_TRY(followPosition(stream));
-        ringPosition = mLastRingPosition;
+        place = mPlace;
         const uint32_t position = frameOf(mPosition);
         loopsLeft = mLoopCount;
         next = enterLoop(position, &loopsLeft);
@@ -514,7 +496,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             set(kVoiceRefill | kVoiceMissed, false);
             return ZIRK_OK;
         }
-        restartRing(ringPosition, position);
+        set(kVoiceMissed, false);
     }
     const uint32_t play = mPlay;
     const uint32_t loopLength = stream.mLoopLength;
@@ -523,15 +505,14 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         result = moveStream(stream, next, ZIRK_TIMEUNIT_PCM);
     stream.mLoopsLeft = loopsLeft;
     if (result == ZIRK_OK)
-        result = stream.fill(ringPosition, stream.mRing->mLength, true);
-    else
-        stream.mRing->clear(0, stream.mRing->mLength);
+        result = stream.fill(uint32_t(place % ringLength), ringLength, true);
     stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mPlay != play)
         return ZIRK_OK;
     learnLoopEnd(stream, loopLength);
+    stream.mRing->mFilledTo = place + (result == ZIRK_OK ? ringLength : 0);
     set(kVoiceRefill, false);
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
@@ -548,7 +529,7 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
     if (has(kVoiceVirtual))
         stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
-    if (has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
+    if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
         return ZIRK_OK; // is about to happen, or never will
     if (refillsInBackground(stream))
     {
@@ -557,13 +538,13 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
         return has(kVoiceHoldPause) ? ZIRK_OK // after the seek
                                     : stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
-    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    StreamCrit update(mSystem, mUpdating.get());
     return refill(stream);
 }
 
 ZIRK_RESULT ChannelStream::finishRefill()
 {
-    SystemCrit update(mSystem, CRIT_STREAM_UPDATE);
+    StreamCrit update(mSystem, mUpdating.get());
     Stream *stream;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -576,14 +557,26 @@ ZIRK_RESULT ChannelStream::finishRefill()
 
 // --- The stream thread.
 
-// Before the loop changes: what was played until now was played in the old one.
+// Before the loop changes: what was played until now was played in the old one. It may have come to its end there,
+// while the stream thread has not.
 ZIRK_RESULT ChannelStream::followVoice()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const Stream &stream = *this->stream();
-    if (!has(kVoicePlaying) || stream.hasFlag(SOUND_IN_RING))
+    Stream &stream = *this->stream();
+    if (!has(kVoicePlaying) || has(kVoiceHoldPause) || stream.hasFlag(SOUND_IN_RING))
         return ZIRK_OK;
-    return followPosition(stream);
+    ZIRK_TRY(followPosition(stream));
+    return isOver(stream) ? finish(stream) : ZIRK_OK;
+}
+
+// A file may hold less than it says. That it holds as much is only known when it has come so far, or when nothing else
+// could be heard.
+bool ChannelStream::isOver(const Stream &stream) const
+{
+    const bool ended = stream.hasFlag(SOUND_ENDED);
+    const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
+    return frameOf(mPosition) >= end &&
+           (ended || has(kVoiceVirtual | kVoiceRefill) || mPlace >= stream.mRing->mFilledTo);
 }
 
 // The host may change the loop of the sound too while it plays.
@@ -623,11 +616,15 @@ uint32_t ChannelStream::enterLoop(uint32_t position, int *loopsLeft) const
     return mLoopStart + (position - mLoopStart) % mLoopLength;
 }
 
-// Where the voice is so many samples later, and how many loops it then has left.
-uint64_t ChannelStream::positionAfter(const Stream &stream, uint32_t consumed, int *loopsLeft) const
+// Where in the stream the voice is when it has come so far in the ring, and how many loops it then has left. A station
+// waits while there is nothing in the ring; for all others time goes on.
+uint64_t ChannelStream::positionAt(const Stream &stream, uint64_t place, int *loopsLeft) const
 {
+    if (!canSeek(stream))
+        place = std::clamp(place, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
+    const uint64_t consumed = place - mPlace;
     ZIRK_REQUIRE(consumed, mPosition);
-    uint64_t position = uint64_t(enterLoop(frameOf(mPosition), loopsLeft)) + consumed;
+    uint64_t position = enterLoop(frameOf(mPosition), loopsLeft) + consumed;
     if (isThroughLoop(position, *loopsLeft))
     {
         uint64_t loops = (position - mLoopStart) / mLoopLength;
@@ -646,17 +643,12 @@ uint64_t ChannelStream::positionAfter(const Stream &stream, uint32_t consumed, i
 // The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
 {
-    Played played;
-    ZIRK_TRY(measure(stream, &played));
-    mLastRingPosition = played.ringPosition;
-    mLastTurns = played.turns;
-    mPace = played.frames;
-    mToRefill += played.frames;
-    const uint32_t silent = std::min(played.frames, mSilence);
-    mSilence -= silent;
+    uint64_t place = 0;
+    ZIRK_TRY(measure(stream, &place));
     int loopsLeft = mLoopCount;
-    mPosition = positionAfter(stream, played.frames - silent, &loopsLeft);
+    mPosition = positionAt(stream, place, &loopsLeft);
     mLoopCount = loopsLeft;
+    mPlace = place;
     return ZIRK_OK;
 }
 
@@ -712,37 +704,16 @@ ZIRK_RESULT ChannelStream::updateStream()
         lock.leave();
         return decodeAgain(stream);
     }
-    // A file may hold less than it says.
-    const bool ended = stream.hasFlag(SOUND_ENDED);
-    const uint32_t end = ended ? std::min(stream.mPosition, stream.mLength) : stream.mLength;
-    if ((ended || has(kVoiceVirtual | kVoiceRefill)) && frameOf(mPosition) >= end)
+    if (isOver(stream))
         return finish(stream);
     if (has(kVoiceVirtual))
         return ZIRK_OK;
     if (has(kVoiceRefill))
     {
-        clearConsumed(stream);
         lock.leave();
         return refillsInBackground(stream) ? ZIRK_OK : refill(stream);
     }
-    if (mToRefill > stream.mRing->mLength) // nothing in the ring is still to come
-    {
-        clearConsumed(stream);
-        mWritePosition = mLastRingPosition;
-        mToRefill = stream.mRing->mLength;
-        set(kVoiceMissed, canSeek(stream));
-    }
     return replaceConsumed(stream, lock);
-}
-
-// What was played must not come again before there is something new.
-void ChannelStream::clearConsumed(const Stream &stream)
-{
-    const uint32_t ringLength = stream.mRing->mLength;
-    const uint32_t consumed = std::min(mToRefill, ringLength);
-    const uint32_t first = std::min(consumed, ringLength - mWritePosition);
-    stream.mRing->clear(mWritePosition, first);
-    stream.mRing->clear(0, consumed - first);
 }
 
 // Block by block, decodes what follows in the place of what was played. While that goes on, `lock` is free: it may come
@@ -751,51 +722,50 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 {
     const uint32_t play = mPlay;
     const uint32_t ringLength = stream.mRing->mLength;
-    while (mToRefill >= stream.mBlockLength)
+    std::atomic<uint64_t> &filledTo = stream.mRing->mFilledTo;
+    const uint64_t pace = mPlace - std::min(mPlace, mLastLook); // since then
+    mLastLook = mPlace;
+    // What interpolation looks back at stays.
+    while (mPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
     {
-        const uint32_t offset = mWritePosition;
-        const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         File *const file = stream.mCodec->mFile;
-        const uint32_t bytes = stream.fileBytesFor(chunk);
-        bool late = file && file->isStarving(bytes);
-        if (late && ringLength - std::min(mToRefill, ringLength) > std::max(ringLength / 8, kLooksInReserve * mPace))
-            break; // the ring lasts a while
-        if (late)
+        const uint32_t bytes = stream.fileBytesFor(stream.mBlockLength);
+        if (file && file->isStarving(bytes))
         {
+            if (filledTo > mPlace + std::max<uint64_t>(ringLength / 8, kLooksInReserve * pace))
+                return ZIRK_OK; // the ring lasts a while
             lock.leave();
-            late = !file->isAboutToCome(bytes);
+            const bool comes = file->isAboutToCome(bytes);
             lock.enter();
-            if (!mDriven || mPlay != play)
+            if (!comes || !mDriven || mPlay != play)
                 return ZIRK_OK;
         }
-        if (!late && has(kVoiceMissed))
+        if (mPlace > filledTo && !canSeek(stream))
+            filledTo = mPlace;                                   // it goes on with what comes
+        if (has(kVoiceMissed) || mPlace > filledTo + ringLength) // too far behind to catch up
         {
             lock.leave();
             return refill(stream);
         }
-        mWritePosition = (offset + chunk) % ringLength;
-        mToRefill -= chunk;
+        const uint32_t offset = uint32_t(filledTo % ringLength);
+        const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         stream.setFlags(SOUND_RING_MOVED);
-        if (late)
-        {
-            stream.mRing->clear(offset, chunk);
-            if (canSeek(stream)) // time goes on without it: others play beside it
-                set(kVoiceMissed);
-            else
-                mSilence += chunk;
-            continue;
-        }
-        lock.leave();
         const uint32_t loopLength = stream.mLoopLength;
+        lock.leave();
         const ZIRK_RESULT result = stream.fill(offset, chunk);
         lock.enter();
         if (!mDriven || mPlay != play)
             return ZIRK_OK;
         learnLoopEnd(stream, loopLength);
-        if (result != ZIRK_OK && !stream.isMediumGone())
+        const bool isGone = result != ZIRK_OK && stream.isMediumGone();
+        if (result != ZIRK_OK && !isGone)
             return giveUp(stream, result);
-        if (result != ZIRK_OK)
-            set(kVoiceMissed, canSeek(stream));
+        if (isGone && canSeek(stream))
+        {
+            set(kVoiceMissed);
+            return ZIRK_OK;
+        }
+        filledTo += chunk;
     }
     return ZIRK_OK;
 }

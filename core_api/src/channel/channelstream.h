@@ -1,6 +1,9 @@
 // The voice of a stream. It drives the channel's own voice over a small ring of samples that the stream thread keeps
 // filled, and turns what that voice has consumed into the position in the stream.
 //
+// Places in the ring are counted on from turn to turn: the voice is at one, and the ring is filled up to another, never
+// more than its length ahead. What is missing there when the voice comes to it is silence, and time goes on.
+//
 // Host threads hold the API lock. What the stream thread and the background threads touch too is guarded by
 // CRIT_STREAM_CHANNEL; the ring and the stream's codec by CRIT_STREAM_UPDATE, which is taken first.
 #pragma once
@@ -43,7 +46,7 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT getLoopCount(int *count) override;
 
-    // On the stream thread, in CRIT_STREAM_UPDATE: refills the ring by what was consumed since the last call.
+    // In CRIT_STREAM_UPDATE: refills the ring by what was consumed since the last call.
     ZIRK_RESULT updateStream();
     // Must it be refilled after each block that the mixer takes?
     bool hasShortRing() const;
@@ -70,24 +73,18 @@ private:
     void learnLoopEnd(const Stream &stream, uint32_t lengthBefore);
     bool isThroughLoop(uint64_t position, int loopsLeft) const;
     uint32_t enterLoop(uint32_t position, int *loopsLeft) const;
-    struct Played;
-    ZIRK_RESULT measure(const Stream &stream, Played *played) const;
-    uint64_t positionAfter(const Stream &stream, uint32_t consumed, int *loopsLeft) const;
+    ZIRK_RESULT measure(const Stream &stream, uint64_t *place) const;
+    uint64_t positionAt(const Stream &stream, uint64_t place, int *loopsLeft) const;
     ZIRK_RESULT followPosition(const Stream &stream);
-    void restartRing(uint32_t ringPosition, uint32_t position);
+    bool isOver(const Stream &stream) const;
+    void restartRing(const Stream &stream, uint64_t place, uint32_t position);
     ZIRK_RESULT followSample(const Stream &stream, uint64_t position);
     ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
-    void clearConsumed(const Stream &stream);
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish(Stream &stream);
 
-    int mSoundLoopCount = -1;       // as the sound has it, where mLoopCount counts down
-    uint32_t mPlay = 0;             // which play this is: the stream thread may come back to another
-    uint32_t mLastRingPosition = 0; // of the driven voice, as last seen
-    uint32_t mLastTurns = 0;        // round the ring
-    uint32_t mWritePosition = 0;    // in the ring, of the next refill
-    uint32_t mToRefill = 0;         // samples consumed and not replaced yet
-    uint32_t mPace = 0;             // samples consumed between the last two looks
-    uint32_t mSilence = 0;          // samples of the ring that stand for data of a station which was late: they don't
-                                    // count as played
+    int mSoundLoopCount = -1; // as the sound has it, where mLoopCount counts down
+    uint32_t mPlay = 0;       // which play this is: the stream thread may come back to another
+    uint64_t mPlace = 0;      // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
+    uint64_t mLastLook = 0;   // mPlace, when the ring was last refilled
 };

@@ -82,11 +82,16 @@ ZIRK_RESULT GeometryI::addPolygon(float directOcclusion, float reverbOcclusion, 
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::getNumPolygons(int &count)
+template <class Value> ZIRK_RESULT GeometryI::answer(Value &value, const Value &kept)
 {
     CritScope lock(mManager->geometryCrit());
-    count = mNumPolygons;
+    value = kept;
     return ZIRK_OK;
+}
+
+ZIRK_RESULT GeometryI::getNumPolygons(int &count)
+{
+    return answer(count, mNumPolygons);
 }
 
 ZIRK_RESULT GeometryI::getMaxPolygons(int *maxPolygons, int *maxVertices)
@@ -163,9 +168,7 @@ ZIRK_RESULT GeometryI::setActive(bool active)
 
 ZIRK_RESULT GeometryI::getActive(bool &active)
 {
-    CritScope lock(mManager->geometryCrit());
-    active = mActive;
-    return ZIRK_OK;
+    return answer(active, mActive);
 }
 
 ZIRK_RESULT GeometryI::setRotation(const ZIRK_VECTOR &forward, const ZIRK_VECTOR &up)
@@ -191,41 +194,36 @@ ZIRK_RESULT GeometryI::getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR &position)
+ZIRK_RESULT GeometryI::change(ZIRK_VECTOR GeometryI::*kept, const ZIRK_VECTOR &value)
 {
-    ZIRK_REQUIRE(isFinite(position), ZIRK_ERR_BAD_FLOAT);
+    ZIRK_REQUIRE(isFinite(value), ZIRK_ERR_BAD_FLOAT);
     CritScope lock(mManager->geometryCrit());
-    if (mPosition == position)
+    if (this->*kept == value)
         return ZIRK_OK;
-    mPosition = position;
+    this->*kept = value;
     changed();
     return ZIRK_OK;
 }
 
+ZIRK_RESULT GeometryI::setPosition(const ZIRK_VECTOR &position)
+{
+    return change(&GeometryI::mPosition, position);
+}
+
 ZIRK_RESULT GeometryI::getPosition(ZIRK_VECTOR &position)
 {
-    CritScope lock(mManager->geometryCrit());
-    position = mPosition;
-    return ZIRK_OK;
+    return answer(position, mPosition);
 }
 
 ZIRK_RESULT GeometryI::setScale(const ZIRK_VECTOR &scale)
 {
     ZIRK_REQUIRE(scale.x != 0 && scale.y != 0 && scale.z != 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(isFinite(scale), ZIRK_ERR_BAD_FLOAT);
-    CritScope lock(mManager->geometryCrit());
-    if (mScale == scale)
-        return ZIRK_OK;
-    mScale = scale;
-    changed();
-    return ZIRK_OK;
+    return change(&GeometryI::mScale, scale);
 }
 
 ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
 {
-    CritScope lock(mManager->geometryCrit());
-    scale = mScale;
-    return ZIRK_OK;
+    return answer(scale, mScale);
 }
 
 // A normal of any flat polygon, convex or not: the sum over its triangles.

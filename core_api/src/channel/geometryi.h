@@ -77,6 +77,8 @@ private:
         float distance;     // of its plane from the origin, along the normal
     };
 
+    template <class Value> ZIRK_RESULT answer(Value &value, const Value &kept);
+    ZIRK_RESULT change(ZIRK_VECTOR GeometryI::*kept, const ZIRK_VECTOR &value);
     void changed();
     Polygon *polygon(int index);
     void prepare(Polygon &polygon, Box *box);

@@ -136,7 +136,7 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
 }
 
 // Samples are read whole anyway, and while they are compressed nobody has the time to look for frames. A loop needs its
-// end. Other streams end with their data.
+// end, unless all would have to be loaded for it. Other streams end with their data.
 bool CodecMPEG::isToBeCounted(ZIRK_MODE mode, uint32_t numFrames)
 {
     const void *memory = nullptr;
@@ -145,8 +145,8 @@ bool CodecMPEG::isToBeCounted(ZIRK_MODE mode, uint32_t numFrames)
     if (mode & (ZIRK_ACCURATE_LENGTH | ZIRK_CREATECOMPRESSEDSAMPLE) ||
         (mFile->getMemoryPointer(&memory, 0) == ZIRK_OK && memory))
         return true;
-    return !numFrames &&
-           (!(mode & ZIRK_CREATESTREAM) || mode & ZIRK_LOOP_NORMAL || mWaveFormat.lengthbytes <= kShortBytes);
+    const bool loops = mode & ZIRK_LOOP_NORMAL && !mFile->isFromNetwork();
+    return !numFrames && (!(mode & ZIRK_CREATESTREAM) || loops || mWaveFormat.lengthbytes <= kShortBytes);
 }
 
 ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)

@@ -255,8 +255,8 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     return addComments(false);
 }
 
-// A file that was cut out of a longer one counts on from there. The library's own seek to a sample forgets that and
-// ends up to a block early; its seek to a page does not.
+// A file that was cut out of a longer one counts on from there, and later links may have other block lengths than the
+// first. The library's own seek to a sample forgets both and ends up to a block beside it; its seek to a page does not.
 int CodecOggVorbis::seekToSample(uint64_t position)
 {
     mConverter.stop();
@@ -276,7 +276,7 @@ int CodecOggVorbis::seekToSample(uint64_t position)
         target += frames;
         position -= length;
     }
-    if (!mVorbis.pcmlengths[0])
+    if (!mVorbis.pcmlengths[0] && ov_streams(&mVorbis) == 1)
         return ov_pcm_seek(&mVorbis, ogg_int64_t(target));
     const int status = ov_pcm_seek_page(&mVorbis, ogg_int64_t(target));
     ogg_int64_t left = status ? 0 : ogg_int64_t(target) - ov_pcm_tell(&mVorbis);

@@ -61,7 +61,8 @@ ZIRK_RESULT SystemCore::createLocks()
 {
     for (ZIRK_OS_CRITICALSECTION *&crit : mCrit)
         ZIRK_TRY(ZIRK_OS_CriticalSection_Create(&crit, false));
-    return mBlockMixed.init();
+    ZIRK_TRY(mBlockMixed.init());
+    return mStreamsRunLow.init();
 }
 
 void SystemCore::freeLocks()
@@ -108,6 +109,31 @@ ZIRK_RESULT SystemCore::leaveCrit(int crit)
         mLockOwner[crit].mThread.store(0, std::memory_order_relaxed);
     forgetHeld(mSystemIndex, crit);
     return ZIRK_OS_CriticalSection_Leave(lock);
+}
+
+void StreamCrit::enter()
+{
+    if (!mCrit || mHeld)
+        return;
+    checkOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
+    mHeld = ::enter(mCrit) == ZIRK_OK;
+}
+
+bool StreamCrit::tryEnter()
+{
+    ZIRK_OS_CriticalSection_TryEnter(mCrit, &mHeld);
+    if (mHeld)
+        checkOrder(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
+    return mHeld;
+}
+
+void StreamCrit::leave()
+{
+    if (!mHeld)
+        return;
+    mHeld = false;
+    forgetHeld(mSystem->mSystemIndex, CRIT_STREAM_UPDATE);
+    ZIRK_OS_CriticalSection_Leave(mCrit);
 }
 
 ZIRK_RESULT SystemCore::enterMainUpdateLock()

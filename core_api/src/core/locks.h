@@ -21,7 +21,7 @@ enum Crit : int
     CRIT_PENDING_PARAMETERS = 6, // units that the update pass must call
     CRIT_METERING = 7,
     CRIT_STREAM_CHANNEL = 8, // voices of streams
-    CRIT_STREAM_UPDATE = 9,  // one stream's update
+    CRIT_STREAM_UPDATE = 9,  // a stream's ring, codec and file: each stream has a lock of its own, see StreamCrit
     CRIT_STREAM_LIST = 10,
     CRIT_NET_METADATA = 11,
     CRIT_SOUND = 12,  // the sound lock
@@ -36,5 +36,6 @@ enum Crit : int
     CRIT_INTERNAL_CALLBACK = 21,
     CRIT_PORTS = 22,
     CRIT_SOUNDGROUP = 23,
-    CRIT_MAX = 24
+    CRIT_STREAM_CALLBACK = 24, // the host makes or watches the data of one stream at a time; inside CRIT_STREAM_UPDATE
+    CRIT_MAX = 25
 };

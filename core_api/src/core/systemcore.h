@@ -273,12 +273,9 @@ public:
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
-    // Where the stream pass is. Who unlists the next voice moves that on, who unlists the current one clears it, and
-    // then waits for CRIT_STREAM_UPDATE before it frees the voice: CRIT_STREAM_LIST, entered inside CRIT_STREAM_UPDATE.
-    ChannelStream *mStreamNext = nullptr;
-    std::atomic<ChannelStream *> mStreamCurrent = nullptr;
     AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
     std::atomic<bool> mHasShortRings = false;
+    AudioEvent mStreamsRunLow; // the mixer's call for a thread that does what the stream thread did not do in time
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     FileCallbacks mFileSystem;                    // the host's, for all files
@@ -437,5 +434,28 @@ public:
 private:
     SystemCore *mSystem;
     int mCrit;
+    bool mHeld = false;
+};
+
+// The same for one stream. Threads that refill streams pass over one that another works on.
+class StreamCrit
+{
+public:
+    StreamCrit(SystemCore *system, ZIRK_OS_CRITICALSECTION *stream, bool now = true) : mSystem(system), mCrit(stream)
+    {
+        if (now)
+            enter();
+    }
+    ~StreamCrit() { leave(); }
+    StreamCrit(const StreamCrit &) = delete;
+    StreamCrit &operator=(const StreamCrit &) = delete;
+
+    void enter();
+    bool tryEnter();
+    void leave();
+
+private:
+    SystemCore *mSystem;
+    ZIRK_OS_CRITICALSECTION *mCrit; // null is skipped
     bool mHeld = false;
 };

@@ -26,8 +26,8 @@ public:
         return nullptr;
     }
     bool contains(const void *object) const { return systemOf(object); }
-    // Locks its system, if there is a scope. ZIRK_ERR_BAD_HANDLE when it has gone by then.
-    ZIRK_RESULT lockSystemOf(const void *object, SystemLockScope *scope) const
+    // With a scope, takes the lock that it is for. ZIRK_ERR_BAD_HANDLE when the object has gone by then.
+    template <class Scope> ZIRK_RESULT lockSystemOf(const void *object, Scope *scope) const
     {
         SystemCore *const system = systemOf(object);
         ZIRK_REQUIRE(system, ZIRK_ERR_BAD_HANDLE);
@@ -44,7 +44,7 @@ private:
 template <class Object> constinit inline SystemObjects gSystemObjects;
 
 // What a host's handle stands for, with its system locked if there is a scope. Null for a stale one.
-template <class Object> ZIRK_RESULT findObjectOf(const void *handle, Object **object, SystemLockScope *scope)
+template <class Object, class Scope> ZIRK_RESULT findObjectOf(const void *handle, Object **object, Scope *scope)
 {
     ZIRK_REQUIRE(object, ZIRK_ERR_BAD_ARGUMENT);
     const ZIRK_RESULT result = gSystemObjects<Object>.lockSystemOf(handle, scope);

@@ -32,7 +32,7 @@ SystemLockScope::~SystemLockScope()
     ZIRK_CHECK(result == ZIRK_OK);
 }
 
-ZIRK_RESULT SoundLockScope::lockSound(SystemCore *system)
+ZIRK_RESULT SoundLockScope::lockSystem(SystemCore *system)
 {
     ZIRK_ASSERT_TEXT(!mSystem && system, "mSystem == 0 && system != 0", ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_REQUIRE(!hasGone(system), ZIRK_ERR_BAD_HANDLE);

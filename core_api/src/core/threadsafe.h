@@ -33,7 +33,7 @@ public:
     SoundLockScope(const SoundLockScope &) = delete;
     SoundLockScope &operator=(const SoundLockScope &) = delete;
 
-    ZIRK_RESULT lockSound(SystemCore *system);
+    ZIRK_RESULT lockSystem(SystemCore *system);
 
 private:
     SystemCore *mSystem = nullptr;

@@ -22,19 +22,20 @@ enum DSPConnectionFlag : uint32_t
 struct LastFrame
 {
     // The unit's input before this connection is mixed into it, and then with it.
-    void leaveOut(const DSPBufferHandle &others, uint32_t length);
-    void take(const DSPBufferHandle &mixed, uint32_t length);
+    void leaveOut(const float *others, int channels, uint32_t length);
+    void take(const float *mixed, int channels, uint32_t length);
     // All of a buffer, which may be empty.
     void keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
     void scale(float gain);
-    ZIRK_RESULT convert(SystemCore *system, int channels, ZIRK_SPEAKERMODE mode);
+    ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
+    // Adds the way from a frame to silence.
+    static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
     // A whole list.
     static void free(LastFrame *&list, SystemCore &system);
 
     LastFrame *mNext = nullptr; // of those that were cut
     uint32_t mTick = 0;         // the block in which it was heard
     int mNumChannels = 0;
-    ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};
 };
 

@@ -102,8 +102,9 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
         {
-            const bool hasJustRun = isHead || unit.mTick + 1 == parent.mTick; // not one that is connected again
-            unit.followStandstill(hasJustRun ? before : 0, length, jobs);
+            // Nothing of one that was silent, or is connected again.
+            const bool wasHeard = (isHead || unit.mTick + 1 == parent.mTick) && !unit.is(DSP_IDLE);
+            unit.followStandstill(wasHeard ? before : 0, length, jobs);
         }
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;

@@ -26,6 +26,8 @@ struct SoundData
     const void *mData = nullptr;
     uint32_t mDataBytes = 0;
     std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
+    // Of the ring of a stream, how far it is filled: in frames, counted on from turn to turn. Behind that is silence.
+    std::atomic<uint64_t> mFilledTo = UINT64_MAX;
 
     Codec *mCodec = nullptr; // of a compressed sample
     int mSubSoundIndex = 0;  // within its codec

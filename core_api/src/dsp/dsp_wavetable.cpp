@@ -8,15 +8,17 @@
 #include <algorithm>
 #include <cstring>
 
+constexpr uint32_t kEdgeFrames = 64; // from sound to silence and back, when a ring runs dry
+
 ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
 {
-    mCameRound = false;
+    mCameRound = mRanDry = false;
     return DSPSource::setPositionInternal(position);
 }
 
 ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
-    mCameRound = false;
+    mCameRound = mRanDry = false;
     return DSPSource::setSound(sound);
 }
 
@@ -148,18 +150,80 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     return offset < 0 ? end + offset : start + offset;
 }
 
+// How many frames of output the ring of a stream lasts. When it is not half full, the stream thread is held up.
+uint64_t DSPWaveTable::framesInRing(uint64_t step) const
+{
+    const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
+    ZIRK_REQUIRE(filledTo != UINT64_MAX, UINT64_MAX);
+    const uint64_t length = mSound->mLength, position = mPosition;
+    const int64_t here = int64_t(mTurns.load(std::memory_order_relaxed) * length + frameOf(position));
+    const int64_t ahead = std::clamp<int64_t>(int64_t(filledTo) - here, 0, int64_t(length));
+    if (ahead < int64_t(length / 2))
+        mSystem->mStreamsRunLow.signal();
+    const int neighbours = chooseResampling(mResamplerMethod, position, step).after;
+    return framesToCover((ahead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
+}
+
+// What a stream did not bring in time is silence: of the block that began at `position` only `heard` frames are there.
+void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard, int64_t position, uint64_t step)
+{
+    const uint32_t channels = uint32_t(mSound->mChannels), edge = std::min(frames, kEdgeFrames);
+    const bool wasDry = std::exchange(mRanDry, heard < frames);
+    if (heard < edge) // too few to fade them: the last frame before the block lingers
+    {
+        heard = wasDry ? 0 : edge;
+        position -= int64_t(step);
+        if (position < 0)
+            position += mSound->mLength * kOneFrame;
+        if (heard)
+            pass(out, 1, &position, step, track(position));
+        for (uint32_t i = 1; i < heard; ++i)
+            std::copy_n(out, channels, out + i * channels);
+    }
+    std::fill(out + heard * channels, out + frames * channels, 0.0f);
+    if (!heard)
+        return;
+    for (uint32_t i = 0; i < edge; ++i)
+        for (uint32_t c = 0; c < channels; ++c)
+        {
+            if (wasDry)
+                out[i * channels + c] *= float(i) / float(edge);
+            if (mRanDry)
+                out[(heard - 1 - i) * channels + c] *= float(i) / float(edge);
+        }
+}
+
 ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
     mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
     adoptLoopCount();
-    const int channels = mSound->mChannels;
     const uint64_t step = this->step(mJob.mClockIncrement);
-    float *const begin = out;
-    const uint32_t wanted = frames;
-    uint32_t turns = 0;
+    const int64_t first = int64_t(uint64_t(mPosition));
+    const uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
+    int64_t position = first;
+    uint32_t left = play(out, heard, &position, step);
+    if (heard < frames)
+        left = play(nullptr, frames - heard, &position, step);
 
-    int64_t position = int64_t(uint64_t(mPosition));
+    const uint64_t end = positionOf(mSound->mLength);
+    if (left > 0 || position < 0) // backwards it may be through with the last frame of the block
+    {
+        if (out)
+            std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
+        mPosition = end;
+        freeAfterBlock();
+    }
+    if (out && (heard < frames || mRanDry))
+        muteRest(out, frames, heard, first, step);
+    return out ? remapChannelOrder(out, int(frames), mSound->mChannels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
+}
+
+// Moves on by so many frames, and returns how many are left when the sound ends before. Without `out` in silence.
+uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
+{
+    int64_t position = *place;
+    uint32_t turns = 0;
     while (frames > 0 && (mSound->mData || !out))
     {
         const Track now = track(position);
@@ -173,7 +237,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         else if (isInside())
         {
             const uint32_t made = pass(out, frames, &position, step, now);
-            out = out ? out + made * channels : nullptr;
+            out = out ? out + made * uint32_t(mSound->mChannels) : nullptr;
             frames -= made;
         }
         if (isInside())
@@ -186,18 +250,11 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         else if (!now.start) // else it has come to its loop from behind
             break;
     }
-    const uint64_t end = positionOf(mSound->mLength);
-    mPosition = std::min(uint64_t(position), end);
+    *place = position;
+    mPosition = std::min(uint64_t(position), positionOf(mSound->mLength));
     if (turns)
         mTurns.fetch_add(turns, std::memory_order_release);
-    if (frames > 0 || position < 0) // backwards it may be through with the last frame of the block
-    {
-        if (out)
-            std::fill_n(out, frames * channels, 0.0f);
-        mPosition = end;
-        freeAfterBlock();
-    }
-    return begin ? remapChannelOrder(begin, int(wanted), channels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
+    return frames;
 }
 
 ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)

@@ -465,7 +465,8 @@ void DSPI::leaveTo(LastFrame **cut, float level)
             in->scale(-1);
             if (in->mNumChannels && out->mNumChannels && in->mNumChannels != out->mNumChannels)
                 for (LastFrame *each : {in, out}) // they compare where both are heard
-                    each->convert(mSystem, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode);
+                    each->convert(mSystem, mSystem->mSpeakerModeChannels,
+                                  mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW);
             in->mNext = std::exchange(mCut, out); // behind others that have gone just now
         }
         else

@@ -195,27 +195,35 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 
 // --- What was cut.
 
-void LastFrame::leaveOut(const DSPBufferHandle &others, uint32_t length)
+void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
 {
-    const float *frame = others.get() + uint64_t(length - 1) * others.mNumChannels;
-    std::transform(frame, frame + others.mNumChannels, mSamples, std::negate());
-    mNumChannels = others.mNumChannels;
+    const float *frame = others + uint64_t(length - 1) * channels;
+    std::transform(frame, frame + channels, mSamples, std::negate());
+    mNumChannels = channels;
 }
 
-void LastFrame::take(const DSPBufferHandle &mixed, uint32_t length)
+void LastFrame::take(const float *mixed, int channels, uint32_t length)
 {
-    const float *frame = mixed.get() + uint64_t(length - 1) * mixed.mNumChannels;
-    std::fill(mSamples + mNumChannels, mSamples + mixed.mNumChannels, 0.0f);
-    std::transform(frame, frame + mixed.mNumChannels, mSamples, mSamples, std::plus());
-    mNumChannels = mixed.mNumChannels;
-    mSpeakerMode = mixed.mSpeakerMode;
+    const float *frame = mixed + uint64_t(length - 1) * channels;
+    std::fill(mSamples + mNumChannels, mSamples + channels, 0.0f);
+    std::transform(frame, frame + channels, mSamples, mSamples, std::plus());
+    mNumChannels = channels;
+}
+
+void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32_t length)
+{
+    const uint32_t ramp = std::min(length, kRampSamples);
+    for (uint32_t left = ramp; left-- > 0;)
+        for (int channel = 0; channel < channels; ++channel)
+            *samples++ += frame[channel] * float(left) / float(ramp);
 }
 
 void LastFrame::keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick)
 {
     mTick = tick;
     mNumChannels = 0;
-    take(buffer, length);
+    if (!buffer.isEmpty())
+        take(buffer.get(), buffer.mNumChannels, length);
 }
 
 void LastFrame::scale(float gain)
@@ -224,13 +232,11 @@ void LastFrame::scale(float gain)
         sample *= gain;
 }
 
-ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, ZIRK_SPEAKERMODE mode)
+ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, bool raw)
 {
-    const bool raw = mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
     float before[ZIRK_MAX_CHANNEL_WIDTH];
     std::copy_n(mSamples, mNumChannels, before);
     const int inputs = std::exchange(mNumChannels, channels);
-    mSpeakerMode = mode;
     return DSPConnectionI(system).mix(mSamples, before, raw, channels, inputs, 1, true);
 }
 
@@ -261,20 +267,15 @@ ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t len
 {
     if (buffer.isEmpty())
     {
-        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT,
-                                          {last.mNumChannels, last.mSpeakerMode});
+        const Format format =
+            inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
         ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
     else if (buffer.mNumChannels < last.mNumChannels && !mChannels) // this once it has room for the sides
-        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, last.mSpeakerMode, length));
+        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, ZIRK_SPEAKERMODE_DEFAULT, length));
     ZIRK_TRY(buffer.unshare());
-    const int channels = buffer.mNumChannels;
-    ZIRK_TRY(last.convert(mSystem, channels, buffer.mSpeakerMode));
-    const uint32_t ramp = std::min(length, kRampSamples);
-    float *to = buffer.get();
-    for (uint32_t left = ramp; left-- > 0;)
-        for (int channel = 0; channel < channels; ++channel)
-            *to++ += last.mSamples[channel] * float(left) / float(ramp);
+    ZIRK_TRY(last.convert(mSystem, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    LastFrame::fadeOut(last.mSamples, buffer.get(), buffer.mNumChannels, length);
     return ZIRK_OK;
 }
 
@@ -541,10 +542,10 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
         ZIRK_TRY(mixed.unshare());
         LastFrame *const last = connection->mLastFrame;
         if (last)
-            last->leaveOut(mixed, length);
+            last->leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
         if (last)
-            last->take(mixed, length);
+            last->take(mixed.get(), mixed.mNumChannels, length);
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -608,7 +609,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                 target.share(output);
                 target.mTick = tick;
                 if (last)
-                    last->take(target, length);
+                    last->take(target.get(), target.mNumChannels, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
@@ -618,7 +619,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         {
             ZIRK_TRY(target.unshare());
             if (last)
-                last->leaveOut(target, length);
+                last->leaveOut(target.get(), target.mNumChannels, length);
         }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
@@ -626,7 +627,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
         if (last)
-            last->take(target, length);
+            last->take(target.get(), target.mNumChannels, length);
     }
     if (head)
         head->take(output);

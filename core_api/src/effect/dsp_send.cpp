@@ -30,6 +30,7 @@ void DSPSend::connect(DSPReturn *to)
 {
     if (to == mReturn)
         return;
+    fadeOutCut();
     IntrusiveList<DSPSend>::unlink(this);
     mReturn = to;
     if (to)
@@ -39,6 +40,23 @@ void DSPSend::connect(DSPReturn *to)
 void DSPSend::clear()
 {
     mLevel->snapToTarget();
+    fadeOutCut();
+}
+
+// Between two blocks: what it has sent until now does not go on.
+void DSPSend::fadeOutCut()
+{
+    const uint32_t block = mSystem->mMixerClock, frames = mSystem->mDSPBlockSize;
+    if (!mReturn || std::exchange(mLastFrame.mTick, 0) != block ||
+        mReturn->carried().channels() != mLastFrame.mNumChannels)
+        return;
+    const int channels = mLastFrame.mNumChannels;
+    bool overwrite = false;
+    float *const to = mReturn->carried().gather(block + 1, frames, &overwrite);
+    if (to && overwrite)
+        std::fill_n(to, uint64_t(frames) * channels, 0.0f);
+    if (to)
+        LastFrame::fadeOut(mLastFrame.mSamples, to, channels, frames);
 }
 
 ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -68,7 +86,15 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     bool overwrite = false;
     CarryBuffer &carried = mReturn->carried();
     float *const to = carried.gather(mSystem->mMixerClock, frames, &overwrite);
-    return to ? mLevel->mix(to, in->buffers[0], carried.channels(), channels, frames, overwrite) : ZIRK_OK;
+    if (!to)
+        return ZIRK_OK;
+    mLastFrame.mNumChannels = 0;
+    if (!overwrite)
+        mLastFrame.leaveOut(to, carried.channels(), frames);
+    ZIRK_TRY(mLevel->mix(to, in->buffers[0], carried.channels(), channels, frames, overwrite));
+    mLastFrame.take(to, carried.channels(), frames);
+    mLastFrame.mTick = mSystem->mMixerClock;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)

@@ -33,7 +33,10 @@ public:
     DSPReturn *getReturn() const { return mReturn; }
 
 private:
+    void fadeOutCut();
+
     DSPReturn *mReturn = nullptr;
+    LastFrame mLastFrame;         // that it has sent
     Owned<DSPConnectionI> mLevel; // brings changes in as ramps
     Relaxed<float> mReturnGain = 1.0f;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};

@@ -16,7 +16,7 @@ constexpr uint8_t kMiddle = 32;    // pan
 constexpr uint8_t kSurround = 100; // from all around: heard in the middle
 constexpr uint32_t kMidiBytes = 4896;
 constexpr uint16_t kTwiceVersion = 0x215;  // of the first files whose samples may be packed in the later way
-constexpr uint32_t kMostFramesForByte = 8; // of a compressed sample, of up to 2 bytes
+constexpr uint32_t kMostFramesForByte = 8; // of a compressed sample
 
 enum SongFlag : uint16_t
 {
@@ -160,7 +160,6 @@ ZIRK_RESULT CodecIT::readSong(ModuleReader &file)
 
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "read sample information..\n");
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "load sample data..\n");
-    mSampleBytesLeft = uint64_t(file.size()) * kMostFramesForByte * sizeof(int16_t);
     ZIRK_TRY(mSamples.resize(samples.count));
     for (int i = 0; i < samples.count; ++i)
     {
@@ -429,11 +428,9 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
     const uint32_t sampleBytes = is16Bit ? 2 : 1, frameBytes = sampleBytes * uint32_t(channels);
     const uint64_t held =
         flags & SAMPLE_COMPRESSED ? uint64_t(file.left()) * kMostFramesForByte : file.left() / sampleBytes;
-    const uint64_t room = std::min<uint64_t>(mSampleBytesLeft, INT32_MAX) / frameBytes;
-    const auto frames = uint32_t(std::min({uint64_t(length), held, room}));
+    const uint32_t frames = file.claimFrames(std::min<uint64_t>(length, held), frameBytes);
     if (!frames)
         return ZIRK_OK;
-    mSampleBytesLeft -= frames * frameBytes;
     ZIRK_TRY(sample->allocate(is16Bit ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, channels, frames));
     const std::span<const uint8_t> data = file.take(file.left());
     return is16Bit ? fill<int16_t>(data, length, flags, convert, isNew, *sample)

@@ -111,7 +111,6 @@ private:
     int mFirstOrder = -1;                     // with a pattern; -1: none has
     int mChannelSlot[kMaxMusicChannels] = {}; // from 1 on; 0: none
     ITEffectSlots mSlots;
-    uint64_t mSampleBytesLeft = 0; // that samples may take
 
     // Where the player is.
     struct Packed // the last values of a channel, which a row can repeat

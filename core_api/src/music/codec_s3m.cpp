@@ -5,8 +5,7 @@
 #include <algorithm>
 
 constexpr int kRows = 64;
-constexpr int kMaxSamples = 255;   // that a cell can name
-constexpr uint32_t kMostUses = 16; // of each byte of the file: instruments may share their frames
+constexpr int kMaxSamples = 255; // that a cell can name
 constexpr uint8_t kFirstMark = 254;
 constexpr uint8_t kNoteOff = 255;
 constexpr int kSurround = 0xA4; // in place of a pan; heard in the middle
@@ -71,7 +70,6 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
         file.seek(pointer * 16);
         return pointer != 0;
     };
-    mBytesLeft = uint64_t(file.size()) * kMostUses;
     ZIRK_TRY(mSamples.resize(std::min(instruments, kMaxSamples)));
     for (int i = 0; i < mSamples.count(); ++i)
         if (goTo(i))
@@ -134,7 +132,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     file.skip(12);
     const uint64_t high = file.get<uint8_t>();
     const uint64_t data = (high << 16 | file.get<uint16_t>()) * 16;
-    uint32_t length = file.get<uint32_t>();
+    const uint32_t wanted = file.get<uint32_t>();
     const uint32_t loopBegin = file.get<uint32_t>(), loopEnd = file.get<uint32_t>();
     const int volume = file.get<uint8_t>();
     file.skip(2);
@@ -148,11 +146,10 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     sample.mFileRate = rate;
     file.seek(data);
     const uint32_t bytes = flags & BITS_16 ? 2 : 1, channels = flags & STEREO ? 2 : 1;
-    const uint64_t held = std::min<uint64_t>(file.left(), mBytesLeft) / (bytes * channels);
-    length = uint32_t(std::min<uint64_t>(length, held));
-    if (type != kSampled || !length)
+    const uint32_t held = type == kSampled ? file.left() / (bytes * channels) : 0;
+    const uint32_t length = file.claimFrames(std::min(wanted, held), bytes * channels);
+    if (!length)
         return ZIRK_OK;
-    mBytesLeft -= length * bytes * channels;
     ZIRK_TRY(sample.allocate(bytes == 2 ? ZIRK_SOUND_FORMAT_PCM16 : ZIRK_SOUND_FORMAT_PCM8, int(channels), length));
     const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
     sample.setLoop(loops ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);

@@ -37,5 +37,4 @@ private:
     uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // the list in the file has marks, which no order is
     int mNumPositions = 0;
     bool mFastSlides = false; // volumes move on the first tick too
-    uint64_t mBytesLeft = 0;  // that samples may still take
 };

@@ -38,6 +38,17 @@ public:
         std::fill_n(static_cast<uint8_t *>(to) + bytes.size(), count - bytes.size(), uint8_t(0));
     }
 
+    // How many of the frames that a sample wants it gets. Samples may share their bytes: all together take no more
+    // memory than a file of this size can fill.
+    uint32_t claimFrames(uint64_t wanted, uint32_t frameBytes)
+    {
+        constexpr uint32_t kMostForByte = 16; // 8 compressed frames of 16 bits, or as many uses
+        const uint64_t room = std::min<uint64_t>(uint64_t(mSize) * kMostForByte - mClaimed, INT32_MAX);
+        const uint64_t frames = std::min(wanted, room / frameBytes);
+        mClaimed += frames * frameBytes;
+        return uint32_t(frames);
+    }
+
     // Numbers, little-endian and big-endian.
     template <class T> T get()
     {
@@ -58,4 +69,5 @@ private:
     OwnedArray<uint8_t> mBytes;
     uint32_t mSize = 0;
     uint32_t mPosition = 0;
+    uint64_t mClaimed = 0; // bytes of samples
 };

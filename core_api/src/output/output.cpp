@@ -106,9 +106,13 @@ ZIRK_RESULT Output::start()
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
         for (Object3DVoice *voice : mSystem->mObject3DList)
             ZIRK_TRY(voice->makeSlots(mSystem->mBlocksAhead));
+        // The next block that is mixed goes into the first slot. The device hears before what lies in the ring.
+        const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
+        const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
+        const uint32_t place = (length - (ring ? ring->bufferedFrames() : 0)) % length;
         mSystem->mObject3DWriteSlot = 0;
-        mObject3DReadSlot = 0;
-        mObject3DReadOffset = 0;
+        mObject3DReadSlot = place / mSystem->mDSPBlockSize;
+        mObject3DReadOffset = place % mSystem->mDSPBlockSize;
     }
     const bool buffered = mSystem->mOutputRingBuffer;
     if (buffered) // an output with a thread of its own reads as soon as it starts

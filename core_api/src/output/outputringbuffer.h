@@ -17,6 +17,12 @@ public:
     ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample, uint32_t additionalBlocks);
     ZIRK_RESULT freeBuffer();
     bool isInit() const { return mBuffer != nullptr; }
+    // Is it as `init` would make it with these? Then an output that starts anew goes on with what was mixed ahead.
+    bool fits(uint32_t blockSize, uint32_t largestBlockCount, uint32_t bytesPerSample) const
+    {
+        return mBuffer && mBlockSize == blockSize && mLength == blockSize * largestBlockCount &&
+               mBytesPerSample == bytesPerSample;
+    }
     void reset();
 
     // Fills all of `ptr`, with silence where data is missing, and returns the bytes that are data.

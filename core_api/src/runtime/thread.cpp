@@ -97,15 +97,15 @@ ZIRK_RESULT Thread::callback(void *thread)
     return ZIRK_OK;
 }
 
+[[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gWorksFor = nullptr;
+
 void Thread::run()
 {
     uint64_t id;
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
-    std::atomic<uint64_t> *const listed = mOwner && mType >= 0 ? &mOwner->mThreadId[mType] : nullptr;
-    if (listed)
-        *listed = id;
+    gWorksFor = mType >= 0 ? mOwner : nullptr;
     mRunning = true;
     mRunning.notify_one();
 
@@ -123,8 +123,6 @@ void Thread::run()
             ZIRK_OS_Time_Sleep(mSleepMs);
     } while (mLooping && mRunning);
 
-    if (listed)
-        *listed = 0;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Thread", "callback", "%s finished.\n", mName);
 }
 
@@ -170,11 +168,10 @@ void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 
 bool isInternalThread(const ThreadOwner &owner)
 {
+    if (gWorksFor == &owner)
+        return true;
     uint64_t current;
     ZIRK_OS_Thread_GetCurrentID(&current);
-    for (const auto &id : owner.mThreadId)
-        if (id == current)
-            return true;
     for (const auto &id : gGlobal.mAsyncThreadId)
         if (id == current)
             return true;

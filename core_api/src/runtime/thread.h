@@ -7,8 +7,7 @@
 // What a thread uses of the engine system that it works for: SystemI is one.
 struct ThreadOwner
 {
-    ZIRK_SYSTEM *mHandle = nullptr;                             // what the callback gets
-    std::atomic<uint64_t> mThreadId[ZIRK_THREAD_TYPE_MAX] = {}; // 0 where none runs
+    ZIRK_SYSTEM *mHandle = nullptr; // what the callback gets
     std::atomic<ZIRK_SYSTEM_CALLBACK> mSystemCallback = nullptr;
     std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mSystemCallbackMask = 0;
     std::atomic<void *> mUserData = nullptr;

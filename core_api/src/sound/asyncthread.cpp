@@ -264,7 +264,7 @@ ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
     case ZIRK_OPENSTATE_SWITCHING:
     {
         Stream *const stream = static_cast<Stream *>(sound);
-        SystemCrit lock{system, CRIT_STREAM_UPDATE};
+        StreamCrit lock{system, stream->streamLock()};
         return stream->switchSubSound(stream->mSubSoundIndex);
     }
     case ZIRK_OPENSTATE_READY: // a refill, unless what played has ended or gone on without one meanwhile

@@ -1,6 +1,7 @@
 // What sounds and sound groups use of the channels that play them.
 #pragma once
 #include "container/intrusivelist.h"
+#include "runtime/lock.h"
 #include "zirk_common.h"
 
 #include <atomic>
@@ -39,4 +40,5 @@ public:
     virtual bool isRefillPending() const = 0;
 
     std::atomic<bool> mFinished = true; // nothing is left to refill
+    OwnedCrit mUpdating;                // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

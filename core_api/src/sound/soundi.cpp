@@ -1,10 +1,10 @@
 #include "sound/soundi.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "file/file.h"
 #include "runtime/convert.h"
 #include "runtime/disk.h"
 #include "runtime/give.h"
-#include "runtime/live_objects.h"
 #include "runtime/strings.h"
 #include "sound/asyncthread.h"
 #include "sound/mode.h"
@@ -18,23 +18,21 @@ constexpr uint32_t kNameSize = 256;
 constexpr int kWaitMs = 2;
 constexpr uint32_t kReadStep = 4096; // frames
 
-SoundI::SoundI()
-{
-    gLiveObjects<SoundI>.add(this);
-}
-
 SoundI::~SoundI()
 {
-    gLiveObjects<SoundI>.remove(this);
+    if (mSystem)
+        gSystemObjects<SoundI>.remove(this, mSystem);
+}
+
+ZIRK_RESULT SoundI::setSystem(SystemCore *system)
+{
+    mSystem = system;
+    return gSystemObjects<SoundI>.add(this, system) ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
 ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope *scope)
 {
-    ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
-    SoundI *const object = const_cast<SoundI *>(static_cast<const SoundI *>(handle));
-    *sound = object;
-    ZIRK_REQUIRE(handle && gLiveObjects<SoundI>.contains(handle), ZIRK_ERR_BAD_HANDLE);
-    return scope ? scope->lockSound(object->mSystem) : ZIRK_OK;
+    return findObjectOf(handle, sound, scope);
 }
 
 // --- Release
@@ -67,6 +65,12 @@ void SoundI::destroy()
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", "release", "%s (%p)\n", mName ? mName.get() : "",
              static_cast<void *>(this));
+    if (isRunning(mSystem))
+    {
+        // Whoever asks it for something, as a host may ask the sound of an event that ends, is through then or refused.
+        const SystemCrit lock(mSystem, CRIT_SOUND);
+        gSystemObjects<SoundI>.remove(this, mSystem);
+    }
     releaseContents();
     if (mSubSoundParent && mSubSoundParent->mSubSound)
     {
@@ -373,6 +377,12 @@ void SoundI::setResult(ZIRK_RESULT result)
     (mAsyncData ? mAsyncData->mResult : mStreamResult) = result;
 }
 
+ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
+{
+    const StreamVoice *const voice = streamVoice();
+    return voice ? voice->mUpdating.get() : nullptr;
+}
+
 // Of a sound that was played: may it be released without waiting?
 ZIRK_OPENSTATE SoundI::playingState(const File *file)
 {
@@ -409,14 +419,14 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     const uint32_t unit = compressed ? 1 : bytesPerFrame();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
     const uint32_t wanted = length / unit;
-    // All streams need this lock to be refilled: they get their turn in the middle of a long read.
+    // The stream thread needs this lock to refill it: it gets its turn in the middle of a long read.
     const uint32_t step = isStream() && !mPCMReadCallback ? kReadStep : wanted;
     uint32_t done = 0;
     uint32_t got = 0;
     ZIRK_RESULT result;
     do
     {
-        SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+        StreamCrit lock{mSystem, streamLock()};
         if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         leaveRingBehind();
@@ -436,8 +446,18 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
     const ZIRK_RESULT result =
         compressed ? mCodec->mFile->read(buffer, 1, length, read) : mCodec->read(buffer, length, read);
     if (mPCMReadCallback && *read)
+    {
+        const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
         ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, *read * (compressed ? 1 : bytesPerFrame())));
+    }
     return result;
+}
+
+ZIRK_RESULT SoundI::tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit)
+{
+    ZIRK_REQUIRE(mPCMSetPosCallback, ZIRK_OK);
+    const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
+    return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }
 
 ZIRK_RESULT SoundI::seekData(uint32_t position)
@@ -445,7 +465,7 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(mCodec->mFile || isStream(), ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
-    SystemCrit lock{mSystem, CRIT_STREAM_UPDATE, isStream() && isRunning(mSystem)};
+    StreamCrit lock{mSystem, streamLock()};
     leaveRingBehind();
     return seek(position);
 }
@@ -464,9 +484,7 @@ ZIRK_RESULT SoundI::seek(uint32_t position)
     const ZIRK_RESULT result = mCodec->setPosition(mSharesCodec ? mSubSoundIndex : -1, position, dataUnit());
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     mDataPosition = position;
-    if (mPCMSetPosCallback)
-        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, dataUnit()));
-    return ZIRK_OK;
+    return tellOfSeek(position, dataUnit());
 }
 
 // --- Sound group

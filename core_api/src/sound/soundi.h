@@ -35,7 +35,7 @@ class SoundI : public SyncPointOwner,
                public ListNode<SoundI, InSystem>
 {
 public:
-    SoundI();
+    SoundI() = default;
     virtual ~SoundI();
     SoundI(const SoundI &) = delete;
     SoundI &operator=(const SoundI &) = delete;
@@ -105,6 +105,8 @@ public:
     ZIRK_RESULT getMusicSpeed(float &speed);
 
     // --- Within the engine.
+    // Once. Its handle counts from then on.
+    ZIRK_RESULT setSystem(SystemCore *system);
     // All that belongs to the sound and came with its data. Nothing plays it.
     void releaseContents();
     // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.
@@ -115,6 +117,10 @@ public:
     // Decodes the codec's next samples, or reads the next bytes of compressed data.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seek(uint32_t position);
+    // For the host's callback, if it has one.
+    ZIRK_RESULT tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit);
+    // For a StreamCrit; null where there is nothing to refill.
+    ZIRK_OS_CRITICALSECTION *streamLock();
     // That a background thread opens: who releases the sound cancels it, and the host sees how far it is.
     void setOpeningFile(File *file);
     // Before the sound goes: whoever waits for its file, which may be slow, goes on with a failure.

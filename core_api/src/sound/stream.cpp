@@ -15,7 +15,7 @@ void Stream::releaseData()
     if (mSystem->mInitialized)
     {
         // The stream thread works on a voice inside the first lock, and finds its streams inside the second.
-        SystemCrit update{mSystem, CRIT_STREAM_UPDATE};
+        StreamCrit update{mSystem, streamLock()};
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         IntrusiveList<SoundI, InStreams>::unlink(this);
     }
@@ -69,7 +69,7 @@ ZIRK_RESULT Stream::getSubSound(int index, SoundI **sound)
     }
     else if (!untouched)
     {
-        SystemCrit lock{mSystem, CRIT_STREAM_UPDATE};
+        StreamCrit lock{mSystem, streamLock()};
         ZIRK_TRY(child->switchSubSound(index));
     }
     *sound = child;
@@ -149,7 +149,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &got) : ZIRK_OK;
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
         offset = (offset + got) % ringLength;
-        mPosition += got;
+        mPosition = mPosition + got;
         if (mPosition == kUnknownLength) // a station that plays for a day
             mPosition = 0;
         const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
@@ -307,8 +307,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     forgetEnd();
     ZIRK_TRY(mCodec->reset());
     ZIRK_TRY(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, position, unit));
-    if (mPCMSetPosCallback)
-        ZIRK_TRY(mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit));
+    ZIRK_TRY(tellOfSeek(position, unit));
     if (!toSamples(position, unit, &position))
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;

@@ -46,7 +46,7 @@ public:
     uint32_t mBlockLength = 0;           // samples that one refill decodes
     uint32_t mInitialPosition = 0;       // where each play starts
     int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
-    uint32_t mPosition = 0;              // of the codec, in samples
+    Relaxed<uint32_t> mPosition;         // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill
     Relaxed<int> mLoopsLeft = -1;
 

@@ -30,7 +30,7 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     // An object that the host has already got these when it was queued.
     if (!sound.mSystem)
     {
-        sound.mSystem = mSystem;
+        ZIRK_TRY(sound.setSystem(mSystem));
         sound.mUserData = mInfo.userdata;
     }
     // The sounds of a bank say what their data is.
@@ -254,6 +254,7 @@ ZIRK_RESULT SoundCreation::buildStream()
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
     ZIRK_REQUIRE(voice, ZIRK_ERR_NO_MEMORY);
+    ZIRK_TRY(voice->mUpdating.create());
     stream->mVoice = voice.release();
 
     if (!mNumSubSounds || mMode & ZIRK_OPENUSER)
@@ -297,7 +298,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     const uint64_t rate = uint32_t(std::clamp(mFrequency, 1, kHighestRate));
     const uint64_t mixed =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
-    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000);
+    const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000) + Sample::kPaddingFrames;
     const uint64_t shortest = (ahead + block - 1) / block * block + block;
     length = std::max(length / block * block, shortest);
     if (!isUser && !mNumSubSounds && !stream.mIsLengthGuessed)
@@ -310,7 +311,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     ringFormat.loopstart = ringFormat.loopend = 0;
     Sample *const ring = stream.mRing = make<Sample>().release();
     ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
-    ring->mSystem = mSystem;
+    ZIRK_TRY(ring->setSystem(mSystem));
     ring->mCodec = mCodec;
     ring->mSharesCodec = true;
     ring->mPCMReadCallback = mInfo.pcmreadcallback;

@@ -144,8 +144,13 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
                                  mAdvancedSettings.DSPBufferPoolSize));
     ZIRK_TRY(initChannels(maxchannels));
     if (!(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
-        ZIRK_TRY(mStreamThread.initThread("ZIRK stream thread", streamThread, this, ZIRK_THREAD_TYPE_STREAM, false, 0,
-                                          this, true));
+    {
+        const auto start = [this](Thread &thread, Thread::Entry entry)
+        { return thread.initThread("ZIRK stream thread", entry, this, ZIRK_THREAD_TYPE_STREAM, false, 0, this, true); };
+        ZIRK_TRY(start(mStreamThread, streamThread));
+        for (Thread &helper : mStreamHelper)
+            ZIRK_TRY(start(helper, streamHelper));
+    }
     ZIRK_TRY(initCodecPools());
     if (mInitFlags & ZIRK_INIT_PROFILE_ENABLE)
         ZIRK_TRY(initProfile());
@@ -288,6 +293,9 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         wakeStreamThread();
     }
     mStreamThread.closeThread();
+    mStreamsRunLow.signal();
+    for (Thread &helper : mStreamHelper)
+        helper.closeThread();
     if (mOutput)
         mOutput->stop();
     mProfileDsp = nullptr; // goes with the others
@@ -307,6 +315,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     if (!afterFailedInit)
         ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(disconnectOutput());
+    releaseOutputRingBuffer();
     if (mOutput && afterFailedInit)
         mOutput->close();
     else if (mOutput)

@@ -76,7 +76,8 @@ public:
     // `updateDevices` also looks after drivers and recording devices.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
-    ZIRK_RESULT updateStreams();
+    // With `waits` all of them have been refilled when it returns.
+    ZIRK_RESULT refillStreams(bool waits);
 
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
@@ -260,6 +261,7 @@ private:
     void updateMetering();
     void updatePendingParameters();
     static ZIRK_RESULT streamThread(void *system);
+    static ZIRK_RESULT streamHelper(void *system);
     ZIRK_RESULT measureStreams();
     void markFinishedStreams();
 
@@ -277,6 +279,7 @@ private:
     ZIRK_RESULT connectOutput(int numBlocks, int additionalBlocks);
     ZIRK_RESULT disconnectOutput();
     ZIRK_RESULT createOutputRingBuffer(int numBlocks, int additionalBlocks);
+    void releaseOutputRingBuffer();
 
     ZIRK_RESULT startDriver(int driver);
     ZIRK_RESULT runDriver(int numBlocks, int additionalBlocks);
@@ -325,6 +328,7 @@ private:
     ProfileDsp *mProfileDsp = nullptr; // that the mixer shows the graph to
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
+    Thread mStreamHelper[2];               // as many more slow files may be waited for at the same time
     std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
     uint32_t mLastUpdateMs = 0;            // 0 before the output's first one
 

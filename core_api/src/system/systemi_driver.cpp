@@ -227,6 +227,8 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
     }
     if (mOutput->mDescription.method == ZIRK_OUTPUT_METHOD_BUFFERED)
         ZIRK_TRY(createOutputRingBuffer(numBlocks, additionalBlocks));
+    else
+        releaseOutputRingBuffer();
     mBlocksAhead = mOutputRingBuffer ? mOutputRingBuffer->largestBlockCount() : mDSPBufferLength / mDSPBlockSize;
     return ZIRK_OK;
 }
@@ -234,19 +236,25 @@ ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 ZIRK_RESULT SystemI::createOutputRingBuffer(int numBlocks, int additionalBlocks)
 {
     ZIRK_ASSERT((numBlocks > 0) && (additionalBlocks >= 0), ZIRK_ERR_INTERNAL_FAULT);
+    const uint32_t frameBytes = uint32_t(mSpeakerModeChannels) * uint32_t(sizeof(float));
+    if (mOutputRingBuffer && mOutputRingBuffer->fits(mDSPBlockSize, uint32_t(numBlocks + additionalBlocks), frameBytes))
+        return ZIRK_OK;
+    releaseOutputRingBuffer();
     mOutputRingBuffer = make<OutputRingBuffer>().release();
     ZIRK_REQUIRE(mOutputRingBuffer, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(mOutputRingBuffer->init(mDSPBlockSize, numBlocks, mSpeakerModeChannels * sizeof(float), additionalBlocks));
-    return ZIRK_OK;
+    return mOutputRingBuffer->init(mDSPBlockSize, uint32_t(numBlocks), frameBytes, uint32_t(additionalBlocks));
 }
 
-// Only while the output stands still.
+void SystemI::releaseOutputRingBuffer()
+{
+    Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
+}
+
+// Only while the output stands still. What was mixed ahead waits for the next one.
 ZIRK_RESULT SystemI::disconnectOutput()
 {
     Owned<DownMix>(std::exchange(mDownMix, nullptr));
-    ZIRK_TRY(Output::releaseResampler(mOutputResampler));
-    Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
-    return ZIRK_OK;
+    return Output::releaseResampler(mOutputResampler);
 }
 
 // ------------------------------------------------------------------------------------------------------- the driver

@@ -118,7 +118,7 @@ ZIRK_RESULT SystemI::queueSound(const char *nameOrData, uint32_t mode, const ZIR
     if (info)
         ZIRK_TRY(record->copyInfo(*info));
 
-    made->mSystem = this;
+    ZIRK_TRY(made->setSystem(this));
     made->mMode = mode;
     made->mHostData = hostDataOf(nameOrData, mode, info ? *info : ZIRK_CREATESOUNDEXINFO{});
     made->mUserData = info ? info->userdata : nullptr;

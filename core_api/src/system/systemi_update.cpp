@@ -7,6 +7,7 @@
 #include "dsp/dspi.h"
 #include "output/output.h"
 #include "profile/profile.h"
+#include "runtime/disk.h"
 #include "sound/soundgroupi.h"
 #include "sound/stream.h"
 #include "system/systemi.h"
@@ -55,7 +56,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
         measureStreams();
     else if (mMixesInUpdate)
-        updateStreams(); // an output that mixes here may be far ahead of the stream thread
+        refillStreams(true); // an output that mixes here may be far ahead of the stream thread
     updateMetering();
     ZIRK_TRY(flushDSPReleaseList());
     updatePendingParameters();
@@ -250,34 +251,54 @@ ZIRK_RESULT SystemI::streamThread(void *system)
 ZIRK_RESULT SystemI::measureStreams()
 {
     mStreamMeter.stampIn();
-    updateStreams();
+    refillStreams(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE);
     return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
-ZIRK_RESULT SystemI::updateStreams()
+// Waits for the mixer's call, and goes on where the stream thread hangs on a slow file. When the system closes, each
+// hands the call on to the next.
+ZIRK_RESULT SystemI::streamHelper(void *system)
 {
-    const auto go = [this](ChannelStream *voice)
-    {
-        mStreamCurrent = voice;
-        if (voice)
-            mStreamNext = mStreamVoiceList.next(voice);
-        return voice;
-    };
+    SystemI *const self = static_cast<SystemI *>(system);
+    self->mStreamsRunLow.wait(UINT32_MAX);
+    if (!self->mCloses)
+        return self->refillStreams(false);
+    self->mStreamsRunLow.signal();
+    return ZIRK_OK;
+}
+
+// Each voice goes to the end of the list when its turn comes: others may come and go while it is refilled. One that
+// another thread works on is waited for, or left to that.
+ZIRK_RESULT SystemI::refillStreams(bool waits)
+{
     bool hasShortRings = false;
     SystemCrit list(this, CRIT_STREAM_LIST);
-    for (ChannelStream *voice = go(mStreamVoiceList.first()); voice; voice = go(mStreamNext))
+    for (int left = mStreamVoiceList.count(); left > 0 && !mStreamVoiceList.isEmpty();)
     {
-        // Others may list and unlist voices while one is refilled; only the one itself must wait.
-        list.leave();
+        ChannelStream *const voice = mStreamVoiceList.first();
+        StreamCrit update(this, voice->mUpdating.get(), false);
+        const bool isFree = update.tryEnter();
+        if (!isFree && waits)
         {
-            SystemCrit update(this, CRIT_STREAM_UPDATE);
-            if (mStreamCurrent == voice && !voice->mFinished)
-            {
-                hasShortRings |= voice->hasShortRing();
-                voice->updateStream();
-            }
+            list.leave();
+            const DiskLoan loan; // that thread may be reading
+            ZIRK_OS_Time_Sleep(0);
+            list.enter();
+            continue;
         }
-        list.enter();
+        IntrusiveList<ChannelStream>::unlink(voice);
+        mStreamVoiceList.pushBack(voice);
+        --left;
+        if (!isFree)
+            hasShortRings |= mHasShortRings;
+        else if (!voice->mFinished)
+        {
+            list.leave();
+            hasShortRings |= voice->hasShortRing();
+            voice->updateStream();
+            update.leave();
+            list.enter();
+        }
     }
     mHasShortRings = hasShortRings;
     markFinishedStreams();
@@ -285,13 +306,16 @@ ZIRK_RESULT SystemI::updateStreams()
     return ZIRK_OK;
 }
 
-// Says that this thread has let go of a stream that ended. The caller holds CRIT_STREAM_LIST.
+// Says that all threads have let go of a stream that ended. The caller holds CRIT_STREAM_LIST.
 void SystemI::markFinishedStreams()
 {
     for (SoundI *sound : mStreamSoundList)
     {
         const StreamVoice *voice = static_cast<Stream *>(sound)->mVoice;
-        if (!voice || !voice->mFinished)
+        if (!voice || !voice->mFinished || sound->hasFlag(SOUND_THREAD_FINISHED))
+            continue;
+        StreamCrit update(this, voice->mUpdating.get(), false);
+        if (!update.tryEnter())
             continue;
         sound->setFlags(SOUND_THREAD_FINISHED);
         if (sound->mNumSubSounds && sound->mSubSound[0]) // one object for all

@@ -97,7 +97,6 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime horizon)
 {
-    ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
     const bool isOver = mEffectiveStop && now >= mEffectiveStop;
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;

@@ -1,5 +1,6 @@
 // The exported methods of Sound. While a sound opens in the background, or a stream of it seeks, most of them must wait
 // for its end.
+#include "core/systemobjects.h"
 #include "runtime/disk.h"
 #include "runtime/os.h"
 #include "sound/asyncthread.h"
@@ -55,34 +56,16 @@ static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
     return ended(result, site, args...);
 }
 
-// Under the sound lock. It is given back before a failure is reported: the host may call anything then, and whoever
-// wants both locks takes the API lock first.
-template <auto Method, Readiness wanted = READY, class... Args>
+// Under the sound lock, or under the API lock for what concerns channels and groups. It is given back before a failure
+// is reported: the host may call anything then, and whoever wants both locks takes the API lock first.
+template <auto Method, Readiness wanted = READY, class Scope = SoundLockScope, class... Args>
 static ZIRK_RESULT callLocked(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
     ZIRK_RESULT result;
     {
-        SoundLockScope scope;
-        result = SoundI::validate(site.handle, &sound, &scope);
-        if (result == ZIRK_OK)
-            result = runReady<Method, wanted>(sound, args...);
-    }
-    return ended(result, site, args...);
-}
-
-// Under the API lock, for what concerns channels and groups.
-template <auto Method, Readiness wanted = READY, class... Args>
-static ZIRK_RESULT callWithApiLock(CallSite site, Args... args)
-{
-    SoundI *sound = nullptr;
-    ZIRK_RESULT result = SoundI::validate(site.handle, &sound, nullptr);
-    if (result == ZIRK_OK)
-    {
-        SystemLockScope scope;
-        result = scope.lockSystem(sound->mSystem);
-        if (result == ZIRK_OK)
-            result = SoundI::validate(site.handle, &sound, nullptr); // it may have been released meanwhile
+        Scope scope;
+        result = findObjectOf(site.handle, &sound, &scope);
         if (result == ZIRK_OK)
             result = runReady<Method, wanted>(sound, args...);
     }
@@ -99,7 +82,7 @@ ZIRK_RESULT Sound::release()
     for (;; ZIRK_OS_Time_Sleep(1))
     {
         bool isBusy = false;
-        const ZIRK_RESULT result = callWithApiLock<&SoundI::release, ANY>(this, hidden(&isBusy));
+        const ZIRK_RESULT result = callLocked<&SoundI::release, ANY, SystemLockScope>(this, hidden(&isBusy));
         if (!isBusy)
             return result;
     }
@@ -158,7 +141,7 @@ ZIRK_RESULT Sound::readData(void *buffer, unsigned int length, unsigned int *rea
 ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callLocked<&SoundI::seekData>(this, pcm); }
 
 ZIRK_RESULT Sound::setSoundGroup(SoundGroup *soundgroup)
-{ return callWithApiLock<&SoundI::setSoundGroup>(this, soundgroup); }
+{ return callLocked<&SoundI::setSoundGroup, READY, SystemLockScope>(this, soundgroup); }
 ZIRK_RESULT Sound::getSoundGroup(SoundGroup **soundgroup)
 { return callWithoutLock<getMember<&SoundI::mSoundGroup>>(this, soundgroup); }
 
