@@ -484,11 +484,12 @@ public:
     /* --- The chain of units that the sound passes, from the highest index to 0 --- */
 
     /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
-       released with the channel. Where sound plays it fades in over 64 samples; to let it go as softly, bypass it
-       (DSP::setBypass) some updates before it is removed. The first unit of a group's chain, at the TAIL, always works
-       in the mixer's speaker mode, that of a 3D group in mono; that of a channel follows the sound. */
+       released with the channel. Where sound plays it fades in over 64 samples. The first unit of a group's chain, at
+       the TAIL, always works in the mixer's speaker mode, that of a 3D group in mono; that of a channel follows the
+       sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
-    /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. */
+    /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. What
+       the unit has made of the sound fades out over 64 samples, even if it is released at once. */
     ZIRK_RESULT removeDSP(DSP *dsp);
     ZIRK_RESULT getDSP(int index, DSP **dsp);
     ZIRK_RESULT getNumDSPs(int *numdsps);
@@ -694,7 +695,8 @@ public:
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr, int valuestrlen);
     ZIRK_RESULT getParameterInt(int index, int *value, char *valuestr, int valuestrlen);
     ZIRK_RESULT getParameterBool(int index, bool *value, char *valuestr, int valuestrlen);
-    /* The data belongs to the unit and changes with it. */
+    /* The data belongs to the unit and is good until it is asked for again. What a unit measures (spectra, loudness)
+       comes as one whole, also while the mixer runs: ask again for what is newer. */
     ZIRK_RESULT getParameterData(int index, void **data, unsigned int *length, char *valuestr, int valuestrlen);
     ZIRK_RESULT getNumParameters(int *numparams);
     /* Its name, type, range and default. */

@@ -1,6 +1,8 @@
 // The chain of units of channels and groups.
 #include "support/offline_engine.h"
 
+#include "zirk_units.h"
+
 #include <gtest/gtest.h>
 
 namespace
@@ -110,6 +112,92 @@ TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
                     EXPECT_EQ(control->removeDSP(each), ZIRK_OK);
                 before = level();
             }
+}
+
+// A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
+//
+// From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it
+// differs from it by 1 at most, which glides over 64 samples: out of the old place, and into the new one if there is
+// one.
+TEST(ChainRemoval, LeavesNoStep)
+{
+    struct Unit
+    {
+        const char *name;
+        ZIRK_DSP_TYPE type;
+        void (*set)(ZIRK::DSP &unit);
+        bool comesBackHard = false; // it begins anew with an edge of its own: of the first echo, or of other speakers
+    };
+    const Unit kinds[] = {
+        {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
+         [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 100); }},
+        {"silence", ZIRK_DSP_TYPE_FADER, [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_FADER_GAIN, -80); }},
+        {"echo", ZIRK_DSP_TYPE_ECHO, [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_ECHO_DELAY, 12); }, true},
+        {"reverb", ZIRK_DSP_TYPE_SFXREVERB, [](ZIRK::DSP &) {}, true},
+        {"to 5.1", ZIRK_DSP_TYPE_CHANNELMIX,
+         [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 4); }, true},
+        {"to mono", ZIRK_DSP_TYPE_CHANNELMIX,
+         [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1); }}};
+    struct Fate
+    {
+        const char *name;
+        int glides;
+        void (*meet)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
+    };
+    const Fate fates[] = {{"released", 1,
+                           [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int, ZIRK::ChannelGroup &)
+                           {
+                               EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
+                               EXPECT_EQ(unit.release(), ZIRK_OK);
+                           }},
+                          {"put back", 2,
+                           [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &)
+                           {
+                               for (const int at : {int(ZIRK_CHANNELCONTROL_DSP_TAIL), place})
+                               {
+                                   EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
+                                   EXPECT_EQ(chain.addDSP(at, &unit), ZIRK_OK);
+                               }
+                           }},
+                          {"moved", 2, [](ZIRK::DSP &unit, ZIRK::ChannelControl &, int, ZIRK::ChannelGroup &elsewhere) {
+                               EXPECT_EQ(elsewhere.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &unit), ZIRK_OK);
+                           }}};
+
+    for (const Unit &kind : kinds)
+        for (const Fate &fate : fates)
+            for (int chain = 0; chain < 3; ++chain)
+                for (int place = 0; place < 4; ++place) // beside the fader and two units that change nothing
+                    for (const int units : {1, 2})
+                    {
+                        if (kind.comesBackHard && fate.glides > 1)
+                            continue;
+                        SCOPED_TRACE(testing::Message() << kind.name << " " << fate.name << ", chain " << chain
+                                                        << ", place " << place << ", units " << units);
+                        OfflineEngine engine;
+                        ZIRK::ChannelGroup *master = nullptr, *group = nullptr, *elsewhere = nullptr;
+                        ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+                        ASSERT_EQ(engine->createChannelGroup("group", &group), ZIRK_OK);
+                        ASSERT_EQ(engine->createChannelGroup("elsewhere", &elsewhere), ZIRK_OK);
+                        ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(200, 48000, 48000, 0.5f))));
+                        ASSERT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+                        ZIRK::ChannelControl *const controls[] = {channel, group, master};
+                        std::vector<ZIRK::DSP *> all(2 + units);
+                        for (size_t i = 0; i < all.size(); ++i)
+                        {
+                            ASSERT_EQ(engine->createDSPByType(i < 2 ? ZIRK_DSP_TYPE_MIXER : kind.type, &all[i]),
+                                      ZIRK_OK);
+                            if (i >= 2)
+                                kind.set(*all[i]);
+                            ASSERT_EQ(controls[chain]->addDSP(i < 2 ? 0 : place, all[i]), ZIRK_OK);
+                        }
+
+                        float last = engine.renderBlocks(4 + place).left().back(), largest = 0;
+                        for (int i = 0; i < units; ++i)
+                            fate.meet(*all[2 + i], *controls[chain], place, *elsewhere);
+                        for (const float sample : engine.renderBlocks(3).left())
+                            largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+                        EXPECT_LE(largest, 0.0132f + float(fate.glides * units) / 64);
+                    }
 }
 
 TEST_F(Chain, PlacesAndRefusals)

@@ -173,7 +173,8 @@ TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
     EXPECT_EQ(quiet.text(), "");
 }
 
-// The sound is silenced by a unit that goes to and fro: a block without that would be heard.
+// The sound is silenced by a unit that goes to and fro: a block without that would be heard at 1. What fades out of its
+// old place and into the new one at the same time is t (1 - t) at most.
 TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
 {
     ZIRK::System *system = nullptr;
@@ -216,7 +217,7 @@ TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
             for (ZIRK::ChannelControl *place : std::initializer_list<ZIRK::ChannelControl *>{channel, group})
                 for (const int index : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
                     EXPECT_EQ(place->addDSP(index, silencer), ZIRK_OK);
-        EXPECT_EQ(peak(), 0);
+        EXPECT_LE(peak(), 0.25f);
     }
     EXPECT_EQ(group->removeDSP(silencer), ZIRK_OK);
     while (peak() == 0) // it did play

@@ -2,6 +2,8 @@
 #include "zirk_units.h"
 
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 static ZIRK_DSP_PARAMETER_FFT spectrum(EffectRig &rig)
 {
@@ -146,6 +148,40 @@ TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
         rig.process(stereo(tone, tone));
         EXPECT_NEAR(loudness(rig).integratedloudness, -23, 0.1f) << rate;
     }
+}
+
+// Both channels play the same: in a spectrum that the mixer is writing they would differ.
+TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_FFT);
+    const Samples sweep = [](Samples samples)
+    {
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] *= float(i) / float(samples.size());
+        return samples;
+    }(sine(750, 48000, 48000 * 20, 1));
+    rig.play(stereo(sweep, sweep));
+    std::atomic<bool> isOver = false;
+    std::thread mixer(
+        [&]
+        {
+            rig.render(48000 * 20);
+            isOver = true;
+        });
+    int different = 0;
+    float loudest = 0;
+    while (!isOver)
+    {
+        const ZIRK_DSP_PARAMETER_FFT shown = spectrum(rig);
+        for (int bin = 0; shown.numchannels == 2 && bin <= shown.length / 2; ++bin)
+        {
+            different += shown.spectrum[0][bin] != shown.spectrum[1][bin];
+            loudest = std::max(loudest, shown.spectrum[0][bin]);
+        }
+    }
+    mixer.join();
+    EXPECT_EQ(different, 0);
+    EXPECT_GT(loudest, 0.5f);
 }
 
 // A group's sound ends, or the group is paused: what is shown is what is heard, then and later.

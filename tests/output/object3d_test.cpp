@@ -52,6 +52,11 @@ protected:
         return priorities;
     }
 
+    struct Turns
+    {
+        Object3DVoice *voice = nullptr;
+        int blocks = 0;
+    } turns;
     Voice voices[3] = {{0.9f, 0.125f}, {0.25f, 0.25f}, {0.5f, 0.5f}};
 };
 } // namespace
@@ -93,4 +98,39 @@ TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
     update(2);
     EXPECT_TRUE(device.objects.empty());
     EXPECT_TRUE(core->mObject3DList.isEmpty());
+}
+
+// A read of several blocks may hold the end of one sound and the begin of the next.
+TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
+{
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.framesPerRead = 1536;
+    start();
+    ASSERT_EQ(Object3DVoice::create(core, &turns.voice), ZIRK_OK);
+    const auto commit = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *data)
+    {
+        auto &turns = *static_cast<Turns *>(data);
+        const int turn = turns.blocks % 4;
+        if (type != INTERNAL_MIXBLOCK || turns.blocks++ % 2) // between the two sounds
+            return ZIRK_OK;
+        Object3DSlot *slot = turns.voice->prepare();
+        slot->mGain = 1;
+        slot->mMatrix[0] = turn == 0;
+        slot->mMatrix[1] = turn == 2;
+        std::fill_n(slot->mBuffer, 512, 1.0f);
+        turns.voice->commit(slot);
+        return ZIRK_OK;
+    };
+    core->setInternalCallback(0, commit, &turns);
+    playOn(512 * 24);
+    core->setInternalCallback(0, nullptr, nullptr);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    const Samples left = device.played.left(), right = device.played.right();
+    const size_t begin = size_t(std::find(left.begin(), left.end(), 1.0f) - left.begin());
+    ASSERT_GT(left.size(), begin + 512 * 16);
+    for (size_t i = 0; i < 512 * 16; ++i)
+    {
+        ASSERT_EQ(left[begin + i], i / 512 % 4 == 0) << i;
+        ASSERT_EQ(right[begin + i], i / 512 % 4 == 2) << i;
+    }
 }

@@ -187,3 +187,32 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }
 }
+
+// The voice leaves the graph before the faders, whose points are at clocks.
+TEST(ObjectPanOnSpeakers, FollowsTheFadesOfChannelsAndGroups)
+{
+    constexpr int kFade = 2048;
+    for (const bool onGroup : {false, true})
+    {
+        OfflineEngine engine;
+        ZIRK::DSP *unit = nullptr;
+        ZIRK::ChannelGroup *group = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("Group", &group), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 40))));
+        ASSERT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        ASSERT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        ZIRK::ChannelControl &control = onGroup ? static_cast<ZIRK::ChannelControl &>(*group) : *channel;
+        uint64_t now = 0;
+        ASSERT_EQ(control.getDSPClock(nullptr, &now), ZIRK_OK);
+        ASSERT_EQ(control.addFadePoint(now, 0), ZIRK_OK);
+        ASSERT_EQ(control.addFadePoint(now + kFade, 1), ZIRK_OK);
+        ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+        const Signal out = engine.renderBlocks(8);
+        for (int i = 0; i < out.frames(); ++i)
+            ASSERT_NEAR(std::hypot(out.left()[i], out.right()[i]), std::min(float(i) / kFade, 1.0f), 1e-3) << i;
+        EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+}

@@ -222,3 +222,43 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
         }
     }
 }
+
+// A controller has one speaker. A sound is as loud there from one speaker of the mixer as from all of them, however
+// many there are, and from its first sample on; a low tone shows that nothing pumps.
+TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
+{
+    const Samples tone = sine(50, 48000, 48000, 0.5f);
+    const struct
+    {
+        ZIRK_SPEAKERMODE mode;
+        int channels, heard; // without the low frequencies
+    } cases[] = {{ZIRK_SPEAKERMODE_STEREO, 2, 2}, {ZIRK_SPEAKERMODE_5POINT1, 6, 5}, {ZIRK_SPEAKERMODE_7POINT1, 8, 7}};
+    for (const auto &c : cases)
+        for (const bool fromAll : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << c.channels << " channels, " << (fromAll ? "all" : "one"));
+            device.port = {.channels = 1};
+            device.played.samples.clear();
+            start(c.mode);
+            ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+            ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+            Signal signal = {.channels = c.channels};
+            for (const float sample : tone)
+                for (int channel = 0; channel < c.channels; ++channel)
+                {
+                    const float share = channel == 3 ? 0.0f : 1 / std::sqrt(float(c.heard));
+                    signal.samples.push_back(sample * (fromAll ? share : float(channel == 1)));
+                }
+            play(signal, group);
+            update(20);
+            const Samples heard = device.port.left();
+            ASSERT_GE(heard.size(), 512u * 20);
+            for (int i = 0; i < 512 * 20; ++i)
+                ASSERT_NEAR(heard[i], tone[i], 1e-4f) << i;
+            for (ZIRK::Sound *sound : sounds)
+                EXPECT_EQ(sound->release(), ZIRK_OK);
+            sounds.clear();
+            EXPECT_EQ(system->release(), ZIRK_OK);
+        }
+    start(); // for TearDown
+}

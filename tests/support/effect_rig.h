@@ -29,7 +29,7 @@ public:
     void play(const Signal &signal)
     {
         if (mChannel)
-            mChannel->removeDSP(mUnit);
+            mChannel->stop();
         mChannel = mEngine.playPaused(mEngine.sound(signal, mRate));
         EXPECT_EQ(mChannel->addDSP(0, mUnit), ZIRK_OK);
         EXPECT_EQ(mChannel->setPaused(false), ZIRK_OK);

@@ -62,13 +62,23 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
+    if (dsp->mOwner == this) // it only changes its place
+    {
+        int current = 0;
+        ZIRK_TRY(getDSPIndex(dsp, &current));
+        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the index counts without it
+        {
+            ZIRK_TRY(getDSPIndex(mFader, &index));
+            index -= current < index;
+        }
+        ZIRK_TRY(setDSPIndex(dsp, index));
+        return queueForUpdate();
+    }
     OwnedArray<DSPI *> list = makeArray<DSPI *>(mNumDSPs + 1);
     ZIRK_REQUIRE(list, ZIRK_ERR_NO_MEMORY);
 
     SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // the mixer gets all of it in one block
-    if (dsp->mOwner == this)                  // the index counts without it
-        ZIRK_TRY(removeDSP(dsp));
     ZIRK_TRY(resolveIndex(&index, mNumDSPs));
     if (dsp->mOwner) // a unit is in one chain at most
         ZIRK_TRY(dsp->mOwner->removeDSP(dsp));

@@ -290,9 +290,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
     removeFadePoints(0, kLastWholeSample);
     cancelOcclusion();
-    clearChain();
     mDSPHead->setActive(false);
-    mDSPHead->disconnectAll(false, true);
+    mDSPHead->disconnectAll(false, true); // first: else what its units have made would fade out
+    clearChain();
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;
 

@@ -13,6 +13,7 @@ class DSPFader;
 class DSPI;
 class DSPSource;
 struct DSPClock;
+struct LastFrame;
 
 enum DSPCommand : uint32_t
 {
@@ -75,7 +76,8 @@ struct InsertChainCmd
     DSPI *mUnit;
     int mOldIndex; // -1 for a unit that is not in the chain yet
     int mNewIndex;
-    int mCount; // units to move
+    int mCount;       // units to move
+    LastFrame *mEnds; // for a new one: see DSPI::mEnds
 };
 
 struct DisconnectConnectionCmd

@@ -24,8 +24,14 @@ struct LastFrame
     // The unit's input before this connection is mixed into it, and then with it.
     void leaveOut(const float *others, int channels, uint32_t length);
     void take(const float *mixed, int channels, uint32_t length);
+    // All of a buffer, which may be empty.
+    void keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
+    void scale(float gain);
+    ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
     // Adds the way from a frame to silence.
     static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
+    // A whole list.
+    static void free(LastFrame *&list, SystemCore &system);
 
     LastFrame *mNext = nullptr; // of those that were cut
     uint32_t mTick = 0;         // the block in which it was heard
@@ -162,3 +168,6 @@ private:
     void fillKernelMatrix(float *kernelMatrix, bool raw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
+
+// The unit that this one feeds in the tree of channels and groups; null at the top.
+const DSPI *nextInTree(const DSPI *unit);

@@ -26,7 +26,8 @@ void DSPFader::resetInternal(FaderReset what)
     if (what != FaderReset::Sound)
     {
         mClockSource = nullptr;
-        mJob.set(DSP_IDLE); // of its new owner nothing has been heard
+        mHasRun = false; // of its new owner nothing has been heard
+        mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;
         mJob.mRate = DSPClock::kUnity;
@@ -217,6 +218,27 @@ int64_t DSPFader::distance(uint64_t clock) const
     const uint64_t now = std::max<uint64_t>(source.mDelayStart, parent->mClock);
     const uint64_t increment = std::max<uint32_t>(parent->mClockIncrement, 1);
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
+}
+
+float DSPFader::envelopeAt(uint32_t sample) const
+{
+    if (mFadePointData.mSettled)
+        return mFadeGain;
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    float volume = volumeBefore();
+    int64_t passed = 0;
+    bool passedOne = false;
+    for (const FadePoint *point : mFadePointData.mList)
+    {
+        const int64_t at = distance(point->mClock);
+        if (at > sample)
+            return passedOne ? volume + (point->mVolume - volume) * float(sample - passed) / float(at - passed)
+                             : volume;
+        volume = point->mVolume;
+        passed = at;
+        passedOne = true;
+    }
+    return volume;
 }
 
 // Once for each block: drops the points that lie behind. The last one before now stays while another follows, since the

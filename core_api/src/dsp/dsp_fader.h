@@ -50,6 +50,8 @@ public:
 
     // Mixer.
     void resetInternal(FaderReset what);
+    // Of the envelope, so many samples into this block: also before the fader has run.
+    float envelopeAt(uint32_t sample) const;
 
     DSPConnectionI *mConnection = nullptr;
     DSPClock *mClockSource = nullptr;    // null: the fader's own

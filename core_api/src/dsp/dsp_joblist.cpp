@@ -6,6 +6,12 @@
 
 #include <algorithm>
 
+DSPJobList::~DSPJobList()
+{
+    if (mCut)
+        LastFrame::free(mCut, *mSystem);
+}
+
 ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 {
     mSystem = system;
@@ -152,16 +158,9 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 // Does the tree of channels and groups lead from the unit to the head? Then the unit is on the time of the tree.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
-    const auto above = [](const DSPI *from) -> const DSPI *
-    {
-        for (const DSPConnectionI *output : from->mOutputs)
-            if (output->isBranch() && output->isStandard())
-                return output->mOutputUnit;
-        return nullptr;
-    };
-    const DSPI *top = above(unit);
+    const DSPI *top = nextInTree(unit);
     while (top && top != head)
-        top = above(top);
+        top = nextInTree(top);
     return top;
 }
 

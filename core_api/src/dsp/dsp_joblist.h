@@ -11,9 +11,12 @@
 class DSPI;
 class SystemCore;
 struct DSPClock;
+struct LastFrame;
 
 struct DSPJobList
 {
+    ~DSPJobList();
+
     // Room for `capacity` units; with `growBy` 0 that is all there will ever be.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
@@ -36,9 +39,10 @@ struct DSPJobList
     int mCapacity = 0;
     int mGrowBy = 0;
     int mNumJobs = 0;
-    const DSPI *mHead = nullptr;
-    uint32_t mBuild = 0;    // names this list and the block in which it was built
-    bool mRebuilt = false;  // in this block
-    bool mIsInStep = false; // runs beside the system's, once for each of its blocks
+    const DSPI *mHead = nullptr; // moves on when another unit becomes the first
+    LastFrame *mCut = nullptr;   // of units that have led the graph: fades out in what it gives
+    uint32_t mBuild = 0;         // names this list and the block in which it was built
+    bool mRebuilt = false;       // in this block
+    bool mIsInStep = false;      // runs beside the system's, once for each of its blocks
     std::atomic<bool> mChanged = true;
 };

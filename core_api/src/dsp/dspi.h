@@ -272,6 +272,8 @@ public:
     // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
+    // The same while sound plays: what the part made of it fades out.
+    ZIRK_RESULT takeOutInternal(DSPI *bottom);
 
     // One end of a connection: `change` is 1 to take it on, -1 to let it go.
     void attachInput(DSPConnectionI *connection, int change);
@@ -350,6 +352,8 @@ public:
     DSPBufferHandle mSidechainBuffer;
 
     LastFrame *mCut = nullptr; // inputs that were cut after the last block, and fade out in the next one
+    // Of a unit that a host may take out, and free at once: what it gave last, and (the next one) what had come in.
+    LastFrame *mEnds = nullptr;
 
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
@@ -407,10 +411,10 @@ public:
 protected:
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
-    // can only follow a gain that is steady.
+    // can only follow a gain that is steady, and a unit that may be taken out has to know what it gave.
     bool leaveLevels(DSPConnectionI *levels, bool isSteady)
     {
-        const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
+        const bool possible = mNumOutputs == 1 && !mEnds && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
                               mWetDry == WetDry{} && mWetDryCurrent == WetDry{} && !mWetDryRamp;
         mLevels = possible ? levels : nullptr;
         return possible;
@@ -426,6 +430,9 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
+    // Did it run in the mixer's last block, and with sound?
+    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
+    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
@@ -441,6 +448,7 @@ private:
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
     void keepLastFrame(DSPConnectionI &connection);
+    void leaveTo(LastFrame **cut, float level);
     void removeConnections(bool inputs, bool outputs);
     template <class Read> ZIRK_RESULT query(Read read);
 
@@ -471,8 +479,8 @@ private:
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
-    ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
-    ZIRK_RESULT fadeOut(const LastFrame &last, uint32_t length, uint32_t tick);
+    ZIRK_RESULT fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
+    ZIRK_RESULT fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);

@@ -35,6 +35,14 @@ static DSPI *nextInChain(const DSPI *unit)
     return connection ? connection->mInputUnit : nullptr;
 }
 
+const DSPI *nextInTree(const DSPI *unit)
+{
+    for (const DSPConnectionI *output : unit->mOutputs)
+        if (output->isBranch() && output->isStandard())
+            return output->mOutputUnit;
+    return nullptr;
+}
+
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
     while (const DSPConnectionI *connection = mJob.mRestingInputs.first())
@@ -314,6 +322,9 @@ ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs)
 {
+    // One that goes for good, with a group: what fades out there goes on behind it.
+    if (const DSPConnectionI *output = inputs && outputs ? firstBranch(mOutputs) : nullptr)
+        leaveTo(&output->mOutputUnit->mCut, output->steadyGain());
     removeConnections(inputs, outputs);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
@@ -327,10 +338,19 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
     ZIRK_REQUIRE(unit, ZIRK_ERR_BAD_ARGUMENT);
     if (oldIndex < 0) // the master group's fader, which feeds no other unit, may move in its chain
         ZIRK_TRY(checkConnectable(unit, "addInputChainAt"));
-    if (inGraph())
-        ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
-    else
+    if (!inGraph())
+    {
         ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
+        return ZIRK_OK;
+    }
+    LastFrame *ends = nullptr; // without them it clicks when it goes
+    for (int i = 0; i < 2 && oldIndex < 0; ++i)
+        if (void *memory = mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)))
+            ends = new (memory) LastFrame{.mNext = ends};
+    const ZIRK_RESULT result = mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count, ends});
+    if (result != ZIRK_OK)
+        LastFrame::free(ends, *mSystem);
+    ZIRK_TRY(result);
     return ZIRK_OK;
 }
 
@@ -362,21 +382,6 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         ZIRK_TRY(result);
     }
 
-    // The sound that plays moves into a new unit as it does after a bypass. One that comes from elsewhere is at work.
-    // That one was reset on its way, so only its tick tells.
-    const auto hasJustRun = [this](const DSPI *each) { return uint32_t(mSystem->mMixerClock) - each->mJob.mTick <= 1; };
-    if (oldIndex < 0 && head->mHasRun && hasJustRun(head) && !head->mJob.is(DSP_IDLE))
-    {
-        const bool isNew = !hasJustRun(unit);
-        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = isNew ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
-        unit->mWetDryRamp = isNew ? kRampSamples : 0;
-        // It counts as one that has run: another may join before the next block.
-        unit->mHasRun = true;
-        unit->mJob.mTick = head->mJob.mTick;
-        unit->mJob.set(DSP_IDLE, false);
-    }
-
     joint->mFlags |= CONNECTION_TREE;
     DSPI *neighbour = head;
     if (newIndex <= 0)
@@ -384,6 +389,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
         passStandstillOn(head->mJob, unit->mJob);
+        if (mSystem->mDSPJobList->mHead == head)
+            mSystem->mDSPJobList->mHead = unit;
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
     else
@@ -394,6 +401,20 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
             ZIRK_TRY(changeOutput(input, bottom));
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
         passBusOn(neighbour, bottom);
+    }
+    // The sound that plays moves into a new unit as it does after a bypass.
+    bool hasSound = false;
+    for (const DSPConnectionI *input : bottom->mJob.mInputs)
+        hasSound |= input->mInputUnit->hasJustSounded();
+    if (oldIndex < 0 && head->hasJustRun() && hasSound)
+    {
+        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
+        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
+        unit->mWetDryRamp = kRampSamples;
+        // It counts as one that has run: another may join before the next block.
+        unit->mHasRun = true;
+        unit->mJob.mTick = head->mJob.mTick;
+        unit->mJob.set(DSP_IDLE, false);
     }
     // What is new, or leads the chain now, goes on with the time of its neighbour.
     if (oldIndex < 0 || newIndex <= 0)
@@ -421,6 +442,45 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
+{
+    const DSPConnectionI *output = firstBranch(mOutputs);
+    LastFrame **cut = nullptr;
+    if (output)
+        cut = &output->mOutputUnit->mCut;
+    else if (mSystem->mDSPJobList->mHead == this)
+        cut = &mSystem->mDSPJobList->mCut;
+    for (DSPI *each = this; each; each = each == bottom ? nullptr : nextInChain(each))
+        each->leaveTo(cut, output ? output->steadyGain() : 1.0f);
+    return removeToInclusiveInternal(bottom);
+}
+
+// The sound goes on from where the unit has left it: the difference that it made fades out in what comes next.
+void DSPI::leaveTo(LastFrame **cut, float level)
+{
+    if (LastFrame *out = std::exchange(mEnds, nullptr))
+    {
+        if (LastFrame *in = out->mNext)
+        {
+            in->scale(-1);
+            if (in->mNumChannels && out->mNumChannels && in->mNumChannels != out->mNumChannels)
+                for (LastFrame *each : {in, out}) // they compare where both are heard
+                    each->convert(mSystem, mSystem->mSpeakerModeChannels,
+                                  mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW);
+            in->mNext = std::exchange(mCut, out); // behind others that have gone just now
+        }
+        else
+            LastFrame::free(out, *mSystem);
+    }
+    while (LastFrame *last = cut ? mCut : nullptr)
+    {
+        mCut = last->mNext;
+        last->scale(level);
+        last->mNext = std::exchange(*cut, last);
+    }
+    LastFrame::free(mCut, *mSystem);
+}
+
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
     const int inputs = countBranches(bottom->wakeInputs()), outputs = countBranches(mOutputs);
@@ -433,6 +493,8 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     }
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
         passStandstillOn(mJob, input->mInputUnit->mJob);
+    if (mSystem->mDSPJobList->mHead == this)
+        mSystem->mDSPJobList->mHead = nextInChain(bottom);
     // The side with several connections keeps them; the single one on the other side goes.
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)

@@ -112,6 +112,8 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
+    if (jobs.mCut)
+        ZIRK_TRY(jobs.mHead->fadeOutCut(jobs.mCut, *output, length, tick));
     return convert(*output, jobs.mSystem, channels, speakermode, length);
 }
 
@@ -138,11 +140,8 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
 
 void DSPI::releaseBuffers()
 {
-    while (LastFrame *last = mCut)
-    {
-        mCut = last->mNext;
-        mSystem->mDSPLevelsPool.free(last);
-    }
+    LastFrame::free(mCut, *mSystem);
+    LastFrame::free(mEnds, *mSystem);
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
@@ -153,7 +152,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
     if (mCut) [[unlikely]]
-        ZIRK_TRY(fadeOutCut(length, tick));
+        ZIRK_TRY(fadeOutCut(mCut, mOutputBuffer, length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -170,6 +169,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
     }
 
+    if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
+        in->keep(mOutputBuffer, length, tick);
     BlockLevels input;
     meterInput(length, &input);
     bool isSame = rests;
@@ -185,6 +186,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         ZIRK_TRY(clearOutsideWindow(length));
         isSame = false;
     }
+    if (mEnds)
+        mEnds->keep(mOutputBuffer, length, tick);
     meterOutput(length, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
@@ -215,34 +218,64 @@ void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32
             *samples++ += frame[channel] * float(left) / float(ramp);
 }
 
-ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
+void LastFrame::keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick)
+{
+    mTick = tick;
+    mNumChannels = 0;
+    if (!buffer.isEmpty())
+        take(buffer.get(), buffer.mNumChannels, length);
+}
+
+void LastFrame::scale(float gain)
+{
+    for (float &sample : mSamples)
+        sample *= gain;
+}
+
+ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, bool raw)
+{
+    float before[ZIRK_MAX_CHANNEL_WIDTH];
+    std::copy_n(mSamples, mNumChannels, before);
+    const int inputs = std::exchange(mNumChannels, channels);
+    return DSPConnectionI(system).mix(mSamples, before, raw, channels, inputs, 1, true);
+}
+
+void LastFrame::free(LastFrame *&list, SystemCore &system)
+{
+    while (LastFrame *last = list)
+    {
+        list = last->mNext;
+        system.mDSPLevelsPool.free(last);
+    }
+}
+
+ZIRK_RESULT DSPI::fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
 {
     ZIRK_RESULT result = ZIRK_OK;
-    while (LastFrame *last = mCut)
+    while (LastFrame *last = cut)
     {
-        mCut = last->mNext;
-        if (result == ZIRK_OK && last->mTick + 1 == tick) // else the unit has stood still meanwhile
-            result = fadeOut(*last, length, tick);
+        cut = last->mNext;
+        // Else the unit has stood still meanwhile.
+        if (result == ZIRK_OK && last->mNumChannels && last->mTick + 1 == tick)
+            result = fadeOut(*last, buffer, length, tick);
         mSystem->mDSPLevelsPool.free(last);
     }
     return result;
 }
 
-ZIRK_RESULT DSPI::fadeOut(const LastFrame &last, uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
 {
-    if (mOutputBuffer.isEmpty())
+    if (buffer.isEmpty())
     {
         const Format format =
             inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
-        ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
+        ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
-    else
-        ZIRK_TRY(mOutputBuffer.unshare());
-    const int channels = mOutputBuffer.mNumChannels;
-    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    float frame[ZIRK_MAX_CHANNEL_WIDTH];
-    ZIRK_TRY(DSPConnectionI(mSystem).mix(frame, last.mSamples, raw, channels, last.mNumChannels, 1, true));
-    LastFrame::fadeOut(frame, mOutputBuffer.get(), channels, length);
+    else if (buffer.mNumChannels < last.mNumChannels && !mChannels) // this once it has room for the sides
+        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, ZIRK_SPEAKERMODE_DEFAULT, length));
+    ZIRK_TRY(buffer.unshare());
+    ZIRK_TRY(last.convert(mSystem, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    LastFrame::fadeOut(last.mSamples, buffer.get(), buffer.mNumChannels, length);
     return ZIRK_OK;
 }
 
@@ -325,13 +358,7 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 static const DSPI *faderBehind(const DSPI *unit)
 {
     while (unit && !(unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED)))
-    {
-        const DSPI *next = nullptr;
-        for (const DSPConnectionI *output : unit->mOutputs)
-            if (output->isBranch() && output->isStandard())
-                next = output->mOutputUnit;
-        unit = next;
-    }
+        unit = nextInTree(unit);
     return unit;
 }
 

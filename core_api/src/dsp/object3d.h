@@ -45,7 +45,7 @@ public:
     void *mContext = nullptr; // the output's object
     std::atomic<bool> mFinished = false;
     float mRank = 0;            // while the output sorts
-    bool mWasHeard = false;     // in the output's last read: else there is no place to glide from
+    bool mWasHeard = false;     // in the last frames that the output read: else there is no place to glide from
     DSPConnectionI mConnection; // onto the speakers
 
 private:

@@ -7,6 +7,7 @@
 #include "effect/presence.h"
 #include "effect/units.h"
 #include "runtime/handover.h"
+#include "runtime/published.h"
 
 #include <algorithm>
 #include <cmath>
@@ -84,6 +85,23 @@ struct Analysis
     OwnedArray<float> work; // the transform's
     float windowSum = 0, windowPower = 0;
 };
+
+struct Spectrum : ZIRK_DSP_PARAMETER_FFT
+{
+    ZIRK_RESULT makeRoom(int channels)
+    {
+        for (int i = 0; i < channels; ++i)
+            if (!magnitudes[i])
+            {
+                magnitudes[i] = makeArray<float>(kLargest / 2 + 1);
+                ZIRK_REQUIRE(magnitudes[i], ZIRK_ERR_NO_MEMORY);
+                spectrum[i] = magnitudes[i].get();
+            }
+        return ZIRK_OK;
+    }
+
+    OwnedArray<float> magnitudes[ZIRK_MAX_CHANNEL_WIDTH]; // for the largest window, so that they stay where they are
+};
 } // namespace
 
 class DSPFFT final : public Effect<DSPFFT, kParameters>
@@ -110,15 +128,18 @@ public:
     }
     ZIRK_RESULT start()
     {
-        ZIRK_TRY(makeMagnitudes(usualChannels()));
+        for (Spectrum &each : mSpectrum.copies())
+            ZIRK_TRY(each.makeRoom(usualChannels()));
         mIsReady = true;
         return makeAnalysis(value<int>(ZIRK_DSP_FFT_SIZE), value<int>(ZIRK_DSP_FFT_TYPE));
     }
 
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
     {
-        *data = mPresence.isOver(*this) ? silentSpectrum() : &mSpectrum;
-        *length = sizeof mSpectrum;
+        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
+        ZIRK_DSP_PARAMETER_FFT &newest = mSpectrum.newest();
+        *data = mPresence.isOver(*this) ? silence(newest) : &newest;
+        *length = sizeof newest;
         if (text)
             ZIRK_strcpy_safe(text, "spectrum data", ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
@@ -133,9 +154,13 @@ public:
 
     void clear()
     {
-        for (const OwnedArray<float> &magnitudes : mMagnitudes)
+        Spectrum &spectrum = mSpectrum.next();
+        for (const OwnedArray<float> &magnitudes : spectrum.magnitudes)
             if (magnitudes)
-                std::fill_n(magnitudes.get(), kLargest, 0.0f);
+                std::fill_n(magnitudes.get(), kLargest / 2 + 1, 0.0f);
+        spectrum.length = mNow ? mNow->size : 0;
+        spectrum.numchannels = mChannels;
+        mSpectrum.publish();
         setValue(ZIRK_DSP_FFT_RMS, 0.0f);
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
@@ -188,10 +213,10 @@ private:
         return ZIRK_OK;
     }
     // As large as that of the sound.
-    ZIRK_DSP_PARAMETER_FFT *silentSpectrum()
+    ZIRK_DSP_PARAMETER_FFT *silence(const ZIRK_DSP_PARAMETER_FFT &sound)
     {
-        static float nothing[kLargest];
-        mSilence = mSpectrum;
+        static float nothing[kLargest / 2 + 1];
+        mSilence = sound;
         for (float *&channel : mSilence.spectrum)
             channel = channel ? nothing : nullptr;
         return &mSilence;
@@ -203,17 +228,6 @@ private:
         ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(made->init(mSystem, size, shape, usualChannels()));
         mMade.offer(std::move(made));
-        return ZIRK_OK;
-    }
-    ZIRK_RESULT makeMagnitudes(int channels)
-    {
-        for (int i = 0; i < channels; ++i)
-            if (!mMagnitudes[i])
-            {
-                mMagnitudes[i] = makeArray<float>(kLargest);
-                ZIRK_REQUIRE(mMagnitudes[i], ZIRK_ERR_NO_MEMORY);
-                mSpectrum.spectrum[i] = mMagnitudes[i].get();
-            }
         return ZIRK_OK;
     }
 
@@ -244,6 +258,8 @@ private:
         const float binWidth = float(mSystem->mDSPSampleRate) / size;
         const float start = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
                     stop = std::max(start, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
+        Spectrum &spectrum = mSpectrum.next();
+        ZIRK_TRY(spectrum.makeRoom(mChannels)); // more than usual: the mixer must see to it
         const uint32_t oldest = (mWritten + length - size) % length;
         for (int channel = 0; channel < mChannels; ++channel)
         {
@@ -253,7 +269,7 @@ private:
             std::copy_n(history(channel), size - first, samples + first);
             ZIRK_TRY(mNow->fft->realForward(samples, mNow->bins.get(), mNow->window.get(), 1, mNow->work.get()));
 
-            float *const magnitudes = mMagnitudes[channel].get();
+            float *const magnitudes = spectrum.spectrum[channel];
             float weighted = 0, total = 0;
             for (int k = 0; k <= middle; ++k)
             {
@@ -273,8 +289,9 @@ private:
             if (channel == 0)
                 setValue(ZIRK_DSP_FFT_CENTROID, total > kFloor ? binWidth * weighted / total : 0);
         }
-        mSpectrum.length = size;
-        mSpectrum.numchannels = mChannels;
+        spectrum.length = size;
+        spectrum.numchannels = mChannels;
+        mSpectrum.publish();
         return ZIRK_OK;
     }
 
@@ -297,7 +314,6 @@ private:
         {
             OwnedArray<float> history = makeArray<float>(uint64_t(mNow->historyLength) * channels);
             ZIRK_REQUIRE(history, ZIRK_ERR_NO_MEMORY);
-            ZIRK_TRY(makeMagnitudes(channels));
             mNow->history = std::move(history);
             mNow->width = channels;
         }
@@ -318,8 +334,8 @@ private:
     uint32_t mWritten = 0;  // where the next sample goes in each ring
     bool mCaptured = false; // a block waits to be measured
 
-    OwnedArray<float> mMagnitudes[ZIRK_MAX_CHANNEL_WIDTH]; // for the largest window, so that they stay where they are
-    ZIRK_DSP_PARAMETER_FFT mSpectrum = {}, mSilence = {};
+    Published<Spectrum> mSpectrum;
+    ZIRK_DSP_PARAMETER_FFT mSilence = {};
     uint32_t mToMeasure = 0; // frames of silence, until nothing else is left
     Presence mPresence;
 };

@@ -11,6 +11,7 @@
 #include "effect/presence.h"
 #include "effect/units.h"
 #include "runtime/lanes.h"
+#include "runtime/published.h"
 
 #include <algorithm>
 #include <cmath>
@@ -180,6 +181,7 @@ public:
         mHead = KWeighting::head(mSystem->mDSPSampleRate);
         mLowCut = KWeighting::lowCut(mSystem->mDSPSampleRate);
         mBlockSamples = mSystem->mDSPSampleRate / kBlocksOfASecond;
+        std::fill_n(mShown.copies(), 3, kEmpty);
         ZIRK_TRY(mMomentary.reserve(kBlocksOfAnHour));
         return mShortTerm.reserve(kBlocksOfAnHour);
     }
@@ -218,11 +220,13 @@ public:
             *length = sizeof mWeight;
             return ZIRK_OK;
         }
-        *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &mInfo;
-        *length = sizeof mInfo;
+        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
+        Info &newest = mShown.newest();
+        *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &newest;
+        *length = sizeof newest;
         if (mResetIntegration || !mPresence.isOver(*this))
             return ZIRK_OK;
-        mInfoInPause = mInfo;
+        mInfoInPause = newest;
         mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kNothing;
         *data = &mInfoInPause;
         return ZIRK_OK;
@@ -236,6 +240,7 @@ public:
         followRequests();
         const uint32_t missed = std::min(mPresence.note(*this), kShortTermBlocks * mBlockSamples / frames + 1);
         passSilence(missed * frames + (inputsIdle ? frames : 0));
+        show();
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
     void begin()
@@ -263,10 +268,16 @@ public:
             in += part * channels;
         }
         mInfo.maxtruepeak = linearToDecibels(mTruePeak);
+        show();
         return ZIRK_OK;
     }
 
 private:
+    void show()
+    {
+        mShown.next() = mInfo;
+        mShown.publish();
+    }
     // As much as belongs to one block.
     uint32_t nextPart(uint32_t frames)
     {
@@ -408,6 +419,7 @@ private:
     float mTruePeak = 0;
     GatedPowers mMomentary, mShortTerm;
     Info mInfo = kEmpty, mInfoInPause = kEmpty;
+    Published<Info> mShown;
     Presence mPresence;
 
     // The host's requests: the next block of the mixer fulfils them.

@@ -14,6 +14,7 @@
 #include "effect/lane_filter.h"
 #include "effect/sidechain.h"
 #include "effect/units.h"
+#include "runtime/published.h"
 
 #include <algorithm>
 #include <cstring>
@@ -179,8 +180,9 @@ public:
             return mSidechain.get(data, length, text);
         constexpr const char *kNames[] = {"response low", "response mid", "response high"};
         const int band = (index - kFirstBand) / kBandParameters;
-        *data = &mResponse[band];
-        *length = sizeof mResponse[band];
+        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
+        *data = &mResponse.newest().band[band];
+        *length = sizeof(ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE);
         if (text)
             ZIRK_strcpy_safe(text, kNames[band], ZIRK_DSP_VALUESTR_LENGTH);
         return ZIRK_OK;
@@ -262,10 +264,12 @@ public:
 
         for (int band = 0; band < kBands; ++band)
         {
-            mResponse[band].numchannels = channels;
+            ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response = mResponse.next().band[band];
+            response.numchannels = channels;
             for (int channel = 0; channel < channels; ++channel)
-                mResponse[band].rms[channel] = std::sqrt(squares[linked ? 0 : channel][band] / frames);
+                response.rms[channel] = std::sqrt(squares[linked ? 0 : channel][band] / frames);
         }
+        mResponse.publish();
         return ZIRK_OK;
     }
 
@@ -300,11 +304,12 @@ private:
 
     void showNoResponse()
     {
-        for (ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response : mResponse)
+        for (ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE &response : mResponse.next().band)
         {
             response.numchannels = mLastOutputChannels ? int(mLastOutputChannels) : ZIRK_MAX_CHANNEL_WIDTH;
             std::fill_n(response.rms, ZIRK_MAX_CHANNEL_WIDTH, 1.0f);
         }
+        mResponse.publish();
     }
 
     void followParameters(bool atOnce)
@@ -404,7 +409,11 @@ private:
     float mSplitAt = 0; // Hz
 
     SidechainSwitch mSidechain;
-    ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE mResponse[kBands] = {};
+    struct Responses
+    {
+        ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE band[kBands];
+    };
+    Published<Responses> mResponse;
 };
 
 constinit const BuiltInUnit kMultibandDynamicsUnit = effectUnit<DSPMultibandDynamics>();

@@ -1,6 +1,7 @@
 // The object pan unit: its sound does not go on through the graph. It becomes a mono voice with a place in space, which
 // an output that can do so renders as an object of its own; others mix it onto the speakers. Several listeners hear it
 // from one place between them, the nearest counting most.
+#include "dsp/dsp_fader.h"
 #include "dsp/object3d.h"
 #include "effect/effect.h"
 #include "effect/source3d.h"
@@ -72,6 +73,7 @@ private:
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     float gainAt(const ObjectParameters &at) const;
     float outputGain() const { return value<float>(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN) * mLevelBehind; }
+    float fadeBehind(uint32_t sample) const;
     void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
 
     // CRIT_PENDING_PARAMETERS.
@@ -223,6 +225,16 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
     slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;
 }
 
+// The fades of channels and groups behind the unit, which its voice does not pass.
+float DSPObjectPan::fadeBehind(uint32_t sample) const
+{
+    float fade = 1;
+    for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+        if (unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED))
+            fade *= static_cast<const DSPFader *>(unit)->envelopeAt(sample);
+    return fade;
+}
+
 ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *,
                                   bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -232,6 +244,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
     Object3DSlot *slot = mVoice->prepare();
     mMono.setMixInternal(kRampSamples, false, outputGain());
     mMono.beginBlock(mJob.mTick);
+    mMono.setEnvelope(fadeBehind(0), fadeBehind(frames), frames);
     ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);
     const bool sameSpeakers = mActive.areCurrent(*mSystem);

@@ -1,23 +1,80 @@
 #include "output/dsp_porthead.h"
+#include "core/speakers.h"
 #include "output/outputringbuffer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
+// A port with one speaker plays the sum of all those of the mixer, as loud as they are together: a sound that comes
+// from one of them keeps its level, and so does one that comes from all. The sum alone would be right for the first,
+// and equal shares of all speakers for the second.
+class SingleSpeaker
+{
+public:
+    void fold(float *out, const float *in, uint32_t frames, int channels, int rate)
+    {
+        const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // which it leaves out
+        float power = 0, summedPower = 0;
+        for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
+        {
+            float sum = 0;
+            for (int channel = 0; channel < channels; ++channel)
+                if (channel != lowFrequency)
+                {
+                    sum += in[channel];
+                    power += in[channel] * in[channel];
+                }
+            summedPower += sum * sum;
+            out[frame] = sum;
+        }
+        const bool isFirst = mSummedPower == 0;
+        const float part = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
+        mPower += (power - mPower) * part;
+        mSummedPower += (summedPower - mSummedPower) * part;
+        if (mSummedPower < kSilence)
+            mPower = mSummedPower = 0;
+        const float target = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
+        if (isFirst)
+            mGain = target;
+        const float step = (target - mGain) / float(frames);
+        for (uint32_t frame = 0; frame < frames; ++frame)
+            out[frame] *= mGain + step * float(frame);
+        mGain = target;
+    }
+
+private:
+    static constexpr float kSeconds = 0.05f; // in which it follows another sound
+    static constexpr float kSilence = 1e-12f;
+
+    float mPower = 0, mSummedPower = 0; // of one block
+    float mGain = 1;
+};
+
+struct PortHead
+{
+    OutputRingBuffer ring;
+    SingleSpeaker single;
+};
+
+static PortHead *headOf(const ZIRK_DSP_STATE *state)
+{
+    return static_cast<PortHead *>(state->plugindata);
+}
 static OutputRingBuffer *ringOf(const ZIRK_DSP_STATE *state)
 {
-    return static_cast<OutputRingBuffer *>(state->plugindata);
+    return &headOf(state)->ring;
 }
 
 static ZIRK_RESULT create(ZIRK_DSP_STATE *state)
 {
-    state->plugindata = make<OutputRingBuffer>().release();
+    state->plugindata = make<PortHead>().release();
     return state->plugindata ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
 static ZIRK_RESULT release(ZIRK_DSP_STATE *state)
 {
-    Owned<OutputRingBuffer>{ringOf(state)};
+    Owned<PortHead>{headOf(state)};
     state->plugindata = nullptr;
     return ZIRK_OK;
 }
@@ -34,17 +91,24 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
         return ZIRK_OK;
     OutputRingBuffer &ring = *ringOf(state);
     ZIRK_ASSERT_TEXT(ring.isInit(), "instance->mRingBuffer.isInit()", ZIRK_ERR_INTERNAL_FAULT);
-    const uint32_t bytes = length * uint32_t(in->buffernumchannels[0]) * uint32_t(sizeof(float));
+    const SystemCore &system = *DSPI::from(state)->mSystem;
+    const int channels = in->buffernumchannels[0];
+    const bool isSingle = ring.bytesPerSample() == sizeof(float) && channels > 1;
+    const uint32_t bytes = length * uint32_t(isSingle ? 1 : channels) * uint32_t(sizeof(float));
     ZIRK_CHECK_TEXT(bytes == ring.blockSizeBytes(),
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t stored = std::min(bytes, ring.blockSizeBytes());
-    if (const OutputRingBuffer *main = DSPI::from(state)->mSystem->mOutputRingBuffer; main && !ring.isInStep(*main))
+    if (const OutputRingBuffer *main = system.mOutputRingBuffer; main && !ring.isInStep(*main))
         ring.syncWritePosition(*main); // its first block, or one before it could not be mixed
-    auto *block = static_cast<char *>(ring.writePtr());
-    memcpy(block, in->buffers[0], stored);
-    memset(block + stored, 0, ring.blockSizeBytes() - stored);
+    void *const block = ring.writePtr();
+    if (isSingle)
+        headOf(state)->single.fold(static_cast<float *>(block), in->buffers[0], length, channels,
+                                   system.mDSPSampleRate);
+    else
+        memcpy(block, in->buffers[0], stored);
+    memset(static_cast<char *>(block) + stored, 0, ring.blockSizeBytes() - stored);
     ring.writeAdvance();
-    memcpy(out->buffers[0], in->buffers[0], bytes);
+    std::copy_n(in->buffers[0], length * uint32_t(channels), out->buffers[0]);
     return ZIRK_OK;
 }
 

@@ -43,38 +43,57 @@ void Output::rankObjects3D(uint32_t frames)
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
-// Reads `frames` frames of the voice. The first valid slot speaks for all of them.
-bool Output::readObject3D(Object3DVoice *voice, float *samples, uint32_t frames, ZIRK_OUTPUT_OBJECT3DINFO *info)
+// Reads `frames` frames of the voice. An object of the device has one place for all of them: that of the first valid
+// slot.
+bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
+                          ZIRK_OUTPUT_OBJECT3DINFO *info) const
 {
     bool hasData = false;
-    const uint32_t ramp = voice->mWasHeard ? kRampSamples : 0;
     walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
               [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
               {
-                  Object3DSlot &slot = voice->mSlots[index];
+                  const Object3DSlot &slot = voice.mSlots[index];
                   if (!slot.mValid.load(std::memory_order_acquire))
                   {
                       memset(samples + done, 0, length * sizeof(float));
                       return;
                   }
                   memcpy(samples + done, slot.mBuffer + offset, length * sizeof(float));
-                  if (!hasData)
+                  if (std::exchange(hasData, true))
+                      return;
+                  info->position = slot.mPosition;
+                  info->gain = slot.mGain;
+                  info->spread = slot.mSpread;
+                  info->priority = slot.mPriority;
+              });
+    return hasData;
+}
+
+// Gives the slots back that are read to their end. What goes onto the speakers (`mix`, null for an object) has the
+// place of its own block; a sound that begins has none to glide from.
+ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels)
+{
+    ZIRK_RESULT result = ZIRK_OK;
+    walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+              [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
+              {
+                  Object3DSlot &slot = voice.mSlots[index];
+                  const bool isHeard = slot.mValid.load(std::memory_order_acquire);
+                  const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard) ? kRampSamples : 0;
+                  if (isHeard)
                   {
-                      info->position = slot.mPosition;
-                      info->gain = slot.mGain;
-                      info->spread = slot.mSpread;
-                      info->priority = slot.mPriority;
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                       std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
-                      voice->mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
-                      voice->mConnection.setMix(slot.mGain, {.ramp = ramp, .isQueued = false});
-                      hasData = true;
+                      voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
+                      voice.mConnection.setMix(slot.mGain, {.ramp = ramp, .isQueued = false});
+                      if (mix && result == ZIRK_OK)
+                          result = voice.mConnection.mix(mix + size_t(done) * uint32_t(channels), samples + done,
+                                                         channels, 1, length, false);
                   }
-                  if (offset + length == mSystem->mDSPBlockSize)
+                  if (isHeard && offset + length == mSystem->mDSPBlockSize)
                       slot.mValid.store(false, std::memory_order_release);
               });
-    voice->mWasHeard = hasData;
-    return hasData;
+    return result;
 }
 
 ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
@@ -100,7 +119,7 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             Object3DVoice *voice = *next;
             ++next;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
-            const bool hasData = readObject3D(voice, samples, frames, &info);
+            const bool hasData = readObject3D(*voice, samples, frames, &info);
             if (hasData && index >= excess)
             {
                 if (!voice->mContext)
@@ -108,13 +127,13 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
                 if (voice->mContext)
                 {
                     mDescription.object3dupdate(&mState, voice->mContext, &info);
+                    ZIRK_TRY(passObject3D(*voice, samples, frames, nullptr, channels));
                     continue;
                 }
             }
             freeObject3D(voice);
-            if (hasData)
-                ZIRK_TRY(voice->mConnection.mix(buffer, samples, channels, 1, frames, false));
-            else if (voice->mFinished && !voice->hasData())
+            ZIRK_TRY(passObject3D(*voice, samples, frames, buffer, channels));
+            if (!hasData && voice->mFinished && !voice->hasData())
                 Owned<Object3DVoice>{voice};
         }
     }

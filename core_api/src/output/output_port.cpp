@@ -37,7 +37,10 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
 {
     ZIRK_REQUIRE(info->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(info->head->setParameterInt(kChannelCountParameter, info->channels));
-    ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
+    if (info->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head folds by itself
+        ZIRK_TRY(info->head->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode));
+    else
+        ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
     if (rate != mSystem->mDSPSampleRate)
     {
         ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, info->channels, mSystem->mDSPSampleRate, rate,

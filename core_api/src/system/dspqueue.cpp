@@ -39,8 +39,13 @@ static void run(SystemCore *system, const AddInputCmd &command)
         system->mConnectionPool->free(command.mConnection, true);
 }
 
-static void run(SystemCore *, const InsertChainCmd &command)
+static void run(SystemCore *system, const InsertChainCmd &command)
 {
+    if (command.mEnds)
+    {
+        LastFrame::free(command.mUnit->mEnds, *system);
+        command.mUnit->mEnds = command.mEnds;
+    }
     command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
 }
 
@@ -73,7 +78,7 @@ static void run(SystemCore *system, const DisconnectAllCmd &command)
 
 static void run(SystemCore *, const RemoveChainCmd &command)
 {
-    command.mTop->removeToInclusiveInternal(command.mBottom);
+    command.mTop->takeOutInternal(command.mBottom);
 }
 
 static void run(SystemCore *, const UnitEventCmd &command)
