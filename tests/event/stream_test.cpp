@@ -112,7 +112,7 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
     EXPECT_EQ(last, 0);
     for (; last == 0 && frames < 240000; frames += 512)
     {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
         last = runtime.renderBlocks(1).left().back();
     }
     EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kWaits, 8); // of 16 bits
