@@ -328,15 +328,6 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     uint32_t obtained = frames;
     if (ring)
     {
-        {
-            SystemCrit ports{mSystem, CRIT_PORTS};
-            for (OutputPort *port : mSystem->mPortList)
-                if (port->copyReadCursor)
-                {
-                    ZIRK_PortHead_CopyReadCursor(port->head, *ring);
-                    port->copyReadCursor = false;
-                }
-        }
         obtained = ring->read(mixed, ring->bytesPerSample() * frames, false) / ring->bytesPerSample();
         if (obtained < frames)
             mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);

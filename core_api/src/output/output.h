@@ -32,10 +32,9 @@ struct OutputPort : ListNode<OutputPort>
 
     // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
     Owned<AudioRing> staging;
-    bool isStaged = false;       // from the device's first read of the main mix on
-    bool syncResampler = false;  // to the main output's, before the next read
-    bool copyReadCursor = false; // from the main ring, before the next read
-    bool isBehind = false;       // the head has not written beside the main mix yet: silence
+    bool isStaged = false;      // from the device's first read of the main mix on
+    bool syncResampler = false; // to the main output's, before the next read
+    bool isBehind = false;      // the head has not written beside the main mix yet: silence
 };
 
 class Output

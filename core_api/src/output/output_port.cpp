@@ -56,7 +56,7 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
         ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(info->staging->init(mSystem->mBlocksAhead * blockLength + reserve, info->channels));
         info->staging->writeSilence(reserve);
-        info->copyReadCursor = info->isBehind = true;
+        info->isBehind = true;
     }
     else
         ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
@@ -76,7 +76,7 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     if (mDescription.closeport)
         result.note(mDescription.closeport(&mState, id));
     info->staging.reset();
-    info->copyReadCursor = info->isBehind = info->isStaged = info->syncResampler = false;
+    info->isBehind = info->isStaged = info->syncResampler = false;
     result.note(releaseResampler(info->resampler));
     return result;
 }
@@ -98,9 +98,11 @@ void Output::stagePorts(uint32_t frames)
         if (info->isBehind || !staged) // the port's ring is not in step with the main one yet
         {
             staging.writeSilence(frames);
-            info->copyReadCursor = true;
             continue;
         }
+        // From where the main mix has just been read: a port that missed a block would else lag behind it for good, and
+        // read what the mixer already overwrites.
+        ZIRK_PortHead_CopyReadCursor(info->head, *mSystem->mOutputRingBuffer);
         ZIRK_PortHead_Read(info->head, staged, frames);
         staging.write(staged, frames);
     }
