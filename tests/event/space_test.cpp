@@ -128,11 +128,15 @@ TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
         scene.levels();
         ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
         if (startsFirst)
+        {
             EXPECT_EQ(instance->start(), ZIRK_OK);
+        }
         EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
         EXPECT_EQ(instance->setListenerMask(1), ZIRK_OK);
         if (!startsFirst)
+        {
             EXPECT_EQ(instance->start(), ZIRK_OK);
+        }
         scene.levels();
         EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_SUSTAINING) << startsFirst;
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << startsFirst;

@@ -436,11 +436,7 @@ private:
         {
             inDevice += frames; // first, or the engine would see a gap and fill it
             mRoom -= frames;
-            ring.read(mChunk.get(), frames);
-            reorder(frames);
-            if (!mWritten)
-                comeFromSilence(frames);
-            if (const int error = write(frames); error < 0)
+            if (const int error = writeNext(frames); error < 0)
                 return error;
         }
         // It starts by itself when it is full. One that has room for less than a block would wait for that for ever.
@@ -465,6 +461,16 @@ private:
         mRuns = true;
         const int error = snd_pcm_state(mPcm) == SND_PCM_STATE_PREPARED ? snd_pcm_start(mPcm) : 0;
         return error < 0 ? recover(error) : 0;
+    }
+
+    // Of the ring.
+    int writeNext(uint32_t frames)
+    {
+        ring.read(mChunk.get(), frames);
+        reorder(frames);
+        if (!mWritten)
+            comeFromSilence(frames);
+        return write(frames);
     }
 
     bool isGone() const { return mStop && int32_t(nowMs() - mGoneMs) >= 0; }
@@ -520,12 +526,8 @@ private:
     void playOut()
     {
         while (const uint32_t frames = std::min(ring.filled(), mChunkFrames))
-        {
-            ring.read(mChunk.get(), frames);
-            reorder(frames);
-            if (write(frames) < 0)
+            if (writeNext(frames) < 0)
                 return;
-        }
         if (!mWritten)
             return;
         goToSilence();

@@ -6,6 +6,7 @@
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
+#include "zirk_units.h"
 
 #include <algorithm>
 
@@ -222,7 +223,6 @@ float ChannelControlI::faderLevel() const
 // this is the unit's output gain; on a channel that is the host's.
 ZIRK_RESULT ChannelControlI::tellObjectPan(DSPI &dsp)
 {
-    constexpr int kOutputGain = 8;
     double level = 1;
     for (int i = 0; i < mNumDSPs && unitAt(i) != &dsp; ++i)
         if (unitAt(i) == mFader)
@@ -231,7 +231,7 @@ ZIRK_RESULT ChannelControlI::tellObjectPan(DSPI &dsp)
         level *= group->faderLevel();
     float behind = finiteLevel(level);
     if (controlType() == ZIRK_CHANNELCONTROL_CHANNELGROUP)
-        ZIRK_TRY(dsp.setParameterFloat(kOutputGain, std::exchange(behind, 1.0f)));
+        ZIRK_TRY(dsp.setParameterFloat(ZIRK_DSP_OBJECTPAN_OUTPUT_GAIN, std::exchange(behind, 1.0f)));
     return dsp.callEvent(DSP_EVENT_LEVEL, &behind);
 }
 

@@ -406,16 +406,16 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     bool hasSound = false;
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
         hasSound |= input->mInputUnit->hasJustSounded();
-    if (oldIndex < 0 && head->hasJustRun() && hasSound)
+    if (oldIndex < 0 && head->hasJustRun())
     {
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = {unit->mWetDry.mPreWet, 0.0f, 1.0f};
-        unit->mWetDryRamp = kRampSamples;
+        unit->mWetDryCurrent = hasSound ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
+        unit->mWetDryRamp = hasSound ? kRampSamples : 0;
         // It counts as one that has run: another may join before the next block.
         unit->mHasRun = true;
         unit->mJob.mTick = head->mJob.mTick;
-        unit->mJob.set(DSP_IDLE, false);
     }
+    unit->mJob.set(DSP_IDLE, !hasSound);
     // What is new, or leads the chain now, goes on with the time of its neighbour.
     if (oldIndex < 0 || newIndex <= 0)
         for (DSPI *each = unit;; each = nextInChain(each))

@@ -1,5 +1,4 @@
 #include "output/dsp_porthead.h"
-#include "core/speakers.h"
 #include "output/outputringbuffer.h"
 
 #include <algorithm>
@@ -32,7 +31,7 @@ public:
         const float part = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
         mPower += (power - mPower) * part;
         mSummedPower += (summedPower - mSummedPower) * part;
-        if (mSummedPower < kSilence)
+        if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower)) // one bad block must not stay
             mPower = mSummedPower = 0;
         const float target = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
         if (isFirst)

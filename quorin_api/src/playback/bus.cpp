@@ -481,7 +481,8 @@ ZIRK_RESULT BusInstance::fadePaused(bool paused, const BusInstance *output, Cloc
     ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
     if (!paused)
         ZIRK_TRY(mGroup->setPaused(false));
-    if (!paused && now < mPauseClock)
+    const bool hasSetIn = now > mPauseClock || (now == mPauseClock && !isSilent(output));
+    if (!paused && !hasSetIn)
     {
         // The pause has not come yet, and never will. The end of the one before may still be to come.
         ClockTime begin;
