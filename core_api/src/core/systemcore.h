@@ -225,7 +225,7 @@ public:
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    bool mMixesInUpdate = false;     // no device sets the pace: the mixer may wait for its helpers
+    Relaxed<bool> mMixesInUpdate;    // no device sets the pace: the mixer may wait for its helpers
     std::atomic<int> mTimeStops = 0; // calls that wait; such a mixer stands still until they return
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
