@@ -486,7 +486,7 @@ public:
     /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
        released with the channel. Where sound plays it fades in over 64 samples. The first unit of a group's chain, at
        the TAIL, always works in the mixer's speaker mode, that of a 3D group in mono; that of a channel follows the
-       sound. */
+       sound. A channel's units end with its sound: an echo that is to ring out belongs into a group. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. What
        the unit has made of the sound fades out over 64 samples, even if it is released at once. */

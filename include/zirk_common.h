@@ -657,7 +657,8 @@ typedef struct ZIRK_TAG
 /* A marked place in a sound; see Sound::getSyncPoint. */
 typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
 
-/* A host's own files. `handle` is what `open` gave, `userdata` the fileuserdata of the creation info. */
+/* A host's own files. `handle` is what `open` gave, `userdata` the fileuserdata of the creation info. Whoever holds up
+   a call from here may be waiting for this very file: after 0.2 s the call gives up with ZIRK_ERR_WRONG_THREAD. */
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
 typedef ZIRK_RESULT (*ZIRK_FILE_OPEN_CALLBACK)(const char *name, unsigned int *filesize, void **handle, void *userdata);
 typedef ZIRK_RESULT (*ZIRK_FILE_CLOSE_CALLBACK)(void *handle, void *userdata);
