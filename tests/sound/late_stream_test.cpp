@@ -375,6 +375,45 @@ TEST(LateStream, IsNotWhatWaitsForALoad)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
+// Who mixes ahead of time refills on the host's thread. While another seeks, the file is not its own.
+TEST(LateStream, TakesANewLoopWhileItSeeks)
+{
+    std::mt19937 random(1);
+    Samples noise, opposite;
+    for (int i = 0; i < 4 * kRate; ++i)
+    {
+        noise.push_back(float(int(random() % 8192) - 4096) / 32768);
+        opposite.push_back(-noise.back());
+    }
+    SleepyFile file(mono(noise));
+    OfflineEngine engine;
+    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK::Sound *stream = nullptr, *const sample = engine.sound(mono(opposite), kRate, ZIRK_LOOP_NORMAL);
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
+              ZIRK_OK);
+    const auto isReady = [&]
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+        EXPECT_EQ(stream->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
+    };
+    ASSERT_TRUE(happens(isReady));
+    ZIRK::Channel *const channels[] = {engine.play(stream), engine.play(sample)};
+    EXPECT_EQ(peak(engine.renderBlocks(2).left()), 0);
+
+    file.sleep(true);
+    for (ZIRK::Channel *channel : channels)
+    {
+        EXPECT_EQ(channel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(channel->setLoopPoints(kRate, ZIRK_TIMEUNIT_PCM, 2 * kRate + 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    }
+    EXPECT_FALSE(isReady());
+    file.sleep(false);
+    ASSERT_TRUE(happens(isReady));
+    EXPECT_EQ(peak(engine.renderBlocks(3 * kRate / 512).left()), 0);
+    EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
 TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
 {
     SleepyFile slow(0.25f), healthy(0.5f);

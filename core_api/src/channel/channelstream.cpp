@@ -527,12 +527,15 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
         stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
     if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
         return ZIRK_OK; // is about to happen, or never will
-    if (refillsInBackground(stream))
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        set(kVoiceRefill);
-        return has(kVoiceHoldPause) ? ZIRK_OK // after the seek
-                                    : stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
+        const bool seeks = has(kVoiceHoldPause), inBackground = refillsInBackground(stream);
+        if (seeks || inBackground)
+            set(kVoiceRefill);
+        if (seeks)
+            return ZIRK_OK; // who seeks reads the file without a lock, and refills the ring after that
+        if (inBackground)
+            return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
     StreamCrit update(mSystem, mUpdating.get());
     return refill(stream);
