@@ -675,6 +675,7 @@ void EventInstance::forgetInputBus()
 {
     leaveLimits();
     mInputBus = nullptr;
+    mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
 
 ZIRK_RESULT EventInstance::regainParts()
@@ -695,7 +696,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
-    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false));
+    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
     const bool counts = mState >= State::PreparingToStart && mState <= State::Playing;
