@@ -10,6 +10,7 @@ namespace
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f;
 constexpr uint32_t kOwnSound = 100, kHostsSound = 101, kSentSound = 102; // this one is heard out of a return, too
+constexpr uint32_t kObject = 103, kTransmitted = 104;                    // and these beside the buses
 const float kSide = std::sqrt(0.5f);                                     // of a mono sound, on each speaker
 
 // Rises slowly and then stays, so that every step in the output is a fault of the runtime.
@@ -40,12 +41,26 @@ struct Stage
         sent.effects = {bank.send(mixer.returnBus("bus:/Hall", {.number = 500}), 1)};
         sent.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), sent), 0, 48000}};
         bank.add(sent);
+        constexpr uint32_t kObjectPan = 35, kTransceiver = 34;
+        EventItem object{.number = kObject}, transmitted{.number = kTransmitted};
+        object.effects = {bank.effect(kObjectPan, {})};
+        transmitted.effects = {bank.effect(kTransceiver, {bytes(2u, true)})};
+        for (EventItem *each : {&object, &transmitted})
+        {
+            each->triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), *each), 0, 48000}};
+            bank.add(*each);
+        }
         bank.add(own);
         bank.add(hosts);
         runtime.load(mixer);
         events = runtime.load(bank);
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        ZIRK::DSP *receiver = nullptr; // it goes with the engine
+        ZIRK::ChannelGroup *master = nullptr;
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
+        EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        EXPECT_EQ(master->addDSP(0, receiver), ZIRK_OK);
         const Samples samples = slowRise();
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
@@ -71,42 +86,56 @@ struct Stage
         return ZIRK_OK;
     }
 };
+
+struct Cut
+{
+    const char *what;
+    std::function<ZIRK_RESULT(Stage &)> act;
+    bool isOver;
+};
+const Cut kStop = {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true};
+
+void expectShortFade(uint32_t event, const Cut &cut)
+{
+    SCOPED_TRACE(cut.what + (" " + std::to_string(event)));
+    Stage stage(event);
+    ASSERT_EQ(stage.instance->start(), ZIRK_OK);
+    Samples out = stage.runtime.renderBlocks(20).left();
+    const float level = out.back();
+    ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide);
+    ASSERT_EQ(cut.act(stage), ZIRK_OK);
+    const Samples after = stage.runtime.renderBlocks(cut.isOver ? 4 : 20).left();
+    out.insert(out.end(), after.begin(), after.end());
+    float largest = 0;
+    for (size_t i = 1; i < out.size(); ++i)
+        largest = std::max(largest, std::abs(out[i] - out[i - 1]));
+    EXPECT_LT(largest, 2.1f * kLevel * kSide / 64);
+    EXPECT_NEAR(out.back(), cut.isOver ? 0 : level, 1e-4f);
+}
 } // namespace
 
 TEST(Cuts, AreHeardAsShortFades)
 {
-    const struct
-    {
-        const char *what;
-        std::function<ZIRK_RESULT(Stage &)> act;
-        bool isOver;
-    } cuts[] = {
+    const Cut cuts[] = {
         {"start again", [](Stage &stage) { return stage.instance->start(); }, false},
         {"stop and start again",
          [](Stage &stage)
          {
-             EXPECT_EQ(stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+             EXPECT_EQ(kStop.act(stage), ZIRK_OK);
              return stage.instance->start();
          },
          false},
-        {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true},
+        kStop,
         {"unload", [](Stage &stage) { return stage.events->unload(); }, true},
     };
     for (const uint32_t event : {kOwnSound, kHostsSound, kSentSound})
-        for (const auto &[what, act, isOver] : cuts)
-        {
-            Stage stage(event);
-            ASSERT_EQ(stage.instance->start(), ZIRK_OK);
-            Samples out = stage.runtime.renderBlocks(20).left();
-            const float level = out.back();
-            ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide) << what << " " << event;
-            ASSERT_EQ(act(stage), ZIRK_OK);
-            const Samples after = stage.runtime.renderBlocks(isOver ? 4 : 20).left();
-            out.insert(out.end(), after.begin(), after.end());
-            float largest = 0;
-            for (size_t i = 1; i < out.size(); ++i)
-                largest = std::max(largest, std::abs(out[i] - out[i - 1]));
-            EXPECT_LT(largest, 2.1f * kLevel * kSide / 64) << what << " " << event;
-            EXPECT_NEAR(out.back(), isOver ? 0 : level, 1e-4f) << what << " " << event;
-        }
+        for (const Cut &cut : cuts)
+            expectShortFade(event, cut);
+}
+
+// The instruments must do it: nothing of this sound comes by where the mixer fades out what leaves a bus.
+TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
+{
+    for (const uint32_t event : {kObject, kTransmitted})
+        expectShortFade(event, kStop);
 }

@@ -228,3 +228,39 @@ TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
     EXPECT_GT(moved, 0);
     EXPECT_EQ(log.text(), "");
 }
+
+// The way there and a new start are heard as short fades.
+TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
+{
+    Samples rise(480000, kTone);
+    for (size_t i = 0; i < 4800; ++i)
+        rise[i] = kTone * float(i) / 4800;
+    const auto on = [&](uint32_t bus)
+    {
+        EventBank bank;
+        bank.inputBus(10, EventBank::kMasterBus);
+        bank.inputBus(11, bank.groupBus("bus:/Half", EventBank::kMasterBus, 20 * std::log10(0.5f)));
+        EventItem event{.number = 100, .inputBus = bus};
+        event.triggered = {{bank.instrument(bank.waveform(rise), event), 0, 480000}};
+        bank.add(event);
+        return bank;
+    };
+    EventRuntime runtime;
+    runtime.load(on(10));
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    Samples out;
+    const auto hear = [&](int blocks, float level)
+    {
+        const Samples some = runtime.renderBlocks(blocks).left();
+        out.insert(out.end(), some.begin(), some.end());
+        EXPECT_NEAR(out.back(), level * kTone * kSide, 1e-4f);
+    };
+    hear(20, 1);
+    push(runtime, on(11));
+    hear(5, 0.5f);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    hear(20, 0.5f);
+    for (size_t i = 1; i < out.size(); ++i)
+        EXPECT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
+}

@@ -193,25 +193,39 @@ TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
     EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
-// The mixer's bank is loaded anew under an event that plays.
+// The mixer's bank is loaded anew under an event that plays, which goes on without a click.
 TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
 {
-    Level level;
-    BankBytes bank = level.make();
-    const BankBytes mixer = splitOff(bank, "GBSS");
-    EventRuntime runtime;
-    Quorin::Bank *leaving = load(runtime, mixer);
-    load(runtime, bank);
-    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
-    runtime.renderBlocks(5);
-    EXPECT_EQ(leaving->unload(), ZIRK_OK);
-    EXPECT_NEAR(runtime.renderBlocks(5).left().back(), kTone * kSide, 0.01f);
-    load(runtime, mixer);
-    const ZIRK_GUID id = guid(kBus);
-    Quorin::Bus *bus = nullptr;
-    EXPECT_EQ(runtime->getBusByID(&id, &bus), ZIRK_OK);
-    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
-    EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
+    for (const char *buses : {"GBSS", "IBSS"})
+    {
+        SCOPED_TRACE(buses);
+        Level level;
+        BankBytes bank = level.make();
+        const BankBytes mixer = splitOff(bank, buses);
+        EventRuntime runtime;
+        Quorin::Bank *leaving = load(runtime, mixer);
+        load(runtime, bank);
+        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+        Samples out;
+        const auto hear = [&]
+        {
+            const Samples more = runtime.renderBlocks(5).left();
+            out.insert(out.end(), more.begin(), more.end());
+            EXPECT_NEAR(out.back(), kTone * kSide, 0.01f);
+        };
+        hear();
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        hear();
+        load(runtime, mixer);
+        hear();
+        for (size_t i = 1024; i < out.size(); ++i) // behind its start
+            ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
+        const ZIRK_GUID id = guid(kBus);
+        Quorin::Bus *bus = nullptr;
+        EXPECT_EQ(runtime->getBusByID(&id, &bus), ZIRK_OK);
+        EXPECT_EQ(bus->setMute(true), ZIRK_OK);
+        EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
+    }
 }
 
 // One that controls another one.

@@ -60,6 +60,15 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 
 // --- The tree.
 
+// Under CRIT_DSP_QUEUE.
+static bool fadesWhenCut(const DSPI &head)
+{
+    for (const DSPConnectionI *output : head.mOutputs)
+        if (output->mLastFrame)
+            return true;
+    return false;
+}
+
 ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection)
 {
     ZIRK_REQUIRE(child, ZIRK_ERR_BAD_ARGUMENT);
@@ -73,7 +82,8 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     }
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
-        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the child
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE);          // no block without the child
+        const bool fades = fadesWhenCut(*child->mDSPHead); // then also into its new place, and later out of it
         if (ChannelGroupI *old = child->mChannelGroupParent)
         {
             old->mGroups.unlink(child);
@@ -85,7 +95,10 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->mChannelGroupParent = this;
         }
         DSPConnectionI *added = nullptr;
-        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added));
+        ZIRK_TRY(fades ? mDSPTail->addFadingBranch(child->mDSPHead, &added)
+                       : mDSPTail->addBranch(child->mDSPHead, &added));
+        if (fades)
+            ZIRK_TRY(added->setMix(1.0f, {.isFromSilence = true}));
         if (child->mPort && !child->mPortPassThrough)
             ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
         if (connection)

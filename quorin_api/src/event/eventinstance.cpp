@@ -539,6 +539,10 @@ ZIRK_RESULT EventInstance::fadeOut()
 
 // --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
 // the host wants his sound back, or the event starts again or goes, is cut off, and the mixer fades it out.
+//
+// The mixer could not do it for all of them: it fades what goes into the input bus and into returns. What leaves the
+// event on other ways, as a spatial object or through a transceiver, ends there with a step unless the instruments
+// themselves fade out while the event is still connected.
 
 bool EventInstance::mayFadeBehindEnd() const
 {
@@ -675,6 +679,7 @@ void EventInstance::forgetInputBus()
 {
     leaveLimits();
     mInputBus = nullptr;
+    mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
 
 ZIRK_RESULT EventInstance::regainParts()
@@ -695,7 +700,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
-    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false));
+    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
     const bool counts = mState >= State::PreparingToStart && mState <= State::Playing;

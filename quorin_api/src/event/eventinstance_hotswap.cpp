@@ -61,7 +61,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *bus;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
     mSystem.relinquishBusInstance(std::exchange(mInputBus, bus));
-    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false));
+    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     return refreshOutputRouting();
 }
