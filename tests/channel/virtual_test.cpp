@@ -1,5 +1,6 @@
 // More channels than the mixer mixes: who is heard, and what the others do meanwhile.
 #include "support/offline_engine.h"
+#include "support/wav_file.h"
 
 #include <climits>
 #include <functional>
@@ -613,3 +614,33 @@ TEST(VirtualCourse, IsThatOfARealChannel)
 }
 
 } // namespace
+
+// Who mixes ahead of time hears no difference.
+TEST(VirtualStream, ReturnsInTheBlockInWhichASampleDoes)
+{
+    const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
+                                 makeWav(mono(sine(440, 48000, 96000, 0.5f)), 48000)};
+    Samples heard[2];
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    {
+        OfflineEngine engine({.softwareChannels = 1});
+        ZIRK::Sound *sounds[2] = {};
+        ZIRK::Channel *channels[2] = {};
+        for (int i : {0, 1})
+        {
+            ZIRK_CREATESOUNDEXINFO info = {};
+            info.cbsize = sizeof info;
+            info.length = unsigned(files[i].size());
+            ASSERT_EQ(engine->createSound(files[i].data(), ZIRK_OPENMEMORY | mode, &info, &sounds[i]), ZIRK_OK);
+            channels[i] = engine.play(sounds[i]);
+            EXPECT_EQ(channels[i]->setPriority(i), ZIRK_OK);
+        }
+        engine.renderBlocks(60);
+        EXPECT_EQ(channels[0]->setPriority(2), ZIRK_OK);
+        heard[mode == ZIRK_CREATESTREAM] = engine.renderBlocks(4).left();
+        for (ZIRK::Sound *sound : sounds)
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+    EXPECT_GT(peak(heard[0]), 0.3f);
+    EXPECT_LT(difference(heard[0], heard[1]), 1e-4f);
+}

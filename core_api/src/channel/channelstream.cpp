@@ -156,6 +156,13 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
             set(kVoiceRefill);
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
+            else if (mSystem->mMixesInUpdate) // the next block is mixed before the others are refilled
+            {
+                lock.leave();
+                ZIRK_TRY(finishRefill());
+                lock.enter();
+                ZIRK_REQUIRE(mDriven, ZIRK_OK);
+            }
         }
     }
     if (has(kVoiceRefill) && !wanted)
