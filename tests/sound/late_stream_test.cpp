@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstring>
 #include <filesystem>
@@ -111,7 +112,7 @@ struct SleepyFile
 
     const std::string bytes;
     std::atomic<unsigned int> position = 0;
-    int slowness = 0; // ms for each read
+    std::atomic<int> slowness = 0; // ms for each read
     std::atomic<bool> ejected = false;
     bool sleeps = false;
     std::mutex mutex;
