@@ -95,6 +95,21 @@ float largestBreak(const Samples &samples, double frequency)
     return float(largest);
 }
 
+// How often this process has slept and gone on, apart from the thread that asks.
+int wakeUps()
+{
+    int count = 0;
+    for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task"))
+    {
+        std::ifstream status(thread.path() / "status");
+        const std::string label = "voluntary_ctxt_switches:";
+        for (std::string word; thread.path().filename() != std::to_string(getpid()) && status >> word;)
+            if (word == label && status >> word)
+                count += std::stoi(word);
+    }
+    return count;
+}
+
 int firstSound(const Samples &samples)
 {
     return int(std::find_if(samples.begin(), samples.end(), [](float x) { return std::abs(x) > 0.001f; }) -
@@ -118,6 +133,19 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
     EXPECT_NEAR(rms(left), 0.5f / std::sqrt(2.0f), 1e-4f);
     EXPECT_NEAR(rms(right), 0.25f / std::sqrt(2.0f), 1e-4f);
     EXPECT_FALSE(log.contains("Starvation")) << log.text();
+}
+
+// On a battery each costs. One thread mixes a block, another brings it to the server.
+TEST(SoundServer, WakesAGameTwiceForEachBlock)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    engine.play(mono(sine(1000, 48000, 48000)));
+    engine.listen(server, 0.5);
+    const int before = wakeUps();
+    const Signal heard = engine.listen(server, 2);
+    EXPECT_LT((wakeUps() - before) / (heard.frames() / 512.0), 2.5);
 }
 
 // The sound rises step by step, so that each sample tells its place.

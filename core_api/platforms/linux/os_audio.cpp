@@ -1,8 +1,10 @@
-// Sound devices through ALSA, which also leads to the sound servers.
+// Sound devices through ALSA, which also leads to the sound servers. Where it would lead a player to the most common of
+// them, the player goes there itself.
 //
 // A sound server that hangs never answers. So everything that calls ALSA runs on a thread of its own, and whoever needs
 // the answer waits only so long, and then leaves the thread behind.
 #include "audiodevice.h"
+#include "linux/os_pulse.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"
 
@@ -108,6 +110,7 @@ public:
         return mFile >= 0 ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
     }
     void ring() const { eventfd_write(mFile, 1); }
+    int file() const { return mFile; }
     // Until it rings, the device is ready or the time has run out. Without a device only the bell counts.
     void wait(snd_pcm_t *pcm, int ms) const
     {
@@ -144,6 +147,25 @@ public:
     {
         const snd_pcm_stream_t direction = input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
         return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
+    }
+
+    // To the default device of the default PulseAudio server, with nothing in between.
+    bool leadsToPulse(const char *id) const
+    {
+        snd_config_t *definition = nullptr;
+        if (!mRoot || snd_config_search_definition(mRoot, "pcm", id, &definition) < 0)
+            return false;
+        const auto says = [&](const char *key, const char *expected)
+        {
+            snd_config_t *value = nullptr;
+            const char *text = "";
+            if (snd_config_search(definition, key, &value) >= 0)
+                snd_config_get_string(value, &text);
+            return ZIRK_strcmp(text, expected) == 0;
+        };
+        const bool leads = says("type", "pulse") && says("server", "") && says("device", "");
+        snd_config_delete(definition);
+        return leads;
     }
 
 private:
@@ -327,8 +349,9 @@ private:
                 waitForWork();
         }
         moved.signal();
-        if (mPcm && !mInput && result == ZIRK_OK)
+        if (!mInput && result == ZIRK_OK)
             playOut();
+        mServer.reset();
         if (mPcm)
             snd_pcm_close(mPcm);
     }
@@ -351,7 +374,10 @@ private:
             moved.signal();
         if (hasRoom && ring.filled() > 0) // they came before we wanted them
             return;
-        mBell.wait(hasRoom ? nullptr : mPcm, 2 * blockMs());
+        if (mServer)
+            mServer->wait(2 * blockMs());
+        else
+            mBell.wait(hasRoom ? nullptr : mPcm, 2 * blockMs());
     }
 
     ZIRK_RESULT prepare()
@@ -374,17 +400,16 @@ private:
 
     int setUp()
     {
-        int error = openDevice(Configuration(), mId, mInput, &format, &mPcm);
+        const Configuration configuration;
+        if (!mInput && configuration.leadsToPulse(mId) && openServer())
+            return 0;
+        int error = mStop ? -ENODEV : openDevice(configuration, mId, mInput, &format, &mPcm);
         if (error < 0)
             return error;
         snd_pcm_hw_params_t *params;
         snd_pcm_hw_params_alloca(&params);
         error = chooseFormat(mPcm, params, mRequest.convertRate, &format);
-        mBlockFrames = mRequest.blockFramesAt(format.rate);
-        mTotalFrames = mBlockFrames * uint32_t(mRequest.blocks);
-        // One block lies ready in the ring, unless there are no more than two.
-        mShare =
-            std::max(mTotalFrames - std::min(mBlockFrames, mTotalFrames), std::min(2 * mBlockFrames, mTotalFrames));
+        divide();
         mDeviceFrames = mInput ? mTotalFrames : mShare;
         snd_pcm_uframes_t period = mBlockFrames;
         if (error >= 0)
@@ -404,7 +429,7 @@ private:
         // A player starts when it has its share, and calls when a block of that is gone.
         const auto room = uint32_t(mDeviceFrames);
         mShare = std::min(mShare, room);
-        mChunkFrames = std::clamp(mBlockFrames, 1u, std::max(room / 2, 1u));
+        mChunkFrames = chunkOf(room);
         snd_pcm_sw_params_t *software;
         snd_pcm_sw_params_alloca(&software);
         error = snd_pcm_sw_params_current(mPcm, software);
@@ -413,6 +438,29 @@ private:
         if (error >= 0)
             error = snd_pcm_sw_params_set_avail_min(mPcm, software, room - mShare + mChunkFrames);
         return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
+    }
+
+    // The server takes the format as it is. False when ALSA must try.
+    bool openServer()
+    {
+        divide();
+        mChunkFrames = chunkOf(mShare);
+        if (!mServer.emplace().open(format, mShare, mChunkFrames, mBell.file(), mStop))
+            mServer.reset();
+        return mServer.has_value();
+    }
+
+    // One block lies ready in the ring, unless there are no more than two.
+    void divide()
+    {
+        mBlockFrames = mRequest.blockFramesAt(format.rate);
+        mTotalFrames = mBlockFrames * uint32_t(mRequest.blocks);
+        mShare =
+            std::max(mTotalFrames - std::min(mBlockFrames, mTotalFrames), std::min(2 * mBlockFrames, mTotalFrames));
+    }
+    uint32_t chunkOf(uint32_t deviceFrames) const
+    {
+        return std::clamp(mBlockFrames, 1u, std::max(deviceFrames / 2, 1u));
     }
 
     // After an underrun or a pause of the machine it goes on. The device is empty then, and waits to be started.
@@ -425,11 +473,12 @@ private:
         return snd_pcm_recover(mPcm, error, 1);
     }
 
-    // Each call to a sound server costs: one look and one write for each block. What there was room for there still is.
+    // Each call to a sound server through ALSA costs: one look and one write for each block. What there was room for
+    // there still is.
     int play()
     {
         const auto next = [this] { return std::min(ring.filled(), mChunkFrames); };
-        if (mRoom < std::max(next(), 1u))
+        if (mServer || mRoom < std::max(next(), 1u))
             if (const int error = look(); error < 0)
                 return error;
         for (uint32_t frames = next(); frames && frames <= mRoom; frames = next())
@@ -439,12 +488,16 @@ private:
             if (const int error = writeNext(frames); error < 0)
                 return error;
         }
+        if (mServer)
+            return look();
         // It starts by itself when it is full. One that has room for less than a block would wait for that for ever.
         return mRuns || mRoom >= mChunkFrames ? 0 : run();
     }
 
     int look()
     {
+        if (mServer)
+            return lookAtServer();
         const snd_pcm_sframes_t available = snd_pcm_avail(mPcm);
         if (available < 0)
             return recover(int(available));
@@ -453,6 +506,19 @@ private:
             starved = true;
         inDevice = uint32_t(mDeviceFrames) - empty;
         mRoom = mShare - std::min<uint32_t>(inDevice, mShare);
+        return 0;
+    }
+
+    // Behind some devices, as those without a wire, it takes more at once than its share. That counts as empty then.
+    int lookAtServer()
+    {
+        const int room = mServer->room();
+        if (room < 0)
+            return room;
+        if (mServer->takeStarved())
+            starved = true;
+        mRoom = std::min(uint32_t(room), mShare);
+        inDevice = mShare - mRoom;
         return 0;
     }
 
@@ -479,6 +545,8 @@ private:
     int write(uint32_t frames)
     {
         mWritten = frames;
+        if (mServer)
+            return mServer->write(mChunk.get(), frames);
         for (uint32_t done = 0; done < frames && !isGone();)
         {
             const snd_pcm_sframes_t written =
@@ -531,7 +599,11 @@ private:
         if (!mWritten)
             return;
         goToSilence();
-        if (write(kBridgeFrames) < 0 || run() < 0)
+        if (write(kBridgeFrames) < 0)
+            return;
+        if (mServer)
+            return mServer->playOut(std::max(int32_t(mGoneMs - nowMs()), 0));
+        if (run() < 0)
             return;
         snd_pcm_sframes_t left = 0;
         if (!isGone() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
@@ -568,6 +640,7 @@ private:
     const bool mInput;
     const AudioRequest mRequest;
     snd_pcm_t *mPcm = nullptr;
+    std::optional<PulsePlayer> mServer; // in its place
     uint32_t mBlockFrames = 0;
     uint32_t mTotalFrames = 0;
     snd_pcm_uframes_t mDeviceFrames = 0;    // that the device has room for
