@@ -2,6 +2,7 @@
 #include "core/speakers.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
+#include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/formatarg.h"
 #include "zirk_quorin_common.h"
