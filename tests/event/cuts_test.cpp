@@ -1,5 +1,6 @@
 // What ends a sound at once never does it with a step.
 #include "support/event_runtime.h"
+#include "support/make_sound.h"
 
 #include <cmath>
 #include <functional>
@@ -61,16 +62,7 @@ struct Stage
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
         EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
         EXPECT_EQ(master->addDSP(0, receiver), ZIRK_OK);
-        const Samples samples = slowRise();
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = unsigned(samples.size() * sizeof(float));
-        info.numchannels = 1;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        EXPECT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()), ZIRK_OPENMEMORY | ZIRK_OPENRAW,
-                                      &info, &sHostsSound),
-                  ZIRK_OK);
+        sHostsSound = makeSound(engine, mono(slowRise()), ZIRK_DEFAULT);
         sReturned = 0;
         instance = runtime.create(event);
         EXPECT_EQ(

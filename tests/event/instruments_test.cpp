@@ -2,6 +2,7 @@
 #include "support/event_runtime.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
+#include "support/make_sound.h"
 #include "support/wav_file.h"
 #include "zirk_result.h"
 
@@ -206,16 +207,8 @@ TEST(Instruments, TheHostGivesASound)
     given = returned = 0;
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    const Samples samples = constant(0.3f, 2400);
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = unsigned(samples.size() * sizeof(float));
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()),
-                                  ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_3D, &info, &sound),
-              ZIRK_OK);
+    sound = makeSound(engine, mono(constant(0.3f, 2400)), ZIRK_3D);
+    ASSERT_TRUE(sound);
     ZIRK_MODE modeBefore = 0;
     EXPECT_EQ(sound->getMode(&modeBefore), ZIRK_OK);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);

@@ -1,6 +1,7 @@
 // Hosts that start, stop, pause, resume, seek, slow down and mute in any order, several times in a frame: what is heard
 // and told is what a model says that knows nothing of clocks and fades.
 #include "support/event_runtime.h"
+#include "support/make_sound.h"
 #include "support/stress.h"
 
 #include <array>
@@ -127,16 +128,7 @@ struct Stage
         }
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        const Samples samples = tone(kLevels[kLent]);
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = unsigned(samples.size() * sizeof(float));
-        info.numchannels = 1;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        EXPECT_EQ(engine->createSound(reinterpret_cast<const char *>(samples.data()),
-                                      ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL, &info, &told[kLent].sound),
-                  ZIRK_OK);
+        told[kLent].sound = makeSound(engine, mono(tone(kLevels[kLent])), ZIRK_LOOP_NORMAL);
     }
 };
 
