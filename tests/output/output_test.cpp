@@ -21,6 +21,14 @@ Signal ramp(int frames)
     return stereo(values, values);
 }
 
+// All of it, without a gap, behind any silence.
+void expectRamp(const Samples &played, int length)
+{
+    const auto first = std::find_if(played.begin(), played.end(), [](float sample) { return sample != 0; });
+    ASSERT_GE(played.end() - first, length);
+    EXPECT_EQ(Samples(first, first + length), ramp(length).left());
+}
+
 // The level at one frequency, and what is left of the signal without it.
 struct Tone
 {
@@ -72,10 +80,7 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     play(ramp(20000));
     playOn(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
-    const Samples all = device.played.left();
-    const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return sample != 0; });
-    ASSERT_GE(all.end() - first, 20000);
-    EXPECT_EQ(Samples(first, first + 20000), ramp(20000).left());
+    expectRamp(device.played.left(), 20000);
     EXPECT_FALSE(log.contains("starvation")) << log.text();
 }
 
@@ -92,10 +97,7 @@ TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
     EXPECT_FALSE(core->mOutput->mResetRequested);
     playOn(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
-    const Samples all = device.played.left();
-    const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return sample != 0; });
-    ASSERT_GE(all.end() - first, 20000);
-    EXPECT_EQ(Samples(first, first + 20000), ramp(20000).left());
+    expectRamp(device.played.left(), 20000);
 }
 
 TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
