@@ -58,8 +58,7 @@ EventInstance *EventContainer::findLeastImportant(double startsIn)
 
 bool EventContainer::comparesStarts() const
 {
-    return (mModel.mStealingMode == StealingMode_Quietest || mModel.mStealingMode == StealingMode_Furthest) &&
-           mPlaying.count() >= mModel.mMaxInstances;
+    return comparesEvents(mModel.mStealingMode) && mPlaying.count() >= mModel.mMaxInstances;
 }
 
 bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)

@@ -658,10 +658,8 @@ bool BusInstance::comparesStarts() const
 {
     for (const BusInstance *bus = this; bus; bus = bus->mOutput)
     {
-        const uint32_t mode = bus->mModel.mStealingMode;
         const int limit = bus->mModel.mMaxPolyphony;
-        if (limit != kUnlimited && bus->mPlayingEvents.count() >= limit &&
-            (mode == StealingMode_Quietest || mode == StealingMode_Furthest))
+        if (limit != kUnlimited && bus->mPlayingEvents.count() >= limit && comparesEvents(bus->mModel.mStealingMode))
             return true;
     }
     return false;
