@@ -330,6 +330,8 @@ public:
     // Tells the unit, when it asked for this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
     // Has no input, but makes its signal itself.
+    // That of a channel or group, in whose chain it always is.
+    bool isOwnersFader() const { return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED); }
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
     // An effect goes silent one block after its input: the `processquery` of most of them.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,

@@ -357,7 +357,7 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 // The unit of a group's chain that has its levels, from one before it on.
 static const DSPI *faderBehind(const DSPI *unit)
 {
-    while (unit && !(unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED)))
+    while (unit && !unit->isOwnersFader())
         unit = nextInTree(unit);
     return unit;
 }

@@ -230,7 +230,7 @@ float DSPObjectPan::fadeBehind(uint32_t sample) const
 {
     float fade = 1;
     for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
-        if (unit->mDescription.mType == ZIRK_DSP_TYPE_FADER && unit->mJob.is(DSP_SYSTEM_OWNED))
+        if (unit->isOwnersFader())
             fade *= static_cast<const DSPFader *>(unit)->envelopeAt(sample);
     return fade;
 }
