@@ -240,8 +240,10 @@ public:
         followRequests();
         const uint32_t missed = std::min(mPresence.note(*this), kShortTermBlocks * mBlockSamples / frames + 1);
         passSilence(missed * frames + (inputsIdle ? frames : 0));
+        if (!inputsIdle) // the block itself is still to come
+            return ZIRK_OK;
         show();
-        return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
+        return ZIRK_ERR_DSP_SILENCE;
     }
     void begin()
     {
