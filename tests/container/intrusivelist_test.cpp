@@ -46,6 +46,32 @@ TEST(IntrusiveList, KeepsItsElementsInOrderAndLetsThemGo)
     EXPECT_EQ(numbers(list), (std::vector{1, 2, 3}));
 }
 
+TEST(IntrusiveList, VisitsWhatIsStillThereWhenItsTurnComes)
+{
+    std::vector<std::unique_ptr<Item>> items;
+    IntrusiveList<Item> list;
+    const auto add = [&](int number)
+    {
+        items.push_back(std::make_unique<Item>(number));
+        EXPECT_EQ(list.pushBack(items.back().get()), ZIRK_OK);
+    };
+    for (int number : {0, 1, 2, 3, 4})
+        add(number);
+    std::vector<int> visited;
+    list.each(
+        [&](Item *item)
+        {
+            visited.push_back(item->number);
+            if (item->number == 0)
+                add(5);
+            if (item->number == 1) // it ends itself, the next one and the last
+                for (int gone : {1, 2, 4})
+                    items[gone].reset();
+        });
+    EXPECT_EQ(visited, (std::vector{0, 1, 3}));
+    EXPECT_EQ(numbers(list), (std::vector{0, 5, 3}));
+}
+
 TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)
 {
     std::mt19937 random(7);

@@ -168,6 +168,24 @@ public:
         } while (merges > 1);
     }
 
+    // For steps that may take elements out of the list or end them, also their own: each is visited if it is still
+    // there when its turn comes. What joins meanwhile is not. Until then the list has only those that had their turn,
+    // and those that have joined.
+    template <class Step> void each(Step step)
+    {
+        if (isEmpty())
+            return;
+        IntrusiveList due;
+        due.mHead.linkBefore(head()); // takes over all of them
+        mHead.unlinkNode();
+        while (T *element = due.first())
+        {
+            unlink(element);
+            pushBack(element);
+            step(element);
+        }
+    }
+
     bool isEmpty() const { return !mHead.isLinked(); }
     // Walks the whole list.
     int count() const
