@@ -282,6 +282,8 @@ public:
     }
     ~ProgrammerResource() override
     {
+        if (mStreamMode)
+            mSubsound->setMode(mStreamMode);
         ZIRK_CHECK_TEXT(mEvent.destroyProgrammerSound(mInstrument.mID, mInstrument.mInstrumentName.text(), mParentSound,
                                                       mSubsoundIndex) == ZIRK_OK,
                         "mParentEvent->destroyProgrammerSoundImpl( mInstrument->id().value(), "
@@ -304,7 +306,7 @@ public:
     void waitUntilOpen() override { ::waitUntilOpen(mParentSound); }
 
     // The instrument gives it its place and its loops. The channel takes them over; the sound stays as the host made
-    // it.
+    // it. Not so a stream, which follows its own mode while it plays: it is as he made it when it goes back.
     ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
     {
         ZIRK_MODE mode;
@@ -314,8 +316,11 @@ public:
         ZIRK_TRY(mSubsound->getDefaults(&frequency, &hostPriority));
         ZIRK_TRY(mSubsound->setMode((mode & ~(kLoopModes | kDimensionModes)) | ZIRK_LOOP_NORMAL | ZIRK_2D));
         const ZIRK_RESULT result = SoundResource::play(system, group, priority, channel);
-        const uint32_t unlooped = mode & kLoopModes ? 0 : ZIRK_LOOP_OFF;
-        ZIRK_TRY(mSubsound->setMode(mode | unlooped));
+        const ZIRK_MODE hostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
+        if (!(mode & ZIRK_CREATESTREAM))
+            ZIRK_TRY(mSubsound->setMode(hostMode));
+        else if (!mStreamMode) // else it plays once more
+            mStreamMode = hostMode;
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
     }
@@ -334,6 +339,7 @@ private:
     ZIRK::Sound *const mParentSound;
     const int mSubsoundIndex;
     ZIRK::Sound *mSubsound;
+    ZIRK_MODE mStreamMode = 0; // that the host has given it
 };
 
 // --- An effect that makes its own sound
