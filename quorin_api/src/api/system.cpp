@@ -183,9 +183,8 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
     usage = manager.isInitialized() ? manager.memoryUsage() : ZIRK_QUORIN_MEMORY_USAGE{};
     return ZIRK_OK;
 }
-} // namespace
 
-ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
+ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerversion)
 {
     constexpr unsigned int kOldest = 0x00020300, kNewest = 0x000203FF;
     ZIRK_ASSERT(system, ZIRK_ERR_BAD_ARGUMENT);
@@ -204,8 +203,21 @@ ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, nullptr, "system_create",
              "Header version = %x.%02x.%02x. Current version = %x.%02x.%02x.\n", VERSION_PARTS(headerversion),
              VERSION_PARTS(ZIRK_VERSION));
-    *system = objectOf<System>(manager->handle());
+    *system = objectOf<Quorin::System>(manager->handle());
     return ZIRK_OK;
+}
+} // namespace
+
+ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
+{
+    const ZIRK_RESULT result = createRuntime(system, headerversion);
+    if (result != ZIRK_OK && errorCallbackArmed()) // of another runtime or engine
+    {
+        ArgumentText text;
+        showArguments(text, static_cast<const void *>(system), headerversion);
+        invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE, nullptr, "System::create", text.text());
+    }
+    return result;
 }
 ZIRK_RESULT Quorin::System::initialize(int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
                                        void *extradriverdata)
