@@ -240,7 +240,7 @@ ZIRK_RESULT EventInstance::refuseStart()
 {
     mMasterTrack->setPausedAtOnce(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
-        layout->detachParameter();
+        layout->stop();
     for (ParameterInstance *parameter : mParameters)
         parameter->setState(ParameterInstance::State::Inactive);
     mTimeline.reset();
@@ -626,7 +626,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     }
     mModulators.stop(clock());
     for (ParameterLayoutInstance *layout : mLayouts)
-        layout->detachParameter();
+        layout->stop();
     FirstFailure result;
     for (ParameterInstance *parameter : mParameters)
         result.note(parameter->setState(ParameterInstance::State::Inactive));

@@ -43,7 +43,7 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
     for (ParameterInstance *parameter = mGlobalParameters.first(); parameter;)
     {
         ParameterInstance *next = mGlobalParameters.next(parameter);
-        if (parameter->parameterModel().isGlobal() || parameter->hasObservers())
+        if (parameter->parameterModel().isGlobal() || parameter->isUsed())
             result.note(parameter->hotswapModels(lookup));
         else
             PoolDelete()(parameter);

@@ -2,6 +2,7 @@
 #include "playback/controller.h"
 #include "playback/modulator.h"
 #include "playback/playbackcore.h"
+#include "runtime/firstfailure.h"
 #include "zirk_quorin_common.h"
 
 #include <cfloat>
@@ -16,14 +17,15 @@ ParameterInstance::ParameterInstance(PlaybackCore &core, const ParameterModel &m
 ParameterInstance::~ParameterInstance()
 {
     clearLinkedParent();
-    for (ParameterInstance *child : mLinkedChildren)
-        child->mLinkedParent = nullptr;
-    while (ParameterObserver *observer = mObservers.first())
-    {
-        IntrusiveList<ParameterObserver>::unlink(observer);
-        observer->onParameterDestroyed(*this);
-    }
+    mLinkedChildren.each([](ParameterInstance *child) { child->mLinkedParent = nullptr; });
+    while (ParameterLayoutInstance *layout = mLayouts.first())
+        layout->forgetParameter();
     releaseProperties();
+}
+
+void ParameterInstance::addLayout(ParameterLayoutInstance &layout)
+{
+    ZIRK_CHECK(mLayouts.pushBack(&layout) == ZIRK_OK);
 }
 
 ModulatorManager &ParameterInstance::modulatorManager()
@@ -33,13 +35,17 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // --- Values.
 
+// What a host sets in a callback that this leads to is newer, and holds.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
-    for (ParameterInstance *child : mLinkedChildren)
-        ZIRK_TRY(child->setValue(resetSeek, value));
+    mWanted = value;
+    FirstFailure result;
+    mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mWanted)); });
     if (isHeld() || mModel.mFlags & ParameterModel::ReadOnly)
-        return ZIRK_OK;
-    return store(resetSeek, mModel.clampValue(mModel.mFlags & ParameterModel::Discrete ? std::floor(value) : value));
+        return result;
+    const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mWanted) : mWanted;
+    result.note(store(resetSeek, mModel.clampValue(stored)));
+    return result;
 }
 
 ZIRK_RESULT ParameterInstance::store(bool resetSeek, float value)
@@ -60,14 +66,10 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
     if (mEffective == before)
         return ZIRK_OK;
-    const float now = mEffective;
-    for (auto observer = mObservers.begin(); observer != mObservers.end();)
-    {
-        ParameterObserver *each = *observer;
-        ++observer; // what it hears may end it
-        ZIRK_TRY(each->onParameterValueChanged(*this, before, now));
-    }
-    return ZIRK_OK;
+    FirstFailure result; // what one of them hears may end others, or change the value again
+    mObservers.each([&](ParameterObserver *each)
+                    { result.note(each->onParameterValueChanged(*this, before, mEffective)); });
+    return result;
 }
 
 ZIRK_RESULT ParameterInstance::setState(State state)
@@ -184,7 +186,7 @@ float ParameterInstance::getValueForBuiltInParameter(const Event3DState &place, 
 ZIRK_RESULT ParameterInstance::setLinkedParent(ParameterInstance &parent)
 {
     ZIRK_ASSERT(!mLinkedParent, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_TRY(parent.mLinkedChildren.pushBack(this));
+    ZIRK_TRY(parent.mLinkedChildren.add(this));
     mLinkedParent = &parent;
     return setValue(false, parent.mValue);
 }
@@ -199,8 +201,9 @@ void ParameterInstance::clearLinkedParent()
 
 ParameterLayoutInstance::ParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                                  PlayingEvent *event)
-    : mModel(model), mParameter(&parameter), mEvent(event)
+    : mModel(model), mEvent(event)
 {
+    attachParameter(parameter);
 }
 
 ParameterLayoutInstance::~ParameterLayoutInstance()
@@ -256,7 +259,7 @@ ZIRK_RESULT ParameterLayoutInstance::reevaluateInstruments(bool atOnce)
     return ZIRK_OK;
 }
 
-void ParameterLayoutInstance::detachParameter()
+void ParameterLayoutInstance::stop()
 {
     IntrusiveList<ParameterObserver>::unlink(this);
     for (ControllerInstance *controller : mControllers)
@@ -272,8 +275,15 @@ ZIRK_RESULT ParameterLayoutInstance::onParameterValueChanged(ParameterInstance &
     return mEvent && mEvent->isTimelineActive() ? reevaluateInstruments(false) : ZIRK_OK;
 }
 
-void ParameterLayoutInstance::onParameterDestroyed(ParameterInstance &)
+void ParameterLayoutInstance::attachParameter(ParameterInstance &parameter)
 {
-    detachParameter();
+    mParameter = &parameter;
+    parameter.addLayout(*this);
+}
+
+void ParameterLayoutInstance::forgetParameter()
+{
+    stop();
+    IntrusiveList<ParameterLayoutInstance, InParameter>::unlink(this);
     mParameter = nullptr;
 }

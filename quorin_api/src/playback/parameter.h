@@ -1,20 +1,22 @@
 // Parameters while they play. A ParameterInstance is the value of one parameter, in one event or in the whole runtime;
 // a ParameterLayoutInstance leads it to the curves and instruments of an event.
 #pragma once
+#include "container/sparsearray.h"
 #include "model/parameter.h"
 #include "playback/playingevent.h"
 #include "playback/property.h"
 
 class ControllerInstance;
 class ParameterInstance;
+class ParameterLayoutInstance;
 struct InController;
+struct InParameter;
 
 // Hears of every change. An observer that goes leaves its parameter by itself.
 class ParameterObserver : public ListNode<ParameterObserver>
 {
 public:
     virtual ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) = 0;
-    virtual void onParameterDestroyed(ParameterInstance &) {}
 
 protected:
     ~ParameterObserver() = default;
@@ -47,7 +49,8 @@ public:
     ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
-    bool hasObservers() const { return !mObservers.isEmpty(); }
+    void addLayout(ParameterLayoutInstance &layout); // which has it, also while it doesn't play
+    bool isUsed() const { return !mLayouts.isEmpty(); }
     // Follows a parameter of the event that this one is nested in.
     ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
     void clearLinkedParent();
@@ -77,14 +80,18 @@ private:
     PlayingEvent *const mEvent;
     Relaxed<float> mValue; // the host may ask
     Relaxed<float> mEffective;
+    float mWanted = 0;    // by the last call of setValue
     double mResidual = 0; // of a value that moves by itself
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;
-    DynamicArray<ParameterInstance *> mLinkedChildren;
+    SparseArray<ParameterInstance> mLinkedChildren;
     IntrusiveList<ParameterObserver> mObservers;
+    IntrusiveList<ParameterLayoutInstance, InParameter> mLayouts;
 };
 
-class ParameterLayoutInstance final : public ParameterObserver, public ListNode<ParameterLayoutInstance>
+class ParameterLayoutInstance final : public ParameterObserver,
+                                      public ListNode<ParameterLayoutInstance>,
+                                      public ListNode<ParameterLayoutInstance, InParameter>
 {
 public:
     ParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter, PlayingEvent *event);
@@ -100,11 +107,11 @@ public:
     ZIRK_RESULT refreshControllers();
     ZIRK_RESULT updateControllers();
     ZIRK_RESULT start(bool reevaluate);
-    void detachParameter();
-    void attachParameter(ParameterInstance &parameter) { mParameter = &parameter; } // which has come again
+    void stop();
+    void attachParameter(ParameterInstance &parameter); // which has come again
+    void forgetParameter();                             // it goes
 
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
-    void onParameterDestroyed(ParameterInstance &) override;
 
 private:
     ZIRK_RESULT passOn(ClockTime time, float value);
@@ -112,7 +119,7 @@ private:
 
     const ParameterLayoutModel &mModel;
     const HeldModel mHeld{&mModel};
-    ParameterInstance *mParameter;
+    ParameterInstance *mParameter = nullptr;
     PlayingEvent *const mEvent;
     IntrusiveList<ControllerInstance, InController> mControllers; // owned
     bool mIsStarted = false;
