@@ -43,8 +43,10 @@ uint32_t EventInstance::getPlaybackState() const
 void EventInstance::setState(State state)
 {
     mState = state;
-    if (mShadow)
-        mShadow->setPlaybackState(getPlaybackState());
+    if (!mShadow)
+        return;
+    const bool isToStart = state == State::Stopped && mSystem.isToStart(*this);
+    mShadow->setPlaybackState(isToStart ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
 ClockTime EventInstance::clock() const
@@ -126,9 +128,9 @@ bool EventInstance::isComparedAtStart() const
 
 ZIRK_RESULT EventInstance::startLater()
 {
-    if (mShadow && mState == State::Stopped)
-        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
-    return mSystem.startLater(*this);
+    ZIRK_TRY(mSystem.startLater(*this));
+    setState(mState);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::startNow()
@@ -140,7 +142,10 @@ ZIRK_RESULT EventInstance::startNow()
     mSystem.forgetStart(*this);
     if (isCoolingDown())
     {
-        setState(mState); // what plays goes on
+        if (mState == State::Stopped) // what plays goes on
+            mTimeline.reset();
+        setState(mState);
+        publishFigures();
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
@@ -245,6 +250,7 @@ ZIRK_RESULT EventInstance::refuseStart()
         parameter->setState(ParameterInstance::State::Inactive);
     mTimeline.reset();
     setState(State::Stopped);
+    publishFigures();
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
 
@@ -459,6 +465,11 @@ ZIRK_RESULT EventInstance::updateStopping()
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
     if (mSystem.forgetStart(*this))
+    {
+        mLateSeek.reset(); // they were meant for this start
+        mLateKeyOffs = 0;
+        if (mState == State::Stopped && !mIsReleased) // each start has an answer; that of one that goes is its end
+            return refuseStart();
         setState(mState);
     if (mState == State::Stopped)
         return ZIRK_OK;
@@ -570,6 +581,7 @@ ZIRK_RESULT EventInstance::endSound()
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
     ZIRK_TRY(mMasterTrack->setPausedAtOnce(mIsPaused));
+    ZIRK_TRY(mMasterTrack->setVirtualMute(mIsVirtual));
     return refreshOutputRouting();
 }
 
@@ -628,7 +640,10 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();
     FirstFailure result;
+    if (!isRestarting)
+        mIsVirtual = false; // the next start tells the host anew
     for (ParameterInstance *parameter : mParameters)
+    publishFigures();
         result.note(parameter->setState(ParameterInstance::State::Inactive));
     mTimeline.reset();
     for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
