@@ -85,9 +85,10 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
 {
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
-    const ZIRK_RESULT result = mCallback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
-    if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED) // the last one, whatever still waits to be told
+    const ZIRK_QUORIN_EVENT_CALLBACK callback = mCallback;
+    if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED) // the last one, whatever still waits to be told or comes of it
         mCallback = nullptr;
+    const ZIRK_RESULT result = callback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
     if (result != ZIRK_OK)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ShadowEventInstance", "enqueueCallback",
                  "User callback returned error.  ZIRK_RESULT = %2d -- %s\n", int(result), ZIRK_ResultMessage(result));

@@ -64,11 +64,14 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
     EventContainer *container = mSystem.findContainer(command().mTarget);
-    FirstFailure result;
+    LocalArray<EventInstance *, 64> events; // those that are there now: hosts may start others in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
             if (!event->isStopped() && !event->parentStage())
-                result.note(event->stop(mode));
+                ZIRK_TRY(events.pushBack(event));
+    FirstFailure result;
+    for (EventInstance *event : events)
+        result.note(event->stop(mode));
     return result;
 }
 

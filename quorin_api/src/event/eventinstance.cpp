@@ -471,6 +471,7 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
         if (mState == State::Stopped && !mIsReleased) // each start has an answer; that of one that goes is its end
             return refuseStart();
         setState(mState);
+    }
     if (mState == State::Stopped)
         return ZIRK_OK;
     leaveLimits();
@@ -514,10 +515,10 @@ ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(mModulators.stop(clock()));
+    setState(State::Releasing); // first: what ends may lead a host to stop it at once
     ZIRK_TRY(mTimeLockedInstruments.release());
     ZIRK_TRY(mTriggeredInstruments.release());
-    setState(State::Releasing);
-    return mModulators.allModulatorsFinished() ? endRelease() : ZIRK_OK;
+    return mState == State::Releasing && mModulators.allModulatorsFinished() ? endRelease() : ZIRK_OK;
 }
 
 bool EventInstance::hasRelease() const
@@ -538,14 +539,13 @@ ZIRK_RESULT EventInstance::endRelease()
 // Silent within a block. The mixer's clock counts: that of the event may run slowly, or stand still meanwhile.
 ZIRK_RESULT EventInstance::fadeOut()
 {
-    ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
-    ZIRK_TRY(mTriggeredInstruments.fadeOut(false));
     ZIRK::ChannelGroup *master;
     ZIRK_TRY(mSystem.mSystem->getMasterChannelGroup(&master));
     ZIRK_TRY(master->getDSPClock(&mFadedOutClock, nullptr));
     mFadedOutClock += mSystem.mDSPBufferLength;
-    setState(State::FadingOut);
-    return ZIRK_OK;
+    setState(State::FadingOut); // first: what ends may lead a host to change a parameter
+    ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
+    return mTriggeredInstruments.fadeOut(false);
 }
 
 // --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
@@ -585,18 +585,6 @@ ZIRK_RESULT EventInstance::endSound()
     return refreshOutputRouting();
 }
 
-// The host hears that it is gone before it is.
-void EventInstance::leaveHost()
-{
-    const BusyScope busy(*this);
-    if (mShadow)
-        mShadow->unlink();
-    fireDestroyedCallback();
-    if (mShadow)
-        mShadow->onDestroyed();
-    mOwner = mShadow = nullptr;
-}
-
 // Conditions that ask for it bring it to its end.
 ZIRK_RESULT EventInstance::beginStopping(ClockTime clock)
 {
@@ -623,6 +611,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
     const bool fades = !isRestarting && mayFadeBehindEnd() && fadeBehindEnd() == ZIRK_OK;
     mIsStarted = false;
+    mState = State::FadingOut; // nothing begins any more while it ends
     if (!fades)
     {
         connectOutput(false); // while all of it still sounds
@@ -640,10 +629,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();
     FirstFailure result;
-    if (!isRestarting)
-        mIsVirtual = false; // the next start tells the host anew
     for (ParameterInstance *parameter : mParameters)
-    publishFigures();
         result.note(parameter->setState(ParameterInstance::State::Inactive));
     mTimeline.reset();
     for (const Owned<SequentialPlaylistOrder> &order : mPlaylistOrders)
@@ -654,7 +640,10 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mLateSeek.reset();
     mLateKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = 0;
+    if (!isRestarting)
+        mIsVirtual = false; // the next start tells the host anew
     setState(State::Stopped);
+    publishFigures();
     if (!fades)
         result.note(endSound());
     if (mContainer)

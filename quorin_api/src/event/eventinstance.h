@@ -50,7 +50,6 @@ public:
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback();
-    void fireDestroyedCallback();
 
     // --- Life.
     enum class State : uint8_t
@@ -306,6 +305,7 @@ private:
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
     // --- Triggers.
+    bool takesInstruments() const;
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger);
@@ -315,11 +315,12 @@ private:
     struct ReleaseEntry
     {
         ZIRK_GUID instrument;
-        char name[128];
         ZIRK::Sound *sound;
         int subsound;
-        ClockTime clock;
+        ClockTime clock = 0;
+        String name;
     };
+    template <class Call> ZIRK_RESULT askOwner(Call call);
     bool canReleaseSound(const ReleaseEntry &entry, ClockTime now) const;
     ZIRK_RESULT processReleaseQueue(bool flush);
 
@@ -343,7 +344,7 @@ private:
     Owned<SnapshotInstance> mSnapshot;
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
-    DynamicArray<ReleaseEntry> mReleaseQueue;
+    DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
     int mLentSounds = 0;
     ZIRK::DSPConnection *mOutput = nullptr; // to its input bus, while it plays
 

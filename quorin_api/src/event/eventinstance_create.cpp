@@ -172,17 +172,9 @@ EventInstance::~EventInstance()
         IntrusiveList<EventInstance, InParent>::unlink(nested);
         nested->assignOwner(nullptr);
     }
-    if (!mReleaseQueue.isEmpty())
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "flushReleaseQueue",
-                 "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
-                 "sounds are released.\n");
-    processReleaseQueue(true);
-    fireDestroyedCallback();
-    if (mShadow)
-        mShadow->onDestroyed();
+    leaveHost();
     if (mInstrument)
         mInstrument->onEventDestroyed();
-    mOwner = mShadow = nullptr;
 
     mSnapshot.reset();
     mModulators.stop(0);

@@ -1,19 +1,29 @@
 // What an event has from its host, sounds that he lends, and what it tells him.
+//
+// All calls of the host go through `askOwner`. While he has one, the event and those that it is nested in are busy:
+// what he wants of them waits, so they are still there when he returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 #include "runtime/firstfailure.h"
 #include "zirk_quorin_common.h"
 
+template <class Call> ZIRK_RESULT EventInstance::askOwner(Call call)
+{
+    if (!mOwner)
+        return ZIRK_OK;
+    const BusyScope busy(*this);
+    return call(*mOwner);
+}
+
 // --- The host's sounds.
 
 ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                                  int *subsound)
 {
-    if (!mOwner)
-        return ZIRK_OK;
-    ZIRK_TRY(mOwner->createProgrammerSound(instrument, name, sound, subsound));
-    if (!*sound)
+    ZIRK_TRY(
+        askOwner([&](EventOwner &owner) { return owner.createProgrammerSound(instrument, name, sound, subsound); }));
+    if (!*sound && mOwner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
                  "Programmer sound callback for instrument '%s' returned no sound.\n", name);
     mLentSounds += *sound != nullptr;
@@ -24,12 +34,15 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
                                                   int subsound)
 {
     --mLentSounds;
-    ReleaseEntry entry = {instrument, "", sound, subsound, 0};
-    std::strncpy(entry.name, name, sizeof(entry.name) - 1);
-    if (canReleaseSound(entry, mSystem.mMasterClock))
-        return mOwner ? mOwner->destroyProgrammerSound(instrument, name, sound, subsound) : ZIRK_OK;
-    entry.clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
-    ZIRK_TRY(mReleaseQueue.pushBack(entry));
+    Owned<ReleaseEntry> entry = make<ReleaseEntry>(instrument, sound, subsound);
+    const bool canWait =
+        entry && entry->name.set(name) == ZIRK_OK && mReleaseQueue.reserve(mReleaseQueue.count() + 1) == ZIRK_OK;
+    if (!canWait || canReleaseSound(*entry, mSystem.mMasterClock))
+        return askOwner([&](EventOwner &owner)
+                        { return owner.destroyProgrammerSound(instrument, name, sound, subsound); });
+    entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
+    mReleaseQueue.pushBack();
+    mReleaseQueue.last() = std::move(entry);
     return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
 }
 
@@ -49,7 +62,6 @@ bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) co
 
 ZIRK_RESULT EventInstance::returnSounds()
 {
-    const BusyScope busy(*this);
     const ZIRK_RESULT result = processReleaseQueue(false);
     if (mReleaseQueue.isEmpty())
         IntrusiveList<EventInstance, InLending>::unlink(this);
@@ -61,15 +73,18 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
     FirstFailure result;
     for (int i = 0; i < mReleaseQueue.count();)
     {
-        const ReleaseEntry entry = mReleaseQueue[i];
-        if (!flush && !canReleaseSound(entry, mSystem.mMasterClock))
+        if (!flush && !canReleaseSound(*mReleaseQueue[i], mSystem.mMasterClock))
         {
             ++i;
             continue;
         }
+        const Owned<ReleaseEntry> entry = std::move(mReleaseQueue[i]);
         mReleaseQueue.removeAt(i);
-        if (mOwner)
-            result.note(mOwner->destroyProgrammerSound(entry.instrument, entry.name, entry.sound, entry.subsound));
+        result.note(askOwner(
+            [&](EventOwner &owner) {
+                return owner.destroyProgrammerSound(entry->instrument, entry->name.text(), entry->sound,
+                                                    entry->subsound);
+            }));
     }
     return result;
 }
@@ -78,7 +93,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
-    return mOwner ? mOwner->onEventCallback(type, parameter) : ZIRK_OK;
+    return askOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
 // Of what nested events tell, the host hears what it could not know otherwise.
@@ -92,12 +107,12 @@ ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 
 ZIRK_RESULT EventInstance::pluginDSPCreated(const char *name, ZIRK::DSP *dsp)
 {
-    return mOwner ? mOwner->pluginDSPCreated(name, dsp) : ZIRK_OK;
+    return askOwner([&](EventOwner &owner) { return owner.pluginDSPCreated(name, dsp); });
 }
 
 ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
 {
-    return mOwner ? mOwner->pluginDSPDestroyed(name, dsp) : ZIRK_OK;
+    return askOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
 static void tellOfPlugins(BusInstance &bus, bool created)
@@ -109,16 +124,25 @@ static void tellOfPlugins(BusInstance &bus, bool created)
 
 ZIRK_RESULT EventInstance::fireCreatedCallback()
 {
-    const BusyScope busy(*this);
     ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
     tellOfPlugins(*mMasterTrack, true);
     return ZIRK_OK;
 }
 
-void EventInstance::fireDestroyedCallback()
+// He gets back what is his, and hears that the event is gone before it is.
+void EventInstance::leaveHost()
 {
-    const BusyScope busy(*this);
+    if (mShadow)
+        mShadow->unlink();
+    if (!mReleaseQueue.isEmpty())
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "flushReleaseQueue",
+                 "Event instance has programmer sounds pending release, update thread will be blocked until programmer "
+                 "sounds are released.\n");
+    processReleaseQueue(true);
     if (mMasterTrack)
         tellOfPlugins(*mMasterTrack, false);
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
+    if (mShadow)
+        mShadow->onDestroyed();
+    mOwner = mShadow = nullptr;
 }

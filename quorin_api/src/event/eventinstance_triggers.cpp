@@ -167,8 +167,15 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 
 // --- Conditions.
 
+// Nothing begins any more in an event that fades out, nor in one that is nested in it.
+bool EventInstance::takesInstruments() const
+{
+    return (mState == State::Playing || mState == State::Releasing) && (!mParent || mParent->takesInstruments());
+}
+
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
+    const BusyScope busy(*this); // what begins may end other events, and the limit of one may choose this
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     if (!trigger->hasConditions)
@@ -176,7 +183,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     const bool wasMet = trigger->areConditionsMet;
     const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
     const bool isFree = !trigger->isOnTimeline; // only its conditions say when it plays
-    if (!wasMet && !isTimelineActive())
+    if (!wasMet && !takesInstruments())
         return ZIRK_OK;
     trigger->areConditionsMet = isMet;
     if (wasMet == isMet)

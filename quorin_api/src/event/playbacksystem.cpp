@@ -198,30 +198,21 @@ ZIRK_RESULT PlaybackSystem::endFadedSounds()
 ZIRK_RESULT PlaybackSystem::returnSounds()
 {
     FirstFailure result;
-    const EventInstance *last = mLendingEvents.last();
-    for (EventInstance *event = mLendingEvents.first(); event;)
-    {
-        EventInstance *next = event == last ? nullptr : mLendingEvents.next(event);
-        result.note(event->returnSounds());
-        event = next;
-    }
+    mLendingEvents.each([&](EventInstance *event) { result.note(event->returnSounds()); });
     return result;
 }
 
 ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
 {
-    using Moving = IntrusiveList<PlaybackProperty, InModulatedProperties>;
     FirstFailure result;
-    PlaybackProperty *last = mModulatedProperties.last();
-    for (PlaybackProperty *property = mModulatedProperties.first(); property;)
-    {
-        PlaybackProperty *next = property == last ? nullptr : mModulatedProperties.next(property);
-        bool stillActive = false;
-        result.note(property->applyModulators(0, &stillActive));
-        if (!stillActive)
-            Moving::unlink(property);
-        property = next;
-    }
+    mModulatedProperties.each( // a parameter may start an event, which may end others
+        [&](PlaybackProperty *property)
+        {
+            bool stillActive = false;
+            result.note(property->applyModulators(0, &stillActive));
+            if (!stillActive)
+                IntrusiveList<PlaybackProperty, InModulatedProperties>::unlink(property);
+        });
     return result;
 }
 
@@ -280,16 +271,16 @@ ZIRK_RESULT PlaybackSystem::createEventInstance(const Ref<EventModel> &id, Event
 void PlaybackSystem::destroyReleasedEvents()
 {
     // What a host releases in the callbacks of those that go has time until the next pass.
-    const EventInstance *last = mReleasedEvents.last();
-    for (EventInstance *event = mReleasedEvents.first(); event;)
-    {
-        EventInstance *next = event == last ? nullptr : mReleasedEvents.next(event);
-        if (event->isFadingBehindEnd())
-            event->leaveHost();
-        else if (event->state() == EventInstance::State::Stopped)
-            PoolDelete()(event);
-        event = next;
-    }
+    mReleasedEvents.each(
+        [this](EventInstance *event)
+        {
+            if (isToStart(*event)) // it plays once more
+                return;
+            if (event->isFadingBehindEnd())
+                event->leaveHost();
+            else if (event->state() == EventInstance::State::Stopped)
+                PoolDelete()(event);
+        });
 }
 
 void PlaybackSystem::destroyAllEvents()
@@ -485,9 +476,10 @@ ZIRK_RESULT PlaybackSystem::onBankLoaded()
 {
     FirstFailure result;
     result.note(regainParts());
-    for (auto container = mContainers.begin(); container.isValid(); container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            result.note(event->regainParts());
+    LocalArray<EventInstance *, 64> events;
+    listRootEvents(events);
+    for (EventInstance *event : events)
+        result.note(event->regainParts());
     for (ParameterLayoutInstance *layout : mGlobalLayouts)
         if (regainParameter(*layout))
         {
