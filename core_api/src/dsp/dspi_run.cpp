@@ -166,7 +166,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         const float from = mJob.mInputFade > 0 ? 0.0f : 1.0f;
-        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
+        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, std::min(length, kRampSamples));
     }
 
     if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
