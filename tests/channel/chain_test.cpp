@@ -200,6 +200,41 @@ TEST(ChainRemoval, LeavesNoStep)
                     }
 }
 
+// What is heard is what it was, also where the mixer has fewer speakers than the sound.
+TEST(ChainRemoval, OfWhatDidNothingIsNotHeard)
+{
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_QUAD})
+        for (const int channels : {1, 2, 4, 6})
+        {
+            SCOPED_TRACE(testing::Message() << channels << " channels in mode " << mode);
+            OfflineEngine engine({.speakermode = mode});
+            ZIRK::Channel *channel = engine.play(engine.sound({constant(0.2f, 10 * kBlock * channels), channels}));
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+            ASSERT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+            const Samples before = engine.renderBlocks(2).samples;
+            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_LT(difference(engine.renderBlocks(2).samples, before), 1e-5f);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+}
+
+// The fader that it fades into may be the next sound's.
+TEST(ChainRemoval, LeavesNothingToTheNextSound)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *filter = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &filter), ZIRK_OK);
+    const Samples ones = constant(1, 10 * kBlock);
+    ZIRK::Channel *music = engine.play(engine.sound(stereo(ones, ones)));
+    ASSERT_EQ(music->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, filter), ZIRK_OK);
+    engine.renderBlocks(4);
+    EXPECT_EQ(music->stop(), ZIRK_OK);
+    engine.play(engine.sound(stereo(silence(kBlock), silence(kBlock))));
+    EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock));
+    EXPECT_EQ(filter->release(), ZIRK_OK);
+}
+
 TEST_F(Chain, PlacesAndRefusals)
 {
     Step same = {1, 0};

@@ -272,8 +272,10 @@ ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t len
             inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
         ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
-    else if (buffer.mNumChannels < last.mNumChannels && !mChannels) // this once it has room for the sides
-        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, ZIRK_SPEAKERMODE_DEFAULT, length));
+    else if (const int speakers = mSystem->mSpeakerModeChannels;
+             buffer.mNumChannels < std::min(last.mNumChannels, speakers) && !mChannels)
+        // This once it has room for the sides, as it would further on.
+        ZIRK_TRY(::convert(buffer, mSystem, speakers, mSystem->mSpeakerMode, length));
     ZIRK_TRY(buffer.unshare());
     ZIRK_TRY(last.convert(mSystem, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     LastFrame::fadeOut(last.mSamples, buffer.get(), buffer.mNumChannels, length);
