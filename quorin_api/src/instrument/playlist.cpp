@@ -201,7 +201,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
-    return sparesReleases && isReleasing() ? mChildren.fadeOut(true) : mGroup->setMute(true);
+    return mChildren.fadeOut(sparesReleases); // each tells the host of its end
 }
 
 // --- Sound.
