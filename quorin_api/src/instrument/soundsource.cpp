@@ -159,13 +159,14 @@ bool SoundSourceInstrumentInstance::goInLate()
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
     const uint64_t place = mBegin.offset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
-    return mBegin.loopCount == kEndless || mInfo.length == 0 || place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
+    return mBegin.loopCount == kEndless || mInfo.length == 0 ||
+           place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isEndless() const
 {
-    return mSourceState == SourceState::Playing && mBegin.loopCount == kEndless && !mEnd.asked() && mState <= State::Playing &&
-           mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable();
+    return mSourceState == SourceState::Playing && mBegin.loopCount == kEndless && !mEnd.asked() &&
+           mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable();
 }
 
 void SoundSourceInstrumentInstance::waitToReturn()
@@ -224,8 +225,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         mInfo.sound = nullptr;
         cancel();
     }
-    else if (mSourceState == SourceState::Playing && mState == State::Stopping &&
-             !(mEnd.stop() && mNow >= mEnd.stop()))
+    else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mEnd.stop() && mNow >= mEnd.stop()))
     {
         if (mNow >= mEnd.asked() && mResource->hasEnded())
             cancel();

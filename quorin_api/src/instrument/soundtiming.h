@@ -18,8 +18,8 @@ struct SoundTiming
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
 
-// Where a sound ends: by itself, or where it is asked to. There it is cut off, or else it plays out: to its own end, and
-// an endless loop leaves with the pass that it is in. Clocks are those of the group that it plays in.
+// Where a sound ends: by itself, or where it is asked to. There it is cut off, or else it plays out: to its own end,
+// and an endless loop leaves with the pass that it is in. Clocks are those of the group that it plays in.
 class SoundEnd
 {
 public:
