@@ -62,7 +62,7 @@ PlaybackSystem::~PlaybackSystem()
         while (BusInstance *bus = list->first())
             destroyBusInstance(bus);
     while (ParameterInstance *parameter = mGlobalParameters.first())
-        PoolDelete()(parameter);
+        destroyGlobalParameter(parameter);
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
         giveUp(order->value);
     mPlaylistOrders.removeAll();
@@ -404,14 +404,6 @@ void PlaybackSystem::relinquishMasterBus()
 
 // --- Parameters of all.
 
-ParameterInstance *PlaybackSystem::findGlobalParameter(const ZIRK_GUID &model) const
-{
-    for (ParameterInstance *parameter : mGlobalParameters)
-        if (parameter->parameterModel().mID == model)
-            return parameter;
-    return nullptr;
-}
-
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
 {
     ParameterInstance *found = findGlobalParameter(model.mID);
@@ -419,11 +411,18 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, P
     {
         Owned<ParameterInstance> made;
         ZIRK_TRY(mInstanceFactory->createParameterInstance(model, &made));
-        ZIRK_TRY(mGlobalParameters.pushBack(made.get()));
+        ZIRK_TRY(mParameterIndex.add(*made));
         found = made.release();
+        ZIRK_TRY(mGlobalParameters.pushBack(found));
     }
     give(parameter, found);
     return ZIRK_OK;
+}
+
+void PlaybackSystem::destroyGlobalParameter(ParameterInstance *parameter)
+{
+    mParameterIndex.remove(*parameter);
+    PoolDelete()(parameter);
 }
 
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutModel &model)
@@ -533,7 +532,7 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
     {
         ParameterInstance *parameter = findGlobalParameter(model.mID);
         if (parameter && &parameter->parameterModel() == &model)
-            PoolDelete()(parameter);
+            destroyGlobalParameter(parameter);
     }
     else if (modelAs<ParameterLayoutModel>(&model))
         for (ParameterLayoutInstance *layout = mGlobalLayouts.first(); layout;)

@@ -1,6 +1,7 @@
 // Everything that plays in one runtime, and the pass over it. All of it belongs to the update thread.
 #pragma once
 #include "event/eventcontainer.h"
+#include "playback/parameterindex.h"
 #include "playback/playbackcore.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/timestamp.h"
@@ -78,7 +79,11 @@ public:
     // --- Parameters of the whole runtime.
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
-    ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
+    // `key`: the ID of its model, the public one, or its name in any case.
+    template <class Key> ParameterInstance *findGlobalParameter(const Key &key) const
+    {
+        return mParameterIndex.find(key);
+    }
     bool regainParameter(ParameterLayoutInstance &layout); // that had gone with its bank; false if it lacks none
 
     // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
@@ -118,10 +123,12 @@ private:
     static void endInstances(EventContainer &container);
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
+    void destroyGlobalParameter(ParameterInstance *parameter);
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
     DynamicArray<EventInstance *> mLateStarts;
+    ParameterIndex mParameterIndex;                        // of the global ones
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;
 };
