@@ -176,7 +176,7 @@ ZIRK_RESULT PlaybackSystem::startLateOnes()
     for (int left = mLateStarts.count(); left > 0 && !mLateStarts.isEmpty(); --left)
     {
         EventInstance *event = mLateStarts.first();
-        mLateStarts.removeAt(0);
+        forgetStart(*event);
         result.note(event->start());
     }
     return result;
@@ -346,14 +346,19 @@ void PlaybackSystem::releaseAllEvents()
     }
 }
 
-ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const
+ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
 {
-    for (auto container = const_cast<PlaybackSystem *>(this)->mContainers.begin(); container.isValid();
-         container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (event->leadsThrough(bus))
-                ZIRK_TRY(events.pushBack(event));
-    return ZIRK_OK;
+    FirstFailure result;
+    const auto list = [&](EventInstance *event)
+    {
+        if (event->leadsThrough(bus))
+            result.note(events.pushBack(event));
+    };
+    mActiveContainers.each([&](EventContainer *container) { container->mPlaying.each(list); });
+    for (EventInstance *event : mLateStarts)
+        if (event->state() == EventInstance::State::Stopped)
+            list(event);
+    return result;
 }
 
 void PlaybackSystem::onInputBusLeaving(BusInstance &bus)

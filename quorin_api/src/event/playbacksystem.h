@@ -45,7 +45,8 @@ public:
     IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer); // who doesn't count yet
-    ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
+    // That play through it, or are to start.
+    ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
     // --- Sample data, which are there as long as somebody holds them.
     static ZIRK_RESULT holdSampleData(EventModel &model);
@@ -54,18 +55,17 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come that
-    // decide whether it may start.
-    ZIRK_RESULT startLater(EventInstance &event)
+    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come.
+    void startLater(EventInstance &event)
     {
-        return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event);
+        if (!isToStart(event))
+            mLateStarts.pushBack(&event);
     }
-    bool isToStart(EventInstance &event) const { return mLateStarts.contains(&event); }
-    bool forgetStart(EventInstance &event) // false: it was not to start
+    static bool isToStart(const EventInstance &event) { return LateStarts::isLinked(&event); }
+    static bool forgetStart(EventInstance &event) // false: it was not to start
     {
         const bool isWaiting = isToStart(event);
-        if (isWaiting)
-            mLateStarts.remove(&event);
+        LateStarts::unlink(&event);
         return isWaiting;
     }
 
@@ -127,7 +127,8 @@ private:
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
-    DynamicArray<EventInstance *> mLateStarts;
+    using LateStarts = IntrusiveList<EventInstance, InStarting>;
+    LateStarts mLateStarts;
     ParameterIndex mParameterIndex;                        // of the global ones
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;
