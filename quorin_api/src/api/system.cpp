@@ -1,6 +1,7 @@
 // A runtime's life, lookups and figures.
 #include "api/finditem.h"
 #include "api/guidtext.h"
+#include "api/initialstate.h"
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
@@ -183,8 +184,15 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
     usage = manager.isInitialized() ? manager.memoryUsage() : ZIRK_QUORIN_MEMORY_USAGE{};
     return ZIRK_OK;
 }
+} // namespace
 
-ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerversion)
+void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
+{
+    if (!manager.isLoadingSamples()) // a replay waits for them, too, before it plays
+        print<FlushSampleLoading>(printer, manager.handle());
+}
+
+static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerversion)
 {
     constexpr unsigned int kOldest = 0x00020300, kNewest = 0x000203FF;
     ZIRK_ASSERT(system, ZIRK_ERR_BAD_ARGUMENT);
@@ -206,7 +214,6 @@ ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerversion)
     *system = objectOf<Quorin::System>(manager->handle());
     return ZIRK_OK;
 }
-} // namespace
 
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {

@@ -10,7 +10,13 @@
 
 ParameterInstance::ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory,
                                      PlayingEvent *event)
-    : mCore(core), mModel(model), mFactory(factory), mEvent(event), mValue(model.defaultValue()), mEffective(mValue)
+    : mCore(core),
+      mModel(model),
+      mFactory(factory),
+      mEvent(event),
+      mSetValue(model.defaultValue()),
+      mValue(mSetValue),
+      mEffective(mValue)
 {
 }
 
@@ -38,12 +44,12 @@ ModulatorManager &ParameterInstance::modulatorManager()
 // What a host sets in a callback that this leads to is newer, and holds.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
-    mWanted = value;
+    mSetValue = value;
     FirstFailure result;
-    mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mWanted)); });
+    mLinkedChildren.each([&](ParameterInstance *child) { result.note(child->setValue(resetSeek, mSetValue)); });
     if (isHeld() || mModel.mFlags & ParameterModel::ReadOnly)
         return result;
-    const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mWanted) : mWanted;
+    const float stored = mModel.mFlags & ParameterModel::Discrete ? std::floor(mSetValue) : mSetValue;
     result.note(store(resetSeek, mModel.clampValue(stored)));
     return result;
 }
