@@ -260,6 +260,36 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
+// Only what plays fades out.
+TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
+{
+    constexpr uint32_t kEcho = 6;
+    EventBank bank;
+    EventItem inner{.number = 100}, outer{.number = 200};
+    inner.effects = {bank.effect(kEcho, {})};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), inner), 0, 48000}};
+    outer.triggered = {{bank.nested(100, outer), 0, 480000}};
+    bank.add(inner);
+    bank.add(outer);
+    const auto echo = [&](uint32_t event)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(50);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        runtime.renderBlocks(10);
+        const float level = peakOf(runtime.renderBlocks(40).left());
+        runtime.renderBlocks(3000);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+        return level;
+    };
+    const float alone = echo(100);
+    EXPECT_GT(alone, 0.1f);
+    EXPECT_NEAR(echo(200), alone, 1e-3f);
+}
+
 TEST(Instruments, TheHostGivesASound)
 {
     Rig rig;
