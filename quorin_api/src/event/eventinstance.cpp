@@ -425,11 +425,19 @@ void EventInstance::release()
 
 // --- Stopping. One update may carry it through several of these states.
 
+bool EventInstance::isInnerHeard() const
+{
+    for (const EventInstance *inner : mNestedEvents)
+        if (inner->isTimelineActive())
+            return true;
+    return false;
+}
+
 ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
         ZIRK_TRY(endRelease());
-    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
+    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
     if (mState == State::WaitingForIdle)
     {

@@ -272,6 +272,7 @@ private:
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
+    bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
