@@ -334,6 +334,7 @@ private:
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
+    Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
     IntrusiveList<ParameterInstance> mParameters;    // of its own
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
