@@ -175,6 +175,36 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock); // from the point on, behind what was planned
 }
 
+// An instance that plays again and again, as a weapon does: what came too late for one burst does not end the next.
+TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event, {.loopCount = -1}), 0, 9600}};
+    event.sustainPoints = {4800};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto holdsAfterStart = [&]
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(30);
+        const bool holds = stateOf(instance) == ZIRK_QUORIN_PLAYBACK_SUSTAINING;
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        runtime.renderBlocks(2);
+        return holds;
+    };
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // of an earlier frame, before the first start
+    runtime.renderBlocks(2);
+    EXPECT_FALSE(holdsAfterStart());
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_TRUE(holdsAfterStart());
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // of the same frame
+    EXPECT_FALSE(holdsAfterStart());
+}
+
 TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
 {
     EventBank bank;

@@ -370,7 +370,8 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;
+    uint32_t mStartPass = 0;  // 0: never yet
+    uint32_t mKeyOffPass = 0; // of the last one
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
