@@ -40,8 +40,10 @@ struct Told
     bool operator==(const Told &) const = default;
 };
 std::vector<Told> gTold;
-ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
 {
+    int now = 0;
+    EXPECT_EQ(reinterpret_cast<ZIRK::Quorin::EventInstance *>(instance)->getTimelinePosition(&now), ZIRK_OK);
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
         const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameters);
@@ -52,6 +54,8 @@ ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE
         const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
         gTold.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
     }
+    EXPECT_GE(now, gTold.back().position); // it has come there, less than a block ago
+    EXPECT_LE(now, gTold.back().position + 1000 * kBlock / 48000 + 1);
     return ZIRK_OK;
 }
 } // namespace
