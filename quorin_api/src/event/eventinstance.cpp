@@ -152,6 +152,8 @@ ZIRK_RESULT EventInstance::startNow()
         if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
+    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // they were meant for what has ended
+        mTimeline.forgetKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
             ZIRK_TRY(parameter->returnToSetValue());
@@ -745,6 +747,7 @@ ZIRK_RESULT EventInstance::keyOff()
         return ZIRK_OK;
     }
     const BusyScope busy(*this);
+    mKeyOffPass = mSystem.mUpdateCounter;
     return mTimeline.keyOff(horizon());
 }
 
