@@ -69,6 +69,7 @@ public:
         StopPending     // by the next update
     };
     ZIRK_RESULT start();
+    ZIRK_RESULT startForHost(); // with the others that he starts in this frame
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
@@ -360,6 +361,7 @@ private:
     std::optional<SeekInPass> mLastSeek; // since its start
     std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
     int mLateKeyOffs = 0;
+    bool mOwesAnswer = false; // to the host, who has called for a start
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // on its way to the end, by its conditions

@@ -55,7 +55,7 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come.
+    // Once the host's calls are done, or when all events have moved on.
     void startLater(EventInstance &event)
     {
         if (!isToStart(event))
@@ -97,7 +97,6 @@ public:
 
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // with memory tracking, as the last pass saw them
 
-    bool mAreCallsToCome = false;   // of the host, in this pass
     Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
@@ -112,6 +111,7 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    ZIRK_RESULT endPhase();
     void adaptLookahead(Ticks mixed);
     void reportLostLoops();
     ZIRK_RESULT returnSounds();
