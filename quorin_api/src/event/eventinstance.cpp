@@ -42,7 +42,10 @@ uint32_t EventInstance::getPlaybackState() const
 
 void EventInstance::setState(State state)
 {
+    const bool hasBegunOrEnded = (state == State::Stopped) != (mState == State::Stopped);
     mState = state;
+    if (hasBegunOrEnded)
+        joinInputBus();
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
 }
@@ -660,9 +663,18 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
     return each;
 }
 
+// Which knows those that play.
+void EventInstance::joinInputBus()
+{
+    IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
+    if (mInputBus && mState != State::Stopped)
+        mInputBus->mPlayingEvents.pushBack(this);
+}
+
 void EventInstance::forgetInputBus()
 {
     mInputBus = nullptr;
+    joinInputBus();
     mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
 
@@ -687,6 +699,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
+    joinInputBus();
     return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
 }
 

@@ -283,6 +283,7 @@ private:
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
+    void joinInputBus();
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses();
@@ -375,8 +376,8 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;  // 0: never yet
-    uint32_t mKeyOffPass = 0; // of the last one
+    uint32_t mStartPass = 0;           // 0: never yet
+    uint32_t mKeyOffPass = 0;          // of the last one
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;

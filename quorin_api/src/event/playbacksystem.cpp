@@ -363,15 +363,10 @@ void PlaybackSystem::releaseAllEvents()
 ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
 {
     FirstFailure result;
-    const auto list = [&](EventInstance *event)
-    {
-        if (event->leadsThrough(bus))
-            result.note(events.pushBack(event));
-    };
-    mActiveContainers.each([&](EventContainer *container) { container->mPlaying.each(list); });
+    eachEventThrough(bus, [&](EventInstance &event) { result.note(events.pushBack(&event)); });
     for (EventInstance *event : mLateStarts)
-        if (event->state() == EventInstance::State::Stopped)
-            list(event);
+        if (event->state() == EventInstance::State::Stopped && event->leadsThrough(bus))
+            result.note(events.pushBack(event));
     return result;
 }
 

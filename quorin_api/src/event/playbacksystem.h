@@ -1,6 +1,7 @@
 // Everything that plays in one runtime, and the pass over it. All of it belongs to the update thread.
 #pragma once
 #include "event/eventcontainer.h"
+#include "playback/bus.h"
 #include "playback/parameterindex.h"
 #include "playback/playbackcore.h"
 #include "runtime/memory_tracking.h"
@@ -44,6 +45,14 @@ public:
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
+    // Those that have not stopped. The step must start and stop none.
+    template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
+    {
+        for (PlayingEvent *event : bus.mPlayingEvents)
+            step(static_cast<EventInstance &>(*event));
+        for (const BusInstance *input : bus.inputs())
+            eachEventThrough(*input, step);
+    }
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer); // who doesn't count yet
     // That play through it, or are to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
