@@ -268,6 +268,30 @@ TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
     // TearDown releases the unit.
 }
 
+// Who leads into a group goes on through the same connection, which occlusion closes, whatever leaves the group's tail.
+TEST_F(Chain, ASoundStaysConnectedToItsGroup)
+{
+    Step same = {1, 0};
+    for (const bool isRemoved : {true, false})
+    {
+        SCOPED_TRACE(isRemoved);
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::Channel *alone = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("world", &group), ZIRK_OK);
+        ZIRK::DSP *effect = unit(same);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, effect), ZIRK_OK);
+        ZIRK::Sound *sound = engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_3D);
+        ASSERT_EQ(engine->playSound(sound, group, false, &alone), ZIRK_OK);
+        const float both = level();
+        EXPECT_EQ(isRemoved ? group->removeDSP(effect) : group->setDSPIndex(effect, 0), ZIRK_OK);
+        EXPECT_EQ(level(), both);
+        EXPECT_EQ(alone->set3DOcclusion(1, 1), ZIRK_OK);
+        EXPECT_EQ(level(), 1);
+        EXPECT_EQ(alone->stop(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+}
+
 TEST_F(Chain, ANewUnitDoesNotChangeTheTime)
 {
     Step same = {1, 0};

@@ -113,6 +113,49 @@ TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
 }
 
 // Its own sounds are being placed when it asks.
+// A limit asks who is the quietest. One of them has just come near, which starts a line in it: there the host stops the
+// other one, and the newcomer takes its place.
+TEST(Callback, MayStopAnEventWhileALimitComparesIt)
+{
+    EventBank bank;
+    bank.inputBus(10, bank.groupBus("bus:/Guards", {.maxPolyphony = 2, .stealingMode = 3}));
+    EventItem guard{.number = 100, .inputBus = 10};
+    const uint32_t distance = bank.next();
+    const uint32_t shout = bank.programmer("shout", guard, {.conditions = bank.within(distance, 0, 5)});
+    guard.parameters = {bank.parameter(
+        {.name = "Distance", .maximum = 100, .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE, .number = distance}, {},
+        {shout})};
+    guard.effects = {bank.panner(1, 100)};
+    guard.sustainPoints = {0};
+    bank.add(guard);
+    EventRuntime runtime;
+    runtime.load(bank);
+    const auto place = [](ZIRK::Quorin::EventInstance *instance, float x)
+    {
+        const ZIRK_3D_ATTRIBUTES attributes{{x, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+        EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
+    };
+    ZIRK::Quorin::EventInstance *guards[3];
+    for (ZIRK::Quorin::EventInstance *&each : guards)
+        each = runtime.create(100);
+    Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND,
+                  [&](auto *) { EXPECT_EQ(guards[1]->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
+    stop.listenTo(guards[0]);
+    place(guards[0], 60);
+    place(guards[1], 20);
+    EXPECT_EQ(guards[0]->start(), ZIRK_OK);
+    EXPECT_EQ(guards[1]->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    place(guards[0], 2);
+    place(guards[2], 40);
+    EXPECT_EQ(guards[2]->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_TRUE(stop.isDone);
+    EXPECT_EQ(stateOf(guards[0]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+    EXPECT_EQ(stateOf(guards[1]), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(guards[2]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+}
+
 TEST(Callback, MaySeekInTheTimelineThatCallsIt)
 {
     EventBank bank;
@@ -210,4 +253,43 @@ TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
         runtime.renderBlocks(10);
         EXPECT_EQ(told, 1);
     }
+}
+
+// Who follows single sounds, for lips or subtitles, hears of each end.
+TEST(Callback, TellsOfTheEndOfEachSound)
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(constant(0.1f, 24000));
+    EventItem plain{.number = 100}, multi{.number = 101}, scatterer{.number = 102}, outer{.number = 103};
+    const InstrumentItem entry = {.isEntry = true};
+    plain.triggered = {{bank.instrument(tone, plain), 0, 48000}};
+    multi.triggered = {{bank.multi({bank.instrument(tone, multi, entry)}, multi, 0, {.loopCount = 9}), 0, 48000}};
+    scatterer.triggered = {{bank.scatterer({bank.instrument(tone, scatterer, entry)}, 0.05f, 33, scatterer), 0, 48000}};
+    outer.triggered = {{bank.nested(101, outer), 0, 48000}};
+    for (const EventItem &event : {plain, multi, scatterer, outer})
+        bank.add(event);
+    for (uint32_t event = 100; event < 104; ++event)
+        for (const ZIRK_QUORIN_STOP_MODE mode : {ZIRK_QUORIN_STOP_ALLOWFADEOUT, ZIRK_QUORIN_STOP_IMMEDIATE})
+        {
+            SCOPED_TRACE(testing::Message() << "event " << event << ", mode " << mode);
+            EventRuntime runtime;
+            runtime.load(bank);
+            static int begun, ended;
+            begun = ended = 0;
+            const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+            {
+                ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? begun : ended);
+                return ZIRK_OK;
+            };
+            ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+            EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+                                                      ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED),
+                      ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(60);
+            EXPECT_EQ(instance->stop(mode), ZIRK_OK);
+            runtime.renderBlocks(10);
+            EXPECT_GT(begun, 0);
+            EXPECT_EQ(ended, begun);
+        }
 }

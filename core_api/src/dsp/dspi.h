@@ -465,6 +465,9 @@ private:
         return std::atomic_ref(const_cast<ZIRK_SPEAKERMODE &>(mState.speakermode));
     }
 
+    // As set by the host, who may change it at any time: a block that needs it twice keeps it.
+    Format ownFormat() const { return {mChannels, speakerMode().load(std::memory_order_relaxed)}; }
+
     // Topology.
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
                         Fades fades);
@@ -516,8 +519,8 @@ private:
     ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
-    void meterInput(uint32_t frames, BlockLevels *input);
-    void meterOutput(uint32_t frames, const BlockLevels &input, bool isSame);
+    void meterInput(uint32_t frames, int meters, BlockLevels *input);
+    void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
     void resetMetering();
 
     std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end

@@ -494,11 +494,13 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         passStandstillOn(mJob, input->mInputUnit->mJob);
     if (mSystem->mDSPJobList->mHead == this)
         mSystem->mDSPJobList->mHead = nextInChain(bottom);
-    // The side with several connections keeps them; the single one on the other side goes.
+    // Between the units of a chain any connection will do. What leads into a group, or out of a chain, stays: who made
+    // it knows it.
+    const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)
         passBusOn(bottom, output->mOutputUnit);
-    if (inputs > 1 || outputs == 0)
+    if (leadsIn)
     {
         DSPI *above = output ? output->mOutputUnit : nullptr;
         if (output)

@@ -173,8 +173,9 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 
     if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
         in->keep(mOutputBuffer, length, tick);
+    const int meters = mMeters.load(std::memory_order_relaxed); // a host may switch them within the block
     BlockLevels input;
-    meterInput(length, &input);
+    meterInput(length, meters, &input);
     bool isSame = rests;
     if (query == ZIRK_OK)
     {
@@ -190,7 +191,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     }
     if (mEnds)
         mEnds->keep(mOutputBuffer, length, tick);
-    meterOutput(length, input, isSame);
+    meterOutput(length, meters, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
 }
@@ -384,13 +385,14 @@ static const DSPI *faderBehind(const DSPI *unit)
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (mChannels)
-        return {mChannels, speakerMode().load(std::memory_order_relaxed)};
+    if (const Format own = ownFormat(); own.channels)
+        return own;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
     if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects get, too
-        if (const DSPI *fader = faderBehind(this); fader && fader->mChannels)
-            return {fader->mChannels, fader->speakerMode().load(std::memory_order_relaxed)};
+        if (const DSPI *fader = faderBehind(this))
+            if (const Format own = fader->ownFormat(); own.channels)
+                return own;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;

@@ -97,26 +97,22 @@ bool EventInstance::isPausing() const
 
 ZIRK_RESULT EventInstance::start()
 {
-    if (mBusy > 0) // in a callback of its own
-        return startLater();
-    if (mSystem.mAreCallsToCome && isComparedAtStart()) // which may move or change what it is compared with
-        return startLater();
-    const BusyScope busy(*this);
-    return startNow();
-}
-
-// A limit is reached, and asks who is the quietest or the furthest. One that plays makes room for itself.
-bool EventInstance::isComparedAtStart() const
-{
-    return mState == State::Stopped && !mParent &&
-           (mContainer->comparesStarts() || (mInputBus && mInputBus->comparesStarts()));
-}
-
-ZIRK_RESULT EventInstance::startLater()
-{
-    if (mShadow && mState == State::Stopped)
-        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
-    return mSystem.startLater(*this);
+    // The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares
+    // it with. In a callback of its own it waits, too.
+    if (mBusy > 0 || (mSystem.mAreCallsToCome && !mParent))
+    {
+        if (mShadow && mState == State::Stopped)
+            mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
+        mSystem.startLater(*this);
+        return ZIRK_OK;
+    }
+    FirstFailure result;
+    {
+        const BusyScope busy(*this);
+        result.note(startNow());
+    }
+    result.note(moveLate());
+    return result;
 }
 
 ZIRK_RESULT EventInstance::startNow()
@@ -138,13 +134,15 @@ ZIRK_RESULT EventInstance::startNow()
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
-        leaveLimits();
+        const int keyOffs = mLateKeyOffs; // since the host has called for it
         ZIRK_TRY(resetToStopped(true));
+        mLateKeyOffs = keyOffs;
         if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
-    if (mShadow)
-        ZIRK_TRY(mShadow->applySettings());
+    for (ParameterInstance *parameter : mParameters)
+        if (!mParent)
+            ZIRK_TRY(parameter->returnToSetValue());
     if (const ZIRK_RESULT result = prepareToStart())
     {
         refuseStart();
@@ -155,10 +153,10 @@ ZIRK_RESULT EventInstance::startNow()
 
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = mSystem.mLastUpdateClock;
+    mContainer->mLastStartClock = mSystem.mMasterClock;
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
-        result = joinLimits();
+        result = makeRoomOnBuses();
     bool isHostTold = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
@@ -171,7 +169,6 @@ ZIRK_RESULT EventInstance::startNow()
         result = updateForStart(isRestart);
     if (result != ZIRK_OK) // half of it would hang on for ever
     {
-        leaveLimits();
         resetToStopped(true);
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
@@ -209,7 +206,7 @@ bool EventInstance::isCoolingDown() const
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
     const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-    return clocksBetween(mContainer->mLastStartClock, mSystem.mLastUpdateClock) <
+    return clocksBetween(mContainer->mLastStartClock, mSystem.mMasterClock) <
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
 }
 
@@ -218,7 +215,7 @@ bool EventInstance::mayStart()
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
-    return !mInputBus || makesRoomOnBus || mInputBus->canStartEvent(*this);
+    return makesRoomOnBus || mayStartOnBuses();
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
@@ -229,6 +226,7 @@ ZIRK_RESULT EventInstance::refuseStart()
     for (ParameterInstance *parameter : mParameters)
         parameter->setState(ParameterInstance::State::Inactive);
     mTimeline.reset();
+    mLateKeyOffs = 0;
     setState(State::Stopped);
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
@@ -344,7 +342,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
         if (mIsReleased && mState > State::Playing) // it would never go on
-            result.note(end());
+            result.note(resetToStopped(false));
         else
             result.note(mTimeline.updateCursorPositions(clock()));
         return result;
@@ -364,7 +362,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 
     if (mState == State::StopPending)
     {
-        result.note(end());
+        result.note(resetToStopped(false));
         return result;
     }
     if (mSnapshot)
@@ -380,15 +378,12 @@ ZIRK_RESULT EventInstance::updatePlaying()
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
-            result.note(end());
+            result.note(resetToStopped(false));
             return result;
         }
     }
     if (mState == State::Playing && hasEnded())
-    {
-        leaveLimits();
         result.note(stopWithRelease());
-    }
     if (mState > State::Playing)
         result.note(updateStopping());
     return result;
@@ -432,17 +427,15 @@ ZIRK_RESULT EventInstance::updateStopping()
                      IDText(mModel.mID).text, double(waited));
     }
     if (mState == State::Finishing && mReleaseQueue.isEmpty())
-        ZIRK_TRY(end());
+        ZIRK_TRY(resetToStopped(false));
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    if (mSystem.forgetStart(*this))
-        setState(mState);
-    if (mState == State::Stopped)
-        return ZIRK_OK;
-    leaveLimits();
+    const bool wasToStart = mSystem.forgetStart(*this), hasHostCalled = mBusy > 0 || mSystem.mAreCallsToCome;
+    if (mState == State::Stopped) // each start that the host has called for has an answer
+        return wasToStart && hasHostCalled ? refuseStart() : ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
         // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back
@@ -471,12 +464,6 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
         setState(State::StopPending);
         return ZIRK_OK;
     }
-}
-
-ZIRK_RESULT EventInstance::end()
-{
-    leaveLimits();
-    return resetToStopped(false);
 }
 
 ZIRK_RESULT EventInstance::stopWithRelease()
@@ -629,24 +616,6 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     return result;
 }
 
-// Those that make room call their host, who may stop this one.
-ZIRK_RESULT EventInstance::joinLimits()
-{
-    if (!mInputBus)
-        return ZIRK_OK;
-    mIsInLimits = true;
-    const ZIRK_RESULT result = mInputBus->addPlayingEvent(*this);
-    if (!mIsInLimits && mInputBus)
-        mInputBus->removePlayingEvent(*this);
-    return result;
-}
-
-void EventInstance::leaveLimits()
-{
-    if (std::exchange(mIsInLimits, false) && mInputBus)
-        mInputBus->removePlayingEvent(*this);
-}
-
 bool EventInstance::leadsThrough(const BusInstance &bus) const
 {
     const BusInstance *each = mInputBus;
@@ -657,7 +626,6 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
 
 void EventInstance::forgetInputBus()
 {
-    leaveLimits();
     mInputBus = nullptr;
     mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
@@ -683,8 +651,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
-    const bool counts = mState >= State::PreparingToStart && mState <= State::Playing;
-    return counts ? joinLimits() : ZIRK_OK;
+    return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)

@@ -3,6 +3,7 @@
 //
 //     eventinstance.cpp             start, update, stop
 //     eventinstance_settings.cpp    what the host sets, and the place in the world
+//     eventinstance_host.cpp        sounds that the host lends, and what he is told
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      how it and its instruments are made
 //     eventinstance_usage.cpp       what it costs
@@ -28,6 +29,7 @@ struct InFading;
 struct InLending;
 struct InParent;
 struct InReleased;
+struct InStarting;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
@@ -35,6 +37,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
+                            public ListNode<EventInstance, InStarting>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -90,7 +93,6 @@ public:
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events follow with their instruments.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT rejoinLimits(); // of the buses that it leads to
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
@@ -132,6 +134,8 @@ public:
     bool isStill() const; // its clock doesn't move, so nothing of it is heard
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
+    // For the limits of buses.
+    bool countsOnBuses() const { return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping; }
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
     ZIRK_RESULT regainParts(); // its input bus and global parameters, which have come again
@@ -158,11 +162,12 @@ public:
     const Event3DState &state3D() const override { return mState3D; }
     float getMinimumDistance() const override;
     float getMaximumDistance() const override;
-    uint32_t startCounter() const override { return mStartCounter; }
-    float estimatedAudibility() override;
-    float listenerDistance() override;
+    uint32_t startCounter() const { return mStartCounter; }
+    // As the last update of its place has left it, so that events can be compared without side effects.
+    float audibility() const { return mAudibility; }
+    ZIRK_RESULT updateAudibility(); // may call the host
+    float listenerDistance();
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
-    ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
     ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
@@ -257,8 +262,6 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    bool isComparedAtStart() const;
-    ZIRK_RESULT startLater();
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
@@ -278,8 +281,8 @@ private:
     void setState(State state);
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
-    ZIRK_RESULT joinLimits();
-    void leaveLimits();
+    bool mayStartOnBuses();
+    ZIRK_RESULT makeRoomOnBuses();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();
     ZIRK_RESULT connectOutput(bool connected);
@@ -297,7 +300,7 @@ private:
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
-    ZIRK_RESULT refreshDistanceRange();
+    ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
@@ -360,7 +363,6 @@ private:
     bool mIsPaused = false;   // by the host: in all states, and over its end
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped ones cost nothing
-    bool mIsInLimits = false; // its buses count it
     bool mHoldsSampleData = false;
     bool mWasFadedOut = false; // as the last update saw it
     bool mIsIdleReported = false;

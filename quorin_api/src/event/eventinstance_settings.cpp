@@ -63,16 +63,17 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-float EventInstance::estimatedAudibility()
+ZIRK_RESULT EventInstance::updateAudibility()
 {
+    const BusyScope busy(*this);
     // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
     // moved.
     const bool haveListenersMoved = !mSystem.mInUpdate && mSystem.mListeners.haveChanged();
     if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
-        update3DAttributes();
+        ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();
-    return mAudibility;
+    return ZIRK_OK;
 }
 
 // --- Pause.
@@ -130,11 +131,9 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
         mDopplerLevel = value * 0.01f;
         return updateDoppler();
     case PropertyIndex::MinimumDistance:
-        mMinimumDistance = value;
-        return refreshDistanceRange();
+        return setDistance(mMinimumDistance, value);
     case PropertyIndex::MaximumDistance:
-        mMaximumDistance = value;
-        return refreshDistanceRange();
+        return setDistance(mMaximumDistance, value);
     }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
@@ -152,11 +151,9 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
         mTimeline.mLookaheadOverride = toInt32(value);
         return ZIRK_OK;
     case ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE:
-        mMinimumDistanceOverride = value;
-        return refreshDistanceRange();
+        return setDistance(mMinimumDistanceOverride, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE:
-        mMaximumDistanceOverride = value;
-        return refreshDistanceRange();
+        return setDistance(mMaximumDistanceOverride, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN:
         mCooldownOverride = value;
         return ZIRK_OK;
@@ -211,8 +208,9 @@ float EventInstance::getMinimumDistance() const
     return std::min(mMinimumDistanceOverride >= 0 ? mMinimumDistanceOverride : mMinimumDistance, getMaximumDistance());
 }
 
-ZIRK_RESULT EventInstance::refreshDistanceRange()
+ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
 {
+    mState3D.hasChanged |= std::exchange(distance, value) != value; // parameters may follow the range
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     return ZIRK_OK;

@@ -229,7 +229,8 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 bool TimelineInstance::isStopPending() const
 {
-    return mRecords.isEmpty() && !mTransition && mCursor > mLength;
+    return mRecords.isEmpty() && !mTransition &&
+           std::min(mCursor, mLastSchedulePoint) > mLength; // a hang may part them
 }
 
 float TimelineInstance::currentTempo() const
