@@ -140,6 +140,8 @@ ZIRK_RESULT EventInstance::startNow()
         if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
+    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // they were meant for what has ended
+        mTimeline.forgetKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
             ZIRK_TRY(parameter->returnToSetValue());
@@ -405,11 +407,19 @@ void EventInstance::release()
 
 // --- Stopping. One update may carry it through several of these states.
 
+bool EventInstance::isInnerHeard() const
+{
+    for (const EventInstance *inner : mNestedEvents)
+        if (inner->isTimelineActive())
+            return true;
+    return false;
+}
+
 ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
         ZIRK_TRY(endRelease());
-    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
+    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
     if (mState == State::WaitingForIdle)
     {
@@ -718,6 +728,7 @@ ZIRK_RESULT EventInstance::keyOff()
         return ZIRK_OK;
     }
     const BusyScope busy(*this);
+    mKeyOffPass = mSystem.mUpdateCounter;
     return mTimeline.keyOff(horizon());
 }
 

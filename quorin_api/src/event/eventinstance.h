@@ -270,6 +270,7 @@ private:
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
+    bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
@@ -334,6 +335,7 @@ private:
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
+    Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
     IntrusiveList<ParameterInstance> mParameters;    // of its own
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
@@ -368,7 +370,8 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;
+    uint32_t mStartPass = 0;  // 0: never yet
+    uint32_t mKeyOffPass = 0; // of the last one
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
