@@ -370,9 +370,8 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     if (first.mLength)
         position %= first.mLength;
     // From behind its loop a stream goes on inside, as a sample does. Who plays it may change the loop and seek.
-    const uint32_t loopEnd = first.mLoopStart + first.mLoopLength;
-    if (first.mMode & ZIRK_LOOP_NORMAL && first.mLoopCount != 0 && first.mLoopLength && position >= loopEnd)
-        position = first.mLoopStart + (position - first.mLoopStart) % first.mLoopLength;
+    if (const Loop loop = first.loop(); loop.goesBackAt(position))
+        position = uint32_t(loop.points.enter(position));
     stream.mInitialPosition = first.mInitialPosition = position;
     ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
