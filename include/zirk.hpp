@@ -13,11 +13,13 @@
        sound->release();
        system->release();
 
-   The objects are handles: the engine makes them, and their release() ends them. Every method answers with a
-   ZIRK_RESULT. Beside what is said at a method, any may answer ZIRK_ERR_BAD_HANDLE for an object that is gone,
-   ZIRK_ERR_BAD_ARGUMENT for a value out of range or a null pointer that is needed, ZIRK_ERR_BAD_FLOAT for a NaN or
-   infinite number, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback that must not wait. Pointers that
-   receive a value may be null where a method gives several.
+   The objects are handles: the engine makes them, and their release() ends them. Forget a handle then: the next object
+   may get the same one, and a second release would end that. Only those of channels are never mistaken.
+
+   Every method answers with a ZIRK_RESULT. Beside what is said at a method, any may answer ZIRK_ERR_BAD_HANDLE for an
+   object that is gone, ZIRK_ERR_BAD_ARGUMENT for a value out of range or a null pointer that is needed,
+   ZIRK_ERR_BAD_FLOAT for a NaN or infinite number, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback that
+   must not wait. Pointers that receive a value may be null where a method gives several.
 
    Any thread may call any method. But an object that is being released must not be in use elsewhere, and one thread
    creates and releases all systems. */
@@ -56,7 +58,8 @@ public:
     ZIRK_RESULT update();
     /* The library's version as in ZIRK_VERSION, and its build number. */
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
-    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. */
+    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. Until
+       then close, release and setOutput are refused: resume first, also to quit. */
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
     /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
@@ -73,7 +76,7 @@ public:
     /* The same for an output that was registered or loaded, by its handle. */
     ZIRK_RESULT setOutputByPlugin(unsigned int handle);
     ZIRK_RESULT getOutputByPlugin(unsigned int *handle);
-    /* The output's own device object; what it is depends on the output. */
+    /* The device object of an output plugin; what it is depends on that. Null for the built-in ones. */
     ZIRK_RESULT getOutputHandle(void **handle);
     /* Drivers are the devices of the output; 0 is the default one. */
     ZIRK_RESULT getNumDrivers(int *numdrivers);
@@ -205,8 +208,9 @@ public:
     /* --- Playing --- */
 
     /* Plays a sound on a channel of its own, in a group or, for null, in the master group. Start it paused to set it up
-       before it is heard. When no channel is free the least important one stops. ZIRK_ERR_NOT_YET_READY while the sound
-       opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds others. */
+       before it is heard. When no channel is free the least important one is cut off. ZIRK_ERR_NOT_YET_READY while the
+       sound opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds
+       others. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Plays a unit that makes sound. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
@@ -263,8 +267,8 @@ public:
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
     /* Of ZIRK_SPEAKERMODE_DEFAULT those of the mixer. */
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    /* The gains by which the engine turns one mode into another: a row for each target channel, `matrixhop` values
-       apart (0: as many as source channels, at most 32). */
+    /* The gains by which the instruments of events turn one mode into another; plain sounds get others. A row for each
+       target channel, `matrixhop` values apart (0: as many as source channels, at most 32). */
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourcespeakermode, ZIRK_SPEAKERMODE targetspeakermode,
                                     float *matrix, int matrixhop);
 
@@ -431,7 +435,8 @@ public:
        channels is set to 0. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
-    /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. */
+    /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. Groups take no notice: they need a
+       unit, such as ZIRK_DSP_TYPE_LOWPASS. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits. */
@@ -552,10 +557,11 @@ public:
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getPriority(int *priority);
     /* A channel that starts in the middle of its sound fades in over 64 samples; one that plays jumps without a fade.
-       ZIRK_ERR_NOT_YET_READY while a stream that was opened in the background still seeks. */
+       Streams read from their file before this returns, and all other calls, update too, wait meanwhile. Those that
+       were opened with ZIRK_NONBLOCKING read in the background: ZIRK_ERR_NOT_YET_READY while one still seeks. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
-    /* Null for the master group. */
+    /* Null for the master group. What plays jumps to the level that it has there, and may click. */
     ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
     ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
     /* See Sound::setLoopCount. As it plays it counts down. */
@@ -579,10 +585,12 @@ public:
 class ZIRK_EXPORT ChannelGroup : public ChannelControl
 {
 public:
-    /* Its channels and groups move to the master group, which itself can't be released: ZIRK_ERR_BAD_HANDLE. */
+    /* Its channels and groups move to the master group, which itself can't be released: ZIRK_ERR_BAD_HANDLE. What plays
+       jumps to the level that it has there, and may click. */
     ZIRK_RESULT release();
 
-    /* Moves another group below this one. `propagatedspclock` starts its clock, and those below, from this one's. */
+    /* Moves another group below this one. `propagatedspclock` starts its clock, and those below, from this one's. What
+       plays jumps to the level that it has there, and may click. */
     ZIRK_RESULT addGroup(ChannelGroup *group, bool propagatedspclock = true, DSPConnection **connection = nullptr);
     /* Those directly below it. */
     ZIRK_RESULT getNumGroups(int *numgroups);
@@ -738,7 +746,7 @@ public:
     /* The volume, 1 at first. */
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float *volume);
-    /* See ChannelControl::setMixMatrix. */
+    /* See ChannelControl::setMixMatrix. Null also clears the connection's user data. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
     ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);

@@ -535,7 +535,7 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_ACCURATE_LENGTH 0x00004000
 #define ZIRK_MPEG_SEARCH 0x00008000     /* look for the first MPEG frame in the whole file */
 #define ZIRK_NONBLOCKING 0x00010000     /* return at once and open in the background; see getOpenState */
-#define ZIRK_ONE_AT_A_TIME 0x00020000   /* playing the sound again stops the channels that play it */
+#define ZIRK_ONE_AT_A_TIME 0x00020000   /* playing the sound again cuts off the channels that play it, without a fade */
 #define ZIRK_3D_HEADRELATIVE 0x00040000 /* positions are relative to the listener */
 #define ZIRK_3D_WORLDRELATIVE 0x00080000
 #define ZIRK_3D_ROLLOFF_INVERSE 0x00100000        /* gain = minimum / distance, the default */
@@ -604,8 +604,8 @@ typedef enum ZIRK_OPENSTATE ZIRK_INT32
 typedef enum ZIRK_SOUNDGROUP_BEHAVIOR ZIRK_INT32
 {
     ZIRK_SOUNDGROUP_BEHAVIOR_FAIL = 0,         /* refuse with ZIRK_ERR_GROUP_FULL */
-    ZIRK_SOUNDGROUP_BEHAVIOR_MUTE = 1,         /* play it silently until there is room */
-    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* stop the group's quietest channel */
+    ZIRK_SOUNDGROUP_BEHAVIOR_MUTE = 1,         /* play it silently until there is room; this one fades */
+    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* stop the group's quietest channel, without a fade */
     ZIRK_SOUNDGROUP_BEHAVIOR_MAX = 3
 } ZIRK_SOUNDGROUP_BEHAVIOR;
 
@@ -650,7 +650,7 @@ typedef struct ZIRK_TAG
     ZIRK_TAGDATATYPE datatype;
     char *name;
     void *data;           /* text always ends in a terminator */
-    unsigned int datalen; /* in bytes, with the terminator */
+    unsigned int datalen; /* in bytes, with the terminator, which may be longer than one */
     bool updated;         /* new or changed since the last Sound::getTag */
 } ZIRK_TAG;
 

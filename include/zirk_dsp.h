@@ -93,7 +93,8 @@ typedef enum ZIRK_DSP_PARAMETER_TYPE ZIRK_INT32
     ZIRK_DSP_PARAMETER_TYPE_DATA = 3
 } ZIRK_DSP_PARAMETER_TYPE;
 
-/* What a data parameter carries; the engine fills and reads the negative ones itself. */
+/* What a data parameter carries. The negative ones mean something to the engine. Those for 3D sound are filled by the
+   event runtime; on the core API the host does it, with DSP::setParameterData, also for the built-in pan units. */
 typedef enum ZIRK_DSP_PARAMETER_DATA_TYPE ZIRK_INT32
 {
     ZIRK_DSP_PARAMETER_DATA_TYPE_USER = 0,
@@ -305,9 +306,10 @@ typedef struct ZIRK_COMPLEX
     float imag;
 } ZIRK_COMPLEX;
 
-/* Fourier transforms of a power of two of samples. `window` has `size` factors, or is null; `signalhop` is the distance
-   between two samples, so that one channel of an interleaved buffer can be taken. Neither divides: there and back gives
-   `size` times the signal. */
+/* Fourier transforms of a power of two of samples. `dft` has `size` values: the second half mirrors the first, and the
+   way back does not read it. `window` has `size` factors, or is null; `signalhop` is the distance between two samples,
+   so that one channel of an interleaved buffer can be taken. Neither divides: there and back gives `size` times the
+   signal. */
 typedef struct ZIRK_DSP_STATE_DFT_FUNCTIONS
 {
     ZIRK_RESULT(*fftreal)

@@ -32,9 +32,9 @@
    Names of events, buses, VCAs and banks are paths, "event:/door", which are known while the bank with the paths is
    loaded, or IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}". "bus:/" is the master bus: its volume, mute and
    pause are those of the whole game. Others are "bus:/Music", "vca:/Music" and "snapshot:/Dive"; a snapshot is started
-   like an event. Calls take names, paths and labels of up to 127 bytes, and file names of about 500. Text goes into a
-   buffer of `size` bytes; one that is too small gets what fits, and the answer is ZIRK_ERR_TEXT_CUT. `retrieved` is the
-   length with the terminator, and a null buffer of size 0 asks for it alone.
+   like an event. Calls take names and labels of parameters of up to 127 bytes, and paths and file names of about 500.
+   Text goes into a buffer of `size` bytes; one that is too small gets what fits, and the answer is ZIRK_ERR_TEXT_CUT.
+   `retrieved` is the length with the terminator, and a null buffer of size 0 asks for it alone.
 
    Any thread may call any method. */
 #ifndef ZIRK_QUORIN_HPP
@@ -285,7 +285,9 @@ public:
 
     /* --- Playing --- */
 
-    /* From the beginning, also while it plays: what sounds until then fades out over 64 samples. */
+    /* From the beginning, also while it plays: what sounds until then fades out over 64 samples. A snapshot that is
+       started while it fades out begins anew from nothing, and the mix may jump: let one that comes and goes quickly
+       play on, and move its intensity by a parameter. */
     ZIRK_RESULT start();
     /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
        it ends at once: nothing of it comes back. */
@@ -324,8 +326,9 @@ public:
        the panner a range of its own. */
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
-    /* The group of the engine in which all of the event plays: for units of the host's own. It goes with the instance.
-       A unit without a `processquery` keeps a finished event for ten seconds more (zirk_dsp.h).
+    /* The group of the engine in which all of the event plays: for units of the host's own. It belongs to the runtime,
+       and goes with the instance: don't release it. A unit without a `processquery` keeps a finished event for ten
+       seconds more (zirk_dsp.h).
        ZIRK_ERR_RESOURCE_NOT_LOADED until the first update. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
@@ -383,7 +386,7 @@ public:
     ZIRK_RESULT getPaused(bool *paused);
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
-    /* All that play through it. */
+    /* All that play through it. Snapshots go on, also with "bus:/". */
     ZIRK_RESULT stopAllEvents(ZIRK_QUORIN_STOP_MODE mode);
 
     /* Which controller's speaker, for one: the ports of ZIRK::System::attachChannelGroupToPort. ZIRK_ERR_NOT_SUPPORTED
@@ -395,8 +398,8 @@ public:
        is unlocked. ZIRK_ERR_ALREADY_LOCKED, ZIRK_ERR_NOT_LOCKED. */
     ZIRK_RESULT lockChannelGroup();
     ZIRK_RESULT unlockChannelGroup();
-    /* ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the update after the first `getBus`; until then
-       getVolume gives a `finalvolume` of 1. */
+    /* It belongs to the runtime: don't release it. ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the
+       update after the first `getBus`; until then getVolume gives a `finalvolume` of 1. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Microseconds of the last update, for the bus itself and with all that leads to it. */

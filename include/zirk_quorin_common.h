@@ -262,16 +262,20 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* start was called while it played */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
-#define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040    /* by a limit on its event or a bus, or by its cooldown */
+/* By a limit on its event or a bus, or by its cooldown. For an instance that was still fading out, a limit's refusal
+   comes in place of STOPPED; after one by the cooldown it plays on, and STOPPED follows. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080       /* ZIRK_QUORIN_HOST_SOUND: give it a sound to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100     /* ZIRK_QUORIN_HOST_SOUND: it is not needed any more */
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED 0x00000200   /* ZIRK_QUORIN_PLUGIN_INSTANCE */
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED 0x00000400 /* ZIRK_QUORIN_PLUGIN_INSTANCE */
 #define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800          /* ZIRK_QUORIN_MARKER */
 #define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000            /* ZIRK_QUORIN_BEAT */
-#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000     /* the ZIRK_SOUND itself */
-#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000    /* the ZIRK_SOUND itself */
-#define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000       /* a limit keeps it silent; it plays on unheard */
+/* The ZIRK_SOUND itself. It belongs to the bank: don't release it, or the event is silent from then on. This comes when
+   the sound is planned, up to a bar before it is heard, and also for one that is called off meanwhile. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000
+#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000 /* the ZIRK_SOUND itself */
+#define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000    /* a limit keeps it silent; it plays on unheard */
 #define ZIRK_QUORIN_EVENT_CALLBACK_TOREAL 0x00010000
 #define ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED 0x00020000 /* the ZIRK_QUORIN_EVENTINSTANCE that it has started */
 #define ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT 0x00040000   /* ZIRK_QUORIN_NESTED_BEAT */

@@ -113,6 +113,49 @@ TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
 }
 
 // Its own sounds are being placed when it asks.
+// A limit asks who is the quietest. One of them has just come near, which starts a line in it: there the host stops the
+// other one, and the newcomer takes its place.
+TEST(Callback, MayStopAnEventWhileALimitComparesIt)
+{
+    EventBank bank;
+    bank.inputBus(10, bank.groupBus("bus:/Guards", {.maxPolyphony = 2, .stealingMode = 3}));
+    EventItem guard{.number = 100, .inputBus = 10};
+    const uint32_t distance = bank.next();
+    const uint32_t shout = bank.programmer("shout", guard, {.conditions = bank.within(distance, 0, 5)});
+    guard.parameters = {bank.parameter(
+        {.name = "Distance", .maximum = 100, .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE, .number = distance}, {},
+        {shout})};
+    guard.effects = {bank.panner(1, 100)};
+    guard.sustainPoints = {0};
+    bank.add(guard);
+    EventRuntime runtime;
+    runtime.load(bank);
+    const auto place = [](ZIRK::Quorin::EventInstance *instance, float x)
+    {
+        const ZIRK_3D_ATTRIBUTES attributes{{x, 0, 0}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+        EXPECT_EQ(instance->set3DAttributes(&attributes), ZIRK_OK);
+    };
+    ZIRK::Quorin::EventInstance *guards[3];
+    for (ZIRK::Quorin::EventInstance *&each : guards)
+        each = runtime.create(100);
+    Reaction stop{ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND,
+                  [&](auto *) { EXPECT_EQ(guards[1]->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
+    stop.listenTo(guards[0]);
+    place(guards[0], 60);
+    place(guards[1], 20);
+    EXPECT_EQ(guards[0]->start(), ZIRK_OK);
+    EXPECT_EQ(guards[1]->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    place(guards[0], 2);
+    place(guards[2], 40);
+    EXPECT_EQ(guards[2]->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_TRUE(stop.isDone);
+    EXPECT_EQ(stateOf(guards[0]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+    EXPECT_EQ(stateOf(guards[1]), ZIRK_QUORIN_PLAYBACK_STOPPED);
+    EXPECT_EQ(stateOf(guards[2]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+}
+
 TEST(Callback, MaySeekInTheTimelineThatCallsIt)
 {
     EventBank bank;

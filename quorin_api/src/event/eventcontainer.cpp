@@ -14,83 +14,42 @@ bool EventContainer::counts(const EventInstance &event)
     return event.state() >= EventInstance::State::PreparingToStart && event.state() <= EventInstance::State::Releasing;
 }
 
-// Among equals the one that started last.
-bool EventContainer::isMoreImportant(EventInstance &a, EventInstance &b) const
+// For one that begins so many samples from now: what has ended by then leaves its place anyway.
+EventLimit EventContainer::limitFor(double startsIn)
 {
-    const uint32_t mode = mModel.mStealingMode;
-    if (mode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
-        return a.listenerDistance() < b.listenerDistance();
-    if (mode != StealingMode_Oldest && mode != StealingMode_Furthest &&
-        a.estimatedAudibility() != b.estimatedAudibility())
-        return a.estimatedAudibility() > b.estimatedAudibility();
-    return int32_t(a.startCounter() - b.startCounter()) > 0;
+    const auto eachRival = [&](auto step)
+    {
+        mPlaying.each(
+            [&](EventInstance *event)
+            {
+                if (counts(*event) && (startsIn <= 0 || event->samplesToEnd() > startsIn))
+                    step(*event);
+            });
+    };
+    return EventLimit::measure(mModel.mMaxInstances, mModel.mStealingMode, eachRival);
 }
 
-// Those that make room for one that begins so many samples from now. What has ended by then leaves its place anyway.
-template <class Step> void EventContainer::eachRival(double startsIn, Step step)
+// At most: some may be about to end. Those that turn virtual begin all the same.
+bool EventContainer::isFull() const
 {
-    mPlaying.each(
-        [&](EventInstance *event)
-        {
-            if (counts(*event) && (startsIn <= 0 || event->samplesToEnd() > startsIn))
-                step(*event);
-        });
-}
-
-int EventContainer::countRivals(double startsIn)
-{
-    int rivals = 0;
-    eachRival(startsIn, [&](EventInstance &) { ++rivals; });
-    return rivals;
-}
-
-EventInstance *EventContainer::findLeastImportant(double startsIn)
-{
-    EventInstance *least = nullptr;
-    eachRival(startsIn,
-              [&](EventInstance &event)
-              {
-                  if (!least || isMoreImportant(*least, event))
-                      least = &event;
-              });
-    return least;
-}
-
-bool EventContainer::comparesStarts() const
-{
-    return comparesEvents(mModel.mStealingMode) && mPlaying.count() >= mModel.mMaxInstances;
+    return mModel.mStealingMode != StealingMode_Virtualize && mPlaying.count() >= mModel.mMaxInstances;
 }
 
 bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 {
     *makesRoomOnBus = false;
-    const uint32_t mode = mModel.mStealingMode;
-    if (mode == StealingMode_Virtualize || mPlaying.count() < mModel.mMaxInstances)
+    if (!isFull())
         return true;
-    const double startsIn = event.samplesToStart();
-    if (countRivals(startsIn) < mModel.mMaxInstances)
-        return true;
-    EventInstance *victim = findLeastImportant(startsIn);
-    if (mode < StealingMode_Oldest || mode > StealingMode_Furthest || !victim || mModel.mMaxInstances <= 0)
-        return false;
-    if (mode == StealingMode_Quietest && victim->estimatedAudibility() > event.estimatedAudibility())
-        return false;
-    if (mode == StealingMode_Furthest && victim->listenerDistance() < event.listenerDistance())
-        return false;
-    *makesRoomOnBus = victim->inputBus() && victim->inputBus() == event.inputBus();
-    return true;
+    const EventLimit limit = limitFor(event.samplesToStart());
+    if (const EventInstance *victim = limit.victim())
+        *makesRoomOnBus = victim->inputBus() && victim->inputBus() == event.inputBus();
+    return limit.admits(event);
 }
 
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
-    const uint32_t mode = mModel.mStealingMode;
-    if (mode >= StealingMode_Oldest && mode <= StealingMode_Furthest && mPlaying.count() >= mModel.mMaxInstances)
-    {
-        const double startsIn = event.samplesToStart();
-        for (int active = countRivals(startsIn); active >= mModel.mMaxInstances; --active)
-            if (EventInstance *victim = findLeastImportant(startsIn))
-                ZIRK_TRY(victim->stop(StopMode_Quick));
-    }
+    if (isFull())
+        ZIRK_TRY(makeRoom(1, [&, startsIn = event.samplesToStart()] { return limitFor(startsIn); }));
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));
@@ -113,8 +72,8 @@ bool EventContainer::willBeHeard(EventInstance &event, const DynamicArray<EventI
     const double start = event.samplesToStart();
     const auto comesBefore = [&](EventInstance *other)
     {
-        return other != &event && isMoreImportant(*other, event) && other->samplesToStart() <= start &&
-               other->samplesToEnd() > start;
+        return other != &event && isMoreImportant(mModel.mStealingMode, *other, event) &&
+               other->samplesToStart() <= start && other->samplesToEnd() > start;
     };
     return std::count_if(events.begin(), events.end(), comesBefore) < mModel.mMaxInstances;
 }
@@ -137,6 +96,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
             });
         return result;
     }
+    mPlaying.each([&](EventInstance *event) { result.note(event->updateAudibility()); });
     // A copy, as what starts or stops meanwhile changes the list: in the host's callbacks some may even go. It is kept,
     // so that a pass needs no memory.
     DynamicArray<EventInstance *> &events = mSystem.mScratch;
@@ -151,7 +111,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         std::partition(events.begin(), events.end(), [](EventInstance *event) { return event->samplesToStart() <= 0; });
     EventInstance **const unheard = events.begin() + std::min<ptrdiff_t>(limit, waiting - events.begin());
     std::nth_element(events.begin(), unheard, waiting,
-                     [&](EventInstance *a, EventInstance *b) { return isMoreImportant(*a, *b); });
+                     [&](EventInstance *a, EventInstance *b)
+                     { return isMoreImportant(StealingMode_Virtualize, *a, *b); });
     EventInstance **const waitingUnheard =
         std::partition(waiting, events.end(), [&](EventInstance *event) { return willBeHeard(*event, events); });
 

@@ -1,7 +1,7 @@
 // All instances of one event, and the limit on how many of them play.
 #pragma once
 #include "container/sparsearray.h"
-#include "event/eventinstance.h"
+#include "event/eventlimit.h"
 
 class EventContainer
 {
@@ -12,7 +12,7 @@ public:
     ~EventContainer();
 
     // One more would be measured against those that play.
-    bool comparesStarts() const;
+    bool comparesStarts() const { return comparesEvents(mModel.mStealingMode) && isFull(); }
     // Whether the limit lets one more begin. `makesRoomOnBus`: what goes for it plays through the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // stops those that must make room
@@ -31,11 +31,9 @@ public:
     bool mIsLeaving = false; // with its model: no instance comes any more
 
 private:
-    bool isMoreImportant(EventInstance &a, EventInstance &b) const;
     static bool counts(const EventInstance &event);
-    template <class Step> void eachRival(double startsIn, Step step);
-    int countRivals(double startsIn);
-    EventInstance *findLeastImportant(double startsIn = 0);
+    bool isFull() const;
+    EventLimit limitFor(double startsIn);
     bool willBeHeard(EventInstance &event, const DynamicArray<EventInstance *> &events) const;
 
     uint32_t mStops = 0; // so many have left mPlaying

@@ -120,8 +120,7 @@ ZIRK_RESULT EventInstance::start()
 // A limit is reached, and asks who is the quietest or the furthest. One that plays makes room for itself.
 bool EventInstance::isComparedAtStart() const
 {
-    return mState == State::Stopped && !mParent &&
-           (mContainer->comparesStarts() || (mInputBus && mInputBus->comparesStarts()));
+    return mState == State::Stopped && !mParent && (mContainer->comparesStarts() || isComparedOnBuses());
 }
 
 ZIRK_RESULT EventInstance::startLater()
@@ -150,7 +149,6 @@ ZIRK_RESULT EventInstance::startNow()
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
-        leaveLimits();
         ZIRK_TRY(resetToStopped(true));
         if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
@@ -170,7 +168,7 @@ ZIRK_RESULT EventInstance::startNow()
     mContainer->mLastStartClock = mSystem.mLastUpdateClock;
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
-        result = joinLimits();
+        result = makeRoomOnBuses();
     bool isHostTold = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
@@ -183,7 +181,6 @@ ZIRK_RESULT EventInstance::startNow()
         result = updateForStart(isRestart);
     if (result != ZIRK_OK) // half of it would hang on for ever
     {
-        leaveLimits();
         resetToStopped(true);
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
@@ -233,7 +230,7 @@ bool EventInstance::mayStart()
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
-    return !mInputBus || makesRoomOnBus || mInputBus->canStartEvent(*this);
+    return makesRoomOnBus || mayStartOnBuses();
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
@@ -364,7 +361,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         if (!mMasterTrack->isStill())
             result.note(mTimeline.updateCursorPositions(clock()));
         else if (mIsReleased && mState > State::Playing) // it would never go on
-            result.note(end());
+            result.note(resetToStopped(false));
         else
             result.note(mMasterTrack->settlePause());
         return result;
@@ -384,7 +381,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 
     if (mState == State::StopPending)
     {
-        result.note(end());
+        result.note(resetToStopped(false));
         return result;
     }
     if (mSnapshot)
@@ -400,15 +397,12 @@ ZIRK_RESULT EventInstance::updatePlaying()
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
-            result.note(end());
+            result.note(resetToStopped(false));
             return result;
         }
     }
     if (mState == State::Playing && hasEnded())
-    {
-        leaveLimits();
         result.note(stopWithRelease());
-    }
     if (mState > State::Playing)
         result.note(updateStopping());
     return result;
@@ -452,7 +446,7 @@ ZIRK_RESULT EventInstance::updateStopping()
                      IDText(mModel.mID).text, double(waited));
     }
     if (mState == State::Finishing && mReleaseQueue.isEmpty())
-        ZIRK_TRY(end());
+        ZIRK_TRY(resetToStopped(false));
     return ZIRK_OK;
 }
 
@@ -462,7 +456,6 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
         setState(mState);
     if (mState == State::Stopped)
         return ZIRK_OK;
-    leaveLimits();
     if (mode != StopMode_AtNextUpdate)
     {
         // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back
@@ -491,12 +484,6 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
         setState(State::StopPending);
         return ZIRK_OK;
     }
-}
-
-ZIRK_RESULT EventInstance::end()
-{
-    leaveLimits();
-    return resetToStopped(false);
 }
 
 ZIRK_RESULT EventInstance::stopWithRelease()
@@ -649,24 +636,6 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     return result;
 }
 
-// Those that make room call their host, who may stop this one.
-ZIRK_RESULT EventInstance::joinLimits()
-{
-    if (!mInputBus)
-        return ZIRK_OK;
-    mIsInLimits = true;
-    const ZIRK_RESULT result = mInputBus->addPlayingEvent(*this);
-    if (!mIsInLimits && mInputBus)
-        mInputBus->removePlayingEvent(*this);
-    return result;
-}
-
-void EventInstance::leaveLimits()
-{
-    if (std::exchange(mIsInLimits, false) && mInputBus)
-        mInputBus->removePlayingEvent(*this);
-}
-
 bool EventInstance::leadsThrough(const BusInstance &bus) const
 {
     const BusInstance *each = mInputBus;
@@ -677,7 +646,6 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
 
 void EventInstance::forgetInputBus()
 {
-    leaveLimits();
     mInputBus = nullptr;
     mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
@@ -703,8 +671,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
-    const bool counts = mState >= State::PreparingToStart && mState <= State::Playing;
-    return counts ? joinLimits() : ZIRK_OK;
+    return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)

@@ -90,7 +90,6 @@ public:
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events follow with their instruments.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT rejoinLimits(); // of the buses that it leads to
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
@@ -132,6 +131,8 @@ public:
     bool isStill() const; // its clock doesn't move, so nothing of it is heard
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
+    // For the limits of buses.
+    bool countsOnBuses() const { return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping; }
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
     ZIRK_RESULT regainParts(); // its input bus and global parameters, which have come again
@@ -158,11 +159,12 @@ public:
     const Event3DState &state3D() const override { return mState3D; }
     float getMinimumDistance() const override;
     float getMaximumDistance() const override;
-    uint32_t startCounter() const override { return mStartCounter; }
-    float estimatedAudibility() override;
-    float listenerDistance() override;
+    uint32_t startCounter() const { return mStartCounter; }
+    // As the last update of its place has left it, so that events can be compared without side effects.
+    float audibility() const { return mAudibility; }
+    ZIRK_RESULT updateAudibility(); // may call the host
+    float listenerDistance();
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
-    ZIRK_RESULT stopForLimit() override { return stop(StopMode_Quick); }
 
     DynamicArray<EffectInstance *> &sideChainEffects() override { return mSideChainEffects; }
     ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
@@ -280,8 +282,9 @@ private:
     void setState(State state);
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
-    ZIRK_RESULT joinLimits();
-    void leaveLimits();
+    bool isComparedOnBuses() const;
+    bool mayStartOnBuses();
+    ZIRK_RESULT makeRoomOnBuses();
     ClockTime horizon();
     ZIRK_RESULT refreshOutputRouting();
     ZIRK_RESULT connectOutput(bool connected);
@@ -363,7 +366,6 @@ private:
     bool mIsPaused = false;   // by the host: in all states, and over its end
     bool mIsVirtual = false;
     bool mIsConnected = true; // to the mixer; stopped ones cost nothing
-    bool mIsInLimits = false; // its buses count it
     bool mHoldsSampleData = false;
     bool mWasFadedOut = false; // as the last update saw it
     bool mIsIdleReported = false;

@@ -154,8 +154,6 @@ EventInstance::~EventInstance()
     if (mShadow)
         mShadow->unlink();
     mSystem.forgetStart(*this);
-    if (!parentStage())
-        mSystem.leaveAllLimits(*this);
     if (mContainer)
     {
         mContainer->onStopped(*this);

@@ -66,14 +66,6 @@ ZIRK_RESULT EventInstance::changeInputBus()
     return refreshOutputRouting();
 }
 
-ZIRK_RESULT EventInstance::rejoinLimits()
-{
-    if (!mIsInLimits)
-        return ZIRK_OK;
-    leaveLimits(); // a callback may have started it anew since the buses let go of all
-    return joinLimits();
-}
-
 void EventInstance::removeTracks(const EventModel &before)
 {
     for (const Ref<BusModel> &id : before.mTrackBuses)

@@ -63,16 +63,17 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-float EventInstance::estimatedAudibility()
+ZIRK_RESULT EventInstance::updateAudibility()
 {
+    const BusyScope busy(*this);
     // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
     // moved.
     const bool haveListenersMoved = !mSystem.mInUpdate && mSystem.mListeners.haveChanged();
     if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
-        update3DAttributes();
+        ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();
-    return mAudibility;
+    return ZIRK_OK;
 }
 
 // --- Pause.

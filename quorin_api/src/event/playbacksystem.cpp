@@ -356,21 +356,12 @@ ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, Dyna
     return ZIRK_OK;
 }
 
-void PlaybackSystem::leaveAllLimits(EventInstance &event)
-{
-    for (auto *list : {&mInputBuses, &mGlobalBuses})
-        for (BusInstance *bus : *list)
-            bus->letGoOfEvent(event);
-}
-
 void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
 {
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event : container->value->mInstances)
             if (event->inputBus() == &bus)
                 event->forgetInputBus();
-            else if (event->leadsThrough(bus))
-                bus.removePlayingEvent(*event); // and from those above, which it no longer leads to
 }
 
 ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model,

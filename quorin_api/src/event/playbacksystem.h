@@ -43,8 +43,7 @@ public:
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
-    // Of one that goes. Its way may have been another when it joined them: a live update moves buses.
-    void leaveAllLimits(EventInstance &event);
+    EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer); // who doesn't count yet
     ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
 
     // --- Sample data, which are there as long as somebody holds them.

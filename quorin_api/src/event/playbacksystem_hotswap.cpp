@@ -24,12 +24,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
 
     for (auto *list : {&mInputBuses, &mGlobalBuses})
         for (BusInstance *bus : *list)
-            bus->letGoOfEvents();
-    const auto isOlder = [](const EventInstance *a, const EventInstance *b)
-    { return int32_t(a->startCounter() - b->startCounter()) < 0; };
-    std::sort(events.begin(), events.end(), isOlder);
-    for (EventInstance *event : events)
-        result.note(event->rejoinLimits());
+            result.note(makeRoom(0, [&] { return limitOf(*bus, nullptr); }));
     for (EventContainer *container : containers)
         result.note(container->hotswapModels(lookup));
     return result;
@@ -57,14 +52,7 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize) // the next update decides
         return ZIRK_OK;
     FirstFailure result;
-    if (mModel.mStealingMode >= StealingMode_Oldest && mModel.mStealingMode <= StealingMode_Furthest)
-    {
-        int active = 0;
-        mPlaying.each([&](EventInstance *event) { active += counts(*event); });
-        for (; active > std::max(mModel.mMaxInstances, 0); --active)
-            if (EventInstance *victim = findLeastImportant())
-                result.note(victim->stop(StopMode_Quick));
-    }
+    result.note(makeRoom(0, [&] { return limitFor(0); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }

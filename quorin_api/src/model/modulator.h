@@ -25,7 +25,7 @@ public:
     enum class TimeBase : uint32_t
     {
         Owner,  // what it modulates
-        Parent, // the event
+        Parent, // the event; for parameters of old banks the mixer's clock
         Count
     };
 

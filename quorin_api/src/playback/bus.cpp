@@ -72,7 +72,6 @@ BusInstance::~BusInstance()
         known->mGroup = nullptr;
         known->mFinalVolume = 1.0f;
     }
-    ZIRK_CHECK_TEXT(mPlayingEvents.isEmpty(), "instance->mPolyphonyEvents.isEmpty()");
     while (SendEffectInstance *send = mConnectedSends.first())
     {
         IntrusiveList<SendEffectInstance, InReturnBus>::unlink(send);
@@ -630,84 +629,4 @@ ZIRK_RESULT BusInstance::getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP
     if (input)
         ZIRK_TRY(first->getMeteringInfo(input, nullptr));
     return output ? last->getMeteringInfo(nullptr, output) : ZIRK_OK;
-}
-
-// --- Limits.
-
-static bool isLessImportant(PlayingEvent &a, PlayingEvent &b, uint32_t stealingMode)
-{
-    if (stealingMode == StealingMode_Quietest && a.estimatedAudibility() != b.estimatedAudibility())
-        return a.estimatedAudibility() < b.estimatedAudibility();
-    if (stealingMode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
-        return a.listenerDistance() > b.listenerDistance();
-    return int32_t(a.startCounter() - b.startCounter()) < 0;
-}
-
-PlayingEvent *BusInstance::findVictim(uint32_t stealingMode) const
-{
-    if (stealingMode < StealingMode_Oldest || stealingMode > StealingMode_Furthest || mPlayingEvents.isEmpty())
-        return nullptr;
-    PlayingEvent *victim = mPlayingEvents.first();
-    for (PlayingEvent *event : mPlayingEvents)
-        if (isLessImportant(*event, *victim, stealingMode))
-            victim = event;
-    return victim;
-}
-
-bool BusInstance::comparesStarts() const
-{
-    for (const BusInstance *bus = this; bus; bus = bus->mOutput)
-    {
-        const int limit = bus->mModel.mMaxPolyphony;
-        if (limit != kUnlimited && bus->mPlayingEvents.count() >= limit && comparesEvents(bus->mModel.mStealingMode))
-            return true;
-    }
-    return false;
-}
-
-bool BusInstance::canStartEvent(PlayingEvent &event)
-{
-    for (const BusInstance *bus = this; bus; bus = bus->mOutput)
-    {
-        const int limit = bus->mModel.mMaxPolyphony;
-        if (limit == kUnlimited || bus->mPlayingEvents.count() < limit)
-            continue;
-        const uint32_t mode = bus->mModel.mStealingMode;
-        PlayingEvent *victim = bus->findVictim(mode);
-        if (mode == StealingMode_None || (!victim && mode >= StealingMode_Oldest && mode <= StealingMode_Furthest))
-            return false;
-        if (mode == StealingMode_Quietest)
-            return victim->estimatedAudibility() <= event.estimatedAudibility();
-        if (mode == StealingMode_Furthest)
-            return victim->listenerDistance() >= event.listenerDistance();
-        return true;
-    }
-    return true;
-}
-
-ZIRK_RESULT BusInstance::addPlayingEvent(PlayingEvent &event)
-{
-    for (BusInstance *bus = this; bus; bus = bus->mOutput)
-    {
-        if (bus->mModel.mMaxPolyphony == kUnlimited)
-            continue;
-        if (bus->mPlayingEvents.count() >= bus->mModel.mMaxPolyphony)
-            if (PlayingEvent *victim = bus->findVictim(bus->mModel.mStealingMode))
-                ZIRK_TRY(victim->stopForLimit());
-        if (!bus->mPlayingEvents.contains(&event)) // the victim's host may have started it
-            ZIRK_TRY(bus->mPlayingEvents.pushBack(&event));
-    }
-    return ZIRK_OK;
-}
-
-void BusInstance::removePlayingEvent(PlayingEvent &event)
-{
-    for (BusInstance *bus = this; bus; bus = bus->mOutput)
-        bus->letGoOfEvent(event);
-}
-
-void BusInstance::letGoOfEvent(PlayingEvent &event)
-{
-    if (mPlayingEvents.contains(&event))
-        mPlayingEvents.remove(&event);
 }

@@ -99,14 +99,6 @@ public:
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const; // or null
 
-    // --- Limits: on how many events play through it, or through what it leads to.
-    bool canStartEvent(PlayingEvent &event);
-    bool comparesStarts() const; // one more would be measured against those that play
-    ZIRK_RESULT addPlayingEvent(PlayingEvent &event);
-    void removePlayingEvent(PlayingEvent &event);
-    void letGoOfEvent(PlayingEvent &event); // here alone
-    void letGoOfEvents() { mPlayingEvents.clear(); }
-
     // --- What it costs. Events add theirs; then the sum of all that leads here is taken, from the master bus down.
     TimeUsage &timeUsage();
     MemoryUsage &memoryUsage();
@@ -150,7 +142,6 @@ private:
     ZIRK_RESULT findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
                               bool *isRamp) const;
     ZIRK_RESULT updateMetering();
-    PlayingEvent *findVictim(uint32_t stealingMode) const;
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
 
     PlaybackCore &mCore;
@@ -163,7 +154,6 @@ private:
     DynamicArray<BusInstance *> mInputs;
     DynamicArray<VCAInstance *> mVCAs;
     DynamicArray<Owned<EffectInstance>> mPreFaderEffects, mPostFaderEffects;
-    DynamicArray<PlayingEvent *> mPlayingEvents; // oldest first; empty without a limit
     ClockTime mClock = 0;
 
     TimeUsage mTimeUsage;

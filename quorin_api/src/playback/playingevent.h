@@ -62,13 +62,7 @@ public:
     virtual float getMinimumDistance() const = 0;
     virtual float getMaximumDistance() const = 0;
 
-    // --- How it stands among others when a limit is reached.
-    virtual uint32_t startCounter() const = 0;
-    virtual float estimatedAudibility() = 0;
-    virtual float listenerDistance() = 0;
     virtual void markAudibilityDirty() = 0;
-    // Keeps the event alive until the call has returned, whatever the host does in the callbacks that it leads to.
-    virtual ZIRK_RESULT stopForLimit() = 0;
 
     // --- Its effects, which come and go with the buses that carry them.
     // Those that listen to others, or let others listen.

@@ -1,0 +1,80 @@
+#include "event/eventlimit.h"
+#include "event/playbacksystem.h"
+#include "playback/bus.h"
+
+bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
+{
+    if (stealingMode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
+        return a.listenerDistance() < b.listenerDistance();
+    if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest &&
+        a.audibility() != b.audibility())
+        return a.audibility() > b.audibility();
+    return int32_t(a.startCounter() - b.startCounter()) > 0;
+}
+
+bool EventLimit::admits(EventInstance &event) const
+{
+    if (!isReached() || mMode == StealingMode_Virtualize)
+        return true;
+    if (!mLeast || mMost <= 0)
+        return false;
+    if (mMode == StealingMode_Quietest)
+        return mLeast->audibility() <= event.audibility();
+    return mMode != StealingMode_Furthest || mLeast->listenerDistance() >= event.listenerDistance();
+}
+
+// --- Buses. An event counts from its start until it is asked to stop, or ends.
+
+static bool isLimited(const BusInstance &bus)
+{
+    return bus.busModel().mMaxPolyphony != kUnlimited;
+}
+
+EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *newcomer)
+{
+    const auto eachRival = [&](auto step)
+    {
+        mActiveContainers.each(
+            [&](EventContainer *container)
+            {
+                const BusInstance *way = findSharedBus(container->eventModel().mInputBus);
+                while (way && way != &bus)
+                    way = way->output();
+                if (!way)
+                    return;
+                container->mPlaying.each(
+                    [&](EventInstance *event)
+                    {
+                        if (event != newcomer && event->inputBus() && event->countsOnBuses())
+                            step(*event);
+                    });
+            });
+    };
+    const BusModel &model = bus.busModel();
+    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);
+}
+
+bool EventInstance::isComparedOnBuses() const
+{
+    const BusInstance *bus = mInputBus;
+    while (bus && !(isLimited(*bus) && comparesEvents(bus->busModel().mStealingMode)))
+        bus = bus->output();
+    return bus;
+}
+
+bool EventInstance::mayStartOnBuses()
+{
+    for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
+        if (isLimited(*bus))
+            if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
+                return limit.admits(*this); // who goes leaves those above, too
+    return true;
+}
+
+ZIRK_RESULT EventInstance::makeRoomOnBuses()
+{
+    for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
+        if (isLimited(*bus))
+            ZIRK_TRY(makeRoom(1, [&] { return mSystem.limitOf(*bus, this); }));
+    return ZIRK_OK;
+}

@@ -1,0 +1,64 @@
+// A limit on how many events play: on those of one event, or on all that lead through a bus. Nobody keeps lists for it:
+// who counts is seen when another one begins.
+#pragma once
+#include "event/eventinstance.h"
+#include "model/bus.h"
+
+// As a stealing mode sees it. Among equals the one that started last.
+bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
+
+class EventLimit
+{
+public:
+    // `eachRival` calls a step with each event that counts.
+    template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
+
+    bool isReached() const { return mCount >= mMost; }
+    // So many are too many when others come.
+    int excess(int coming) const { return mCount + coming - std::max(mMost, 0); }
+    // Who has to go for another one; null where nobody has to.
+    EventInstance *victim() const { return isReached() ? mLeast : nullptr; }
+    // Does it let this one begin?
+    bool admits(EventInstance &event) const;
+
+private:
+    EventLimit(int32_t most, uint32_t stealingMode) : mMost(most), mMode(stealingMode) {}
+    bool steals() const { return mMode >= StealingMode_Oldest && mMode <= StealingMode_Furthest; }
+    void count(EventInstance &event)
+    {
+        ++mCount;
+        if (steals() && (!mLeast || isMoreImportant(mMode, *mLeast, event)))
+            mLeast = &event;
+    }
+
+    int32_t mMost;
+    uint32_t mMode;
+    int mCount = 0;
+    EventInstance *mLeast = nullptr; // important
+};
+
+// What has moved in this frame is brought up to date before it is compared. That may call the host, who may start, stop
+// and move others, so who counts is seen anew behind it.
+template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival)
+{
+    const auto countAll = [&]
+    {
+        EventLimit limit(most, stealingMode);
+        eachRival([&](EventInstance &event) { limit.count(event); });
+        return limit;
+    };
+    const EventLimit limit = countAll();
+    if (!limit.isReached() || stealingMode != StealingMode_Quietest)
+        return limit;
+    eachRival([](EventInstance &event) { event.updateAudibility(); });
+    return countAll();
+}
+
+// Stops those that are too many. Each stop calls the host, so `measure` gives the limit anew.
+template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure)
+{
+    for (int left = measure().excess(coming); left > 0; --left)
+        if (EventInstance *victim = measure().victim())
+            ZIRK_TRY(victim->stop(StopMode_Quick));
+    return ZIRK_OK;
+}
