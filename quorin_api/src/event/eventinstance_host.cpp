@@ -93,6 +93,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
+    publishFigures(); // which the host may ask for there
     return askOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
