@@ -97,6 +97,7 @@ ZIRK_RESULT PlaybackSystem::finishCalls()
 {
     FirstFailure result;
     mPhase = 1;
+    result.note(applyPauses());
     result.note(startLateOnes());
     result.note(endPhase());
     mPhase = 0;
