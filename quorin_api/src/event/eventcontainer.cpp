@@ -58,9 +58,8 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 
 void EventContainer::onStopped(EventInstance &event)
 {
-    if (!mPlaying.contains(&event))
+    if (!mPlaying.remove(&event))
         return;
-    mPlaying.remove(&event);
     ++mStops;
     if (mPlaying.isEmpty())
         mSystem.mActiveContainers.remove(this);

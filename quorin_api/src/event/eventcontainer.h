@@ -3,7 +3,7 @@
 #include "container/sparsearray.h"
 #include "event/eventlimit.h"
 
-class EventContainer
+class EventContainer : public SparseItem
 {
 public:
     static constexpr ClockTime kNeverStarted = UINT64_MAX;

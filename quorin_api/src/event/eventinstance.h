@@ -12,6 +12,7 @@
 // It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still
 // there.
 #pragma once
+#include "container/sparsearray.h"
 #include "event/eventowner.h"
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
@@ -34,6 +35,7 @@ struct InStarting;
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
                             public EventOwner, // of the events that are nested in it
+                            public SparseItem,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
