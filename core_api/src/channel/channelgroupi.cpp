@@ -11,7 +11,6 @@
 
 #include <algorithm>
 
-constexpr uint32_t kModeUnwatched = 0x1000000; // never keeps itself on the update list; hosts don't see it
 constexpr char kReturnBusPrefix[] = "ReturnBus";
 
 ChannelGroupI::ChannelGroupI()

@@ -6,8 +6,6 @@
 #pragma once
 #include "runtime/memory.h"
 
-#include <span>
-
 class PlayingChannels
 {
     static constexpr uint16_t kNone = UINT16_MAX; // where one has left
@@ -40,13 +38,19 @@ public:
     }
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
-    // Those that are heard and matter as much, by the pool that their sources come from.
-    void countRivals(int channel, std::span<int> rivals) const
+    // Those that are heard and matter as much. `visit` gets the pool that the source of each comes from, and says false
+    // when it has seen enough: soon, as the last ones are those that have just begun or gone on.
+    template <class Visit> void visitRivals(int channel, Visit visit) const
     {
-        for (const int other : *this)
-            if (const Channel &its = mChannels[other];
-                its.mKey <= mChannels[channel].mKey && !its.mSilent && other != channel)
-                ++rivals[its.mPool];
+        for (int place = mCount; place-- > 0;)
+        {
+            const int other = mOrder[place];
+            if (other == kNone || other == channel)
+                continue;
+            const Channel &its = mChannels[other];
+            if (its.mKey <= mChannels[channel].mKey && !its.mSilent && !visit(int(its.mPool)))
+                return;
+        }
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 

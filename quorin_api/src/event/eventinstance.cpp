@@ -1,4 +1,5 @@
 #include "event/eventinstance.h"
+#include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
@@ -725,7 +726,7 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;
-    return ZIRK_OK;
+    return group->setMode(connected ? ZIRK_DEFAULT : kModeUnwatched);
 }
 
 // A callback may come from the midst of the timeline, which must come to its end first.
