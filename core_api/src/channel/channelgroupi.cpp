@@ -86,7 +86,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         if (ChannelGroupI *old = child->mChannelGroupParent)
         {
             old->mGroups.unlink(child);
-            ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead));
+            ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         }
         ZIRK_TRY(mGroups.pushBack(child));
         {
