@@ -164,8 +164,9 @@ ZIRK_RESULT DSPResampler::refill(int channels)
         mResampleFilled = 0;
 
         uint32_t frames = mResampleBufferLength;
-        if (mEndFrame != kNoEnd)
-            std::fill_n(data, frames * frameBytes, 0);
+        if (mEndFrame != kNoEnd) // the last frame holds its value, as in a wavetable
+            for (uint32_t i = 0; i < frames; ++i)
+                std::memcpy(data + i * frameBytes, data - frameBytes, frameBytes);
         else
         {
             const ZIRK_RESULT result = readSource(data, &frames, channels);
@@ -188,8 +189,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
 {
     const int own = mChannels, width = own ? own : *channels;
     ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
-    const float frequency = std::min(playbackFrequency(mJob.mClockIncrement), 1000000.0f);
-    const uint64_t step = saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32f);
+    const uint64_t step = this->step(mJob.mClockIncrement, 1e6);
     const uint64_t distance = frames * step;
     *channels = width;
 

@@ -388,6 +388,7 @@ public:
     WetDry mWetDryCurrent;    // where the next block starts
     uint32_t mWetDryRamp = 0; // samples left on the way
     bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
+    bool mIsEntered = false;  // by sound that has played before, in this block
     bool mHasRun = false;     // since it was reset
     uint32_t mSilence = 0;    // samples that it has made out of nothing
     WetDry mWetDryUser;       // as last asked for: API lock
@@ -481,6 +482,7 @@ private:
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
+    void enter();
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);

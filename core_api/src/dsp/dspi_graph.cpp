@@ -409,8 +409,10 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     if (oldIndex < 0 && head->hasJustRun())
     {
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = hasSound ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
-        unit->mWetDryRamp = hasSound ? kRampSamples : 0;
+        unit->mWetDryCurrent = unit->mWetDry;
+        unit->mWetDryRamp = 0;
+        if (hasSound && !unit->mIsBypassed)
+            unit->enter();
         // It counts as one that has run: another may join before the next block.
         unit->mHasRun = true;
         unit->mJob.mTick = head->mJob.mTick;

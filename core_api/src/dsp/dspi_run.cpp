@@ -166,7 +166,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         const float from = mJob.mInputFade > 0 ? 0.0f : 1.0f;
-        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
+        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, std::min(length, kRampSamples));
     }
 
     if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
@@ -272,8 +272,10 @@ ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t len
             inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
         ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
-    else if (buffer.mNumChannels < last.mNumChannels && !mChannels) // this once it has room for the sides
-        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, ZIRK_SPEAKERMODE_DEFAULT, length));
+    else if (const int speakers = mSystem->mSpeakerModeChannels;
+             buffer.mNumChannels < std::min(last.mNumChannels, speakers) && !mChannels)
+        // This once it has room for the sides, as it would further on.
+        ZIRK_TRY(::convert(buffer, mSystem, speakers, mSystem->mSpeakerMode, length));
     ZIRK_TRY(buffer.unshare());
     ZIRK_TRY(last.convert(mSystem, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     LastFrame::fadeOut(last.mSamples, buffer.get(), buffer.mNumChannels, length);
@@ -295,10 +297,19 @@ void DSPI::followBypass()
     mWetDryRamp = kRampSamples;
     if (!rested)
         return;
-    mWetDryCurrent = {mWetDry.mPreWet, 0.0f, 1.0f};
+    enter();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
+}
+
+// The sound moves into the unit: it fades out beside it, and fades in where it enters, since what delays it would
+// repeat a hard beginning.
+void DSPI::enter()
+{
+    mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
+    mWetDryRamp = kRampSamples;
+    mIsEntered = true;
 }
 
 // The levels of a block of so many frames.
@@ -511,6 +522,13 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
             std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
         if (from.mPostWet != 1.0f || to.mPostWet != 1.0f)
             scale(window, channels, frames, from.mPostWet, to.mPostWet, rampFrames);
+        if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
+        {
+            LastFrame own;
+            own.take(window, channels, 1);
+            own.scale(-1);
+            LastFrame::fadeOut(own.mSamples, window, channels, frames);
+        }
         if (!dryInput.isEmpty())
             ZIRK_TRY(mixDry(dryInput, levels, frames, &output));
         mLastOutputChannels = channels;

@@ -171,7 +171,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
             continue;
         }
         if (!loops || !inThisPass)
-            markEnded();
+            markEnded(offset);
         else
         {
             const uint32_t round = mPosition - mLoopStart;
@@ -243,8 +243,10 @@ ZIRK_RESULT Stream::returnToLoopStart()
     return ZIRK_OK;
 }
 
-void Stream::markEnded()
+void Stream::markEnded(uint32_t offset)
 {
+    if (!fitsIntoRing())
+        mRing->mRingEnd = offset;
     if (mLength == kUnknownLength)
         mLength = mPosition;
     setFlags(SOUND_ENDED);
@@ -279,6 +281,8 @@ ZIRK_RESULT Stream::flush()
 
 void Stream::forgetEnd()
 {
+    if (mRing)
+        mRing->mRingEnd = SoundData::kNoEnd;
     clearFlags(SOUND_PLAYED | SOUND_ENDED);
     if (mSubSoundParent)
         mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);

@@ -114,6 +114,7 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
+    IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents; // of an input of the mixer; without stopped ones
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
 
