@@ -39,18 +39,20 @@ public:
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
     // Those that are heard and matter as much. `visit` gets the pool that the source of each comes from, and says false
-    // when it has seen enough: soon, as the last ones are those that have just begun or gone on.
+    // when it has seen enough: soon, as those that went on just before the channel stand beside it.
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
-        for (int place = mCount; place-- > 0;)
+        const Channel &own = mChannels[channel];
+        const auto goesOn = [&](int place)
         {
-            const int other = mOrder[place];
-            if (other == kNone || other == channel)
-                continue;
-            const Channel &its = mChannels[other];
-            if (its.mKey <= mChannels[channel].mKey && !its.mSilent && !visit(int(its.mPool)))
+            if (place < 0 || place >= mCount || mOrder[place] == kNone)
+                return true;
+            const Channel &its = mChannels[mOrder[place]];
+            return its.mKey > own.mKey || its.mSilent || visit(int(its.mPool));
+        };
+        for (int away = 1; away < mCount; ++away)
+            if (!goesOn(own.mPlace - away) || !goesOn(own.mPlace + away))
                 return;
-        }
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
