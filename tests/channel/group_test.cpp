@@ -1,5 +1,6 @@
 // Groups: what is set on one holds for all below it.
 #include "support/offline_engine.h"
+#include "zirk_units.h"
 
 #include <gtest/gtest.h>
 
@@ -50,6 +51,37 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
     EXPECT_EQ(audibility, 0);
     outer->setMute(false);
     EXPECT_NEAR(level(), 0.125f, 1e-6f);
+}
+
+// Only what carries the sound moves; what keys a unit stays.
+TEST_F(Groups, AreHeardOnceWhereverTheyAndTheirChannelsMove)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *compressor = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
+    EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, 0), ZIRK_OK); // lets all of it pass
+    EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, compressor), ZIRK_OK);
+    for (ZIRK::ChannelControl *key : {static_cast<ZIRK::ChannelControl *>(inner), //
+                                      static_cast<ZIRK::ChannelControl *>(channel)})
+    {
+        ZIRK::DSP *head = nullptr;
+        ASSERT_EQ(key->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+    }
+    channel->setVolume(0.25f);
+    for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
+    {
+        EXPECT_EQ(parent->addGroup(inner), ZIRK_OK);
+        EXPECT_NEAR(level(), 0.25f, 1e-4f);
+    }
+    for (ZIRK::ChannelGroup *group : {master, inner, master, inner})
+    {
+        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        EXPECT_NEAR(level(), 0.25f, 1e-4f);
+    }
+    EXPECT_EQ(master->removeDSP(compressor), ZIRK_OK);
+    EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
 TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)

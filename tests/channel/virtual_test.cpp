@@ -66,17 +66,23 @@ TEST_F(VirtualVoices, TheMostImportantChannelIsHeardAndTheOtherGoesOnWhereItWoul
 
 TEST_F(VirtualVoices, GoingVirtualFadesOutFirst)
 {
-    const Samples one = constant(1.0f, 40 * kBlock);
-    ZIRK::Channel *first = engine.play(engine.sound(stereo(one, one)));
-    engine.renderBlocks(2);
-    ZIRK::Channel *second = engine.playPaused(engine.sound(stereo(silence(40 * kBlock), silence(40 * kBlock))));
-    second->setPriority(0);
-    second->setPaused(false);
-    const Samples out = engine.renderBlocks(5).left();
-    EXPECT_TRUE(isVirtual(first));
-    for (size_t i = 1; i < out.size(); ++i)
-        ASSERT_LE(std::abs(out[i] - out[i - 1]), 1.0f / 64 + 1e-5f) << i;
-    EXPECT_EQ(out.back(), 0);
+    ZIRK::Sound *one = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    for (const bool hasRamp : {true, false}) // for what the host sets
+    {
+        ZIRK::Channel *first = engine.play(one);
+        EXPECT_EQ(first->setVolumeRamp(hasRamp), ZIRK_OK);
+        engine.renderBlocks(2);
+        ZIRK::Channel *second = engine.playPaused(engine.sound(mono(silence(40 * kBlock))));
+        second->setPriority(0);
+        second->setPaused(false);
+        const Samples out = engine.renderBlocks(5).left();
+        EXPECT_TRUE(isVirtual(first));
+        for (size_t i = 1; i < out.size(); ++i)
+            ASSERT_LE(std::abs(out[i] - out[i - 1]), 1.0f / 64 + 1e-5f) << i;
+        EXPECT_EQ(out.back(), 0);
+        EXPECT_EQ(second->stop(), ZIRK_OK);
+        EXPECT_EQ(first->stop(), ZIRK_OK);
+    }
 }
 
 std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCalls;

@@ -1,218 +1,15 @@
 // Sound devices through ALSA, which also leads to the sound servers. Where it would lead a player to the most common of
 // them, the player goes there itself.
-//
-// A sound server that hangs never answers. So everything that calls ALSA runs on a thread of its own, and whoever needs
-// the answer waits only so long, and then leaves the thread behind.
-#include "audiodevice.h"
+#include "linux/os_alsa.h"
 #include "linux/os_pulse.h"
-#include "runtime/debug.h"
-#include "runtime/strings.h"
 
 #include <optional>
-#include <poll.h>
-#include <sys/eventfd.h>
-#include <unistd.h>
 
-extern "C" // which the header forgets around one function
-{
-#include <alsa/asoundlib.h>
-}
-
-constexpr uint32_t kPatienceMs = 1000; // opening and closing wait once each
 constexpr int kMaxEndpoints = 32;
 constexpr int kMaxListings = 8;          // that a server has not answered yet
 constexpr uint32_t kCaptureFrames = 512; // read at once
 constexpr uint32_t kBridgeFrames = 128;  // in which a player comes from silence and goes back to it
 constexpr uint32_t kFarewellMs = 50;     // that it may play on longer than what it has takes
-constexpr char kHardware[] = "plughw:";  // with the system's conversion of sample formats
-
-static void logError(const char *, int, const char *, int, const char *format, va_list arguments)
-{
-    char text[256];
-    ZIRK_vsnprintf(text, sizeof text, format, arguments);
-    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ALSA", "", "%s\n", text);
-}
-
-namespace
-{
-// A job for a thread that its owner may leave behind. The last of the two frees it, so it must be the first base of the
-// object that was made.
-class Worker
-{
-public:
-    virtual ~Worker() = default;
-
-    ZIRK_RESULT begin(const char *name, ZIRK_THREAD_PRIORITY priority)
-    {
-        ZIRK_TRY(mEnd.init());
-        ++mUsers;
-        const ZIRK_RESULT result = ZIRK_OS_Thread_Create(name, run, this, 0, priority, 0, &mThread);
-        if (result != ZIRK_OK)
-            --mUsers;
-        return result;
-    }
-    bool waitForEnd()
-    {
-        if (mThread && !mEnded && !mLeftBehind)
-            mEnd.wait(kPatienceMs);
-        mLeftBehind = !mEnded;
-        return !mLeftBehind;
-    }
-    // The owner's last call.
-    void leave()
-    {
-        if (waitForEnd())
-            ZIRK_OS_Thread_Join(mThread);
-        else if (mThread)
-            ZIRK_OS_Thread_Destroy(mThread);
-        letGo();
-    }
-
-protected:
-    virtual void work() = 0;
-
-private:
-    static ZIRK_RESULT run(void *argument)
-    {
-        auto *self = static_cast<Worker *>(argument);
-        snd_lib_error_set_local(logError);
-        self->work();
-        self->mEnded = true;
-        self->mEnd.signal();
-        self->letGo();
-        return ZIRK_OK;
-    }
-    void letGo()
-    {
-        if (--mUsers == 0)
-            Owned<Worker>{this};
-    }
-
-    ZIRK_OS_THREAD *mThread = nullptr;
-    bool mLeftBehind = false; // known to the owner alone
-    std::atomic<int> mUsers = 1;
-    std::atomic<bool> mEnded = false;
-    AudioEvent mEnd;
-};
-
-// Wakes a thread that waits for a device at the same time.
-class Bell
-{
-public:
-    ~Bell()
-    {
-        if (mFile >= 0)
-            close(mFile);
-    }
-    ZIRK_RESULT init()
-    {
-        mFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
-        return mFile >= 0 ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
-    }
-    void ring() const { eventfd_write(mFile, 1); }
-    int file() const { return mFile; }
-    // Until it rings, the device is ready or the time has run out. Without a device only the bell counts.
-    void wait(snd_pcm_t *pcm, int ms) const
-    {
-        pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
-        int count = 0;
-        if (pcm && snd_pcm_poll_descriptors_count(pcm) <= kMaxDeviceFiles)
-            count = std::max(snd_pcm_poll_descriptors(pcm, files + 1, kMaxDeviceFiles), 0);
-        poll(files, nfds_t(1 + count), ms);
-        eventfd_t rung;
-        eventfd_read(mFile, &rung);
-    }
-
-private:
-    static constexpr int kMaxDeviceFiles = 16;
-    int mFile = -1;
-};
-
-// The configuration as it is now: what "default" means changes when a sound server starts or ends.
-class Configuration
-{
-public:
-    Configuration() { snd_config_update_r(&mRoot, &mUpdate, nullptr); }
-    ~Configuration()
-    {
-        if (mRoot)
-            snd_config_delete(mRoot);
-        if (mUpdate)
-            snd_config_update_free(mUpdate);
-    }
-    Configuration(const Configuration &) = delete;
-    Configuration &operator=(const Configuration &) = delete;
-
-    int open(snd_pcm_t **pcm, const char *id, bool input) const
-    {
-        const snd_pcm_stream_t direction = input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
-        return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
-    }
-
-    // To the default device of the default PulseAudio server, with nothing in between.
-    bool leadsToPulse(const char *id) const
-    {
-        snd_config_t *definition = nullptr;
-        if (!mRoot || snd_config_search_definition(mRoot, "pcm", id, &definition) < 0)
-            return false;
-        const auto says = [&](const char *key, const char *expected)
-        {
-            snd_config_t *value = nullptr;
-            const char *text = "";
-            if (snd_config_search(definition, key, &value) >= 0)
-                snd_config_get_string(value, &text);
-            return ZIRK_strcmp(text, expected) == 0;
-        };
-        const bool leads = says("type", "pulse") && says("server", "") && says("device", "");
-        snd_config_delete(definition);
-        return leads;
-    }
-
-private:
-    snd_config_t *mRoot = nullptr;
-    snd_config_update_t *mUpdate = nullptr;
-};
-} // namespace
-
-// Brings `format` to the nearest that the device has.
-static int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool convertRate, AudioFormat *format)
-{
-    auto channels = unsigned(format->channels);
-    auto rate = unsigned(format->rate);
-    int error = snd_pcm_hw_params_any(pcm, params);
-    if (error >= 0)
-        error = snd_pcm_hw_params_set_rate_resample(pcm, params, convertRate);
-    if (error >= 0)
-        error = snd_pcm_hw_params_set_channels_near(pcm, params, &channels);
-    if (error >= 0)
-        error = snd_pcm_hw_params_set_rate_near(pcm, params, &rate, nullptr);
-    *format = {int(rate), int(channels)};
-    return error;
-}
-
-// A sound server takes any number of channels and brings each to its speaker. A chain of converters takes any number
-// too, but drops what the hardware lacks: there the hardware must be asked.
-static int openDevice(const Configuration &configuration, const char *id, bool input, AudioFormat *format,
-                      snd_pcm_t **pcm)
-{
-    int hardwareChannels = 2;
-    snd_pcm_hw_params_t *params;
-    snd_pcm_hw_params_alloca(&params);
-    if (ZIRK_strncmp(id, kHardware, sizeof kHardware - 1) == 0)
-    {
-        AudioFormat found = *format;
-        const int error = configuration.open(pcm, id + 4, input);
-        if (error < 0)
-            return error;
-        if (chooseFormat(*pcm, params, false, &found) >= 0)
-            hardwareChannels = found.channels;
-        snd_pcm_close(*pcm);
-    }
-    const int error = configuration.open(pcm, id, input);
-    if (error >= 0 && snd_pcm_type(*pcm) == SND_PCM_TYPE_PLUG)
-        format->channels = hardwareChannels;
-    return error;
-}
 
 // ---- which devices there are ----
 
@@ -298,13 +95,36 @@ private:
 
 // ---- streams ----
 
-class Stream final : public Worker, public AudioStream
+// How many frames lie where, at the device's rate. One block lies ready in the ring, unless there are no more than two.
+struct Shares
+{
+    Shares(const AudioRequest &request, int rate)
+        : block(request.blockFramesAt(rate)),
+          total(block * uint32_t(request.blocks)),
+          device(std::max(total - std::min(block, total), std::min(2 * block, total)))
+    {
+    }
+    // What a device with so much room gets at once.
+    uint32_t chunkOf(uint32_t room) const { return std::clamp(block, 1u, std::max(room / 2, 1u)); }
+
+    uint32_t block, total, device;
+};
+
+// When a stream is to end, and until when what it has may be heard.
+struct Farewell
+{
+    uint32_t leftMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
+    bool isOver() const { return isWanted && leftMs() == 0; }
+
+    std::atomic<bool> isWanted = false;
+    std::atomic<uint32_t> latestMs = 0;
+};
+
+// A thread that moves frames between the ring and a device.
+class Stream : public Worker, public AudioStream
 {
 public:
-    Stream(const char *id, bool input, const AudioRequest &request) : mInput(input), mRequest(request)
-    {
-        ZIRK_strcpy_safe(mId, id, sizeof mId);
-    }
+    Stream(const char *id, const AudioRequest &request) : mRequest(request) { ZIRK_strcpy_safe(mId, id, sizeof mId); }
 
     ZIRK_RESULT open()
     {
@@ -318,209 +138,281 @@ public:
     }
     void close() override
     {
-        mGoneMs = nowMs() + 1000 * mTotalFrames / uint32_t(std::max(format.rate, 1)) + kFarewellMs;
-        mStop = true;
+        const uint32_t frames = format.rate ? Shares(mRequest, format.rate).total : 0;
+        mFarewell.latestMs = nowMs() + 1000 * frames / uint32_t(std::max(format.rate, 1)) + kFarewellMs;
+        mFarewell.isWanted = true;
         mBell.ring();
         leave();
     }
-    void written() override
+
+protected:
+    // Opens the device and makes room for frames. As all that follows, it returns what is below 0 when it failed.
+    virtual int prepare() = 0;
+    virtual int move() = 0;
+    virtual void wait() = 0;
+    virtual void end() = 0; // closes the device, opened or not
+
+    int makeRoom(uint32_t ringFrames, uint32_t chunkFrames)
     {
-        if (mWantsFrames.exchange(false))
-            mBell.ring();
+        mChunk = makeArray<float>(uint64_t(chunkFrames) * uint32_t(format.channels));
+        return mChunk && ring.init(ringFrames, format.channels) == ZIRK_OK ? 0 : -ENOMEM;
     }
+    int blockMs() const { return int(1000 * Shares(mRequest, format.rate).block / uint32_t(format.rate) + 1); }
+
+    char mId[128];
+    const AudioRequest mRequest;
+    OwnedArray<float> mChunk; // on its way
+    Farewell mFarewell;
+    Bell mBell;
 
 private:
     void work() override
     {
-        result = prepare();
+        format = mRequest.format;
+        result = resultOf(prepare());
         mOpened.signal();
-        while (!mStop && result == ZIRK_OK)
+        while (!mFarewell.isWanted && result == ZIRK_OK)
         {
-            if (const int error = mInput ? capture() : play(); error < 0)
+            if (const int error = move(); error < 0)
             {
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Stream", "work", "%s: %s. Device was unplugged.\n", mId,
                          snd_strerror(error));
                 result = ZIRK_ERR_NO_DEVICE;
                 break;
             }
-            if (mInput)
-                waitForSound();
-            else
-                waitForWork();
+            wait();
         }
         moved.signal();
-        if (!mInput && result == ZIRK_OK)
-            playOut();
-        mServer.reset();
-        if (mPcm)
-            snd_pcm_close(mPcm);
+        end();
     }
 
-    int blockMs() const { return int(1000 * mBlockFrames / uint32_t(format.rate) + 1); }
+    ZIRK_RESULT resultOf(int error) const
+    {
+        if (error >= 0)
+            return ZIRK_OK;
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Stream", "prepare", "%s: %s.\n", mId, snd_strerror(error));
+        switch (error)
+        {
+        case -ENOMEM:
+            return ZIRK_ERR_NO_MEMORY;
+        case -EBUSY:
+            return ZIRK_ERR_DEVICE_IN_USE;
+        case -ENOENT:
+        case -ENODEV:
+        case -ECONNREFUSED:
+            return ZIRK_ERR_NO_DEVICE;
+        default:
+            return ZIRK_ERR_DEVICE_INIT;
+        }
+    }
 
-    void waitForSound()
+    AudioEvent mOpened;
+};
+
+// Opens a device that is to hold `frames` of these shares, or what it has instead.
+int openPcm(const Configuration &configuration, const char *id, bool input, const AudioRequest &request,
+            uint32_t Shares::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
+{
+    int error = openDevice(configuration, id, input, format, pcm);
+    if (error < 0)
+        return error;
+    snd_pcm_hw_params_t *params;
+    snd_pcm_hw_params_alloca(&params);
+    error = chooseFormat(*pcm, params, request.convertRate, format);
+    const Shares shares(request, format->rate);
+    *deviceFrames = shares.*frames;
+    snd_pcm_uframes_t period = shares.block;
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_access(*pcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_format(*pcm, params, SND_PCM_FORMAT_FLOAT);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_buffer_size_near(*pcm, params, deviceFrames);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_period_size_near(*pcm, params, &period, nullptr);
+    return error < 0 ? error : snd_pcm_hw_params(*pcm, params);
+}
+
+// ALSA has the back pair before the centre.
+void reorder(float *frame, uint32_t frames, int channels, bool fromDevice)
+{
+    const int centres = channels == 5 ? 1 : 2;
+    if (channels != 5 && channels != 6 && channels != 8)
+        return;
+    for (frame += 2; frames > 0; --frames, frame += channels)
+        std::rotate(frame, frame + (fromDevice ? 2 : centres), frame + centres + 2);
+}
+
+class Recorder final : public Stream
+{
+public:
+    using Stream::Stream;
+
+private:
+    int prepare() override
+    {
+        snd_pcm_uframes_t deviceFrames = 0;
+        const int error = openPcm(Configuration(), mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
+        // What is recorded may wait for a mixer that is late.
+        return error < 0 ? error : makeRoom(uint32_t(format.rate) / 2, kCaptureFrames);
+    }
+
+    // What the ring has no room for waits in the device. Some devices always have more.
+    int move() override
+    {
+        while (const uint32_t room = std::min(ring.room(), kCaptureFrames))
+        {
+            const snd_pcm_sframes_t frames = snd_pcm_readi(mPcm, mChunk.get(), room);
+            if (frames == 0 || frames == -EAGAIN || mFarewell.isWanted)
+                return 0;
+            if (frames < 0)
+                return snd_pcm_recover(mPcm, int(frames), 1);
+            reorder(mChunk.get(), uint32_t(frames), format.channels, true);
+            ring.write(mChunk.get(), uint32_t(frames));
+        }
+        return 0;
+    }
+
+    void wait() override
     {
         moved.signal();
         mBell.wait(nullptr, blockMs());
     }
 
-    // The engine hears of it when a block has gone to the device, and not before; then it brings the next one, which
-    // lies ready until the device has room for it. So both wake once for each block.
-    void waitForWork()
+    void end() override
     {
-        const bool hasRoom = mRoom >= mChunkFrames;
-        mWantsFrames = hasRoom;
-        if (queued() + mBlockFrames <= mTotalFrames)
-            moved.signal();
-        if (hasRoom && ring.filled() > 0) // they came before we wanted them
-            return;
-        if (mServer)
-            mServer->wait(2 * blockMs());
-        else
-            mBell.wait(hasRoom ? nullptr : mPcm, 2 * blockMs());
+        if (mPcm)
+            snd_pcm_close(mPcm);
     }
 
-    ZIRK_RESULT prepare()
+    snd_pcm_t *mPcm = nullptr;
+};
+
+// Where the frames of a player go. A call that returns what is below 0 has lost the device.
+class Sink
+{
+public:
+    virtual ~Sink() = default;
+    // Makes sure how much there is room for, unless that is `wanted` frames at least.
+    virtual int look(uint32_t wanted) = 0;
+    // Takes them all, when there is room.
+    virtual int write(const float *frames, uint32_t count) = 0;
+    // Nothing more is written for now.
+    virtual int settle() = 0;
+    // Until the bell rings, or, without `hasRoom`, there is more room, or the time has run out.
+    virtual void wait(bool hasRoom, int ms) = 0;
+    virtual void playOut() = 0;
+
+    uint32_t share = 0; // that it holds at most
+    uint32_t chunk = 0; // that it gets at once
+    uint32_t room = 0;  // for the rest of its share, at the last look, less what it got since
+    bool hasStarved = false;
+};
+
+class PulseSink final : public Sink
+{
+public:
+    PulseSink(const Bell &bell, const Farewell &farewell) : mBell(bell), mFarewell(farewell) {}
+
+    // The server takes the format as it is. False when ALSA must try.
+    bool open(const AudioRequest &request)
     {
-        format = mRequest.format;
-        const int error = setUp();
-        if (error >= 0)
-        {
-            // What is recorded may wait for a mixer that is late.
-            ZIRK_TRY(ring.init(mInput ? uint32_t(format.rate) / 2 : mTotalFrames, format.channels));
-            mChunk = makeArray<float>(uint64_t(std::max(mChunkFrames, kBridgeFrames)) * uint32_t(format.channels));
-            return mChunk ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
-        }
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "Stream", "prepare", "%s: %s.\n", mId, snd_strerror(error));
-        if (error == -EBUSY)
-            return ZIRK_ERR_DEVICE_IN_USE;
-        return error == -ENOENT || error == -ENODEV || error == -ECONNREFUSED ? ZIRK_ERR_NO_DEVICE
-                                                                              : ZIRK_ERR_DEVICE_INIT;
+        const Shares shares(request, request.format.rate);
+        share = shares.device;
+        chunk = shares.chunkOf(share);
+        return mServer.open(request.format, share, chunk, mBell.file(), mFarewell.isWanted);
     }
 
-    int setUp()
+private:
+    // Behind some devices, as those without a wire, it takes more at once than its share. That counts as empty then.
+    int look(uint32_t) override
     {
-        const Configuration configuration;
-        if (!mInput && configuration.leadsToPulse(mId) && openServer())
-            return 0;
-        int error = mStop ? -ENODEV : openDevice(configuration, mId, mInput, &format, &mPcm);
+        const int frames = mServer.room();
+        if (frames < 0)
+            return frames;
+        hasStarved |= mServer.takeStarved();
+        room = std::min(uint32_t(frames), share);
+        return 0;
+    }
+    int write(const float *frames, uint32_t count) override { return mServer.write(frames, count); }
+    int settle() override { return look(0); }
+    void wait(bool, int ms) override { mServer.wait(ms); }
+    void playOut() override { mServer.playOut(mFarewell.leftMs()); }
+
+    const Bell &mBell;
+    const Farewell &mFarewell;
+    PulsePlayer mServer;
+};
+
+class AlsaSink final : public Sink
+{
+public:
+    AlsaSink(const Bell &bell, const Farewell &farewell) : mBell(bell), mFarewell(farewell) {}
+    ~AlsaSink() override
+    {
+        if (mPcm)
+            snd_pcm_close(mPcm);
+    }
+
+    int open(const Configuration &configuration, const char *id, const AudioRequest &request, AudioFormat *format)
+    {
+        int error = openPcm(configuration, id, false, request, &Shares::device, format, &mPcm, &mDeviceFrames);
         if (error < 0)
             return error;
-        snd_pcm_hw_params_t *params;
-        snd_pcm_hw_params_alloca(&params);
-        error = chooseFormat(mPcm, params, mRequest.convertRate, &format);
-        divide();
-        mDeviceFrames = mInput ? mTotalFrames : mShare;
-        snd_pcm_uframes_t period = mBlockFrames;
-        if (error >= 0)
-            error = snd_pcm_hw_params_set_access(mPcm, params, SND_PCM_ACCESS_RW_INTERLEAVED);
-        if (error >= 0)
-            error = snd_pcm_hw_params_set_format(mPcm, params, SND_PCM_FORMAT_FLOAT);
-        if (error >= 0)
-            error = snd_pcm_hw_params_set_buffer_size_near(mPcm, params, &mDeviceFrames);
-        if (error >= 0)
-            error = snd_pcm_hw_params_set_period_size_near(mPcm, params, &period, nullptr);
-        if (error >= 0)
-            error = snd_pcm_hw_params(mPcm, params);
-        mChunkFrames = kCaptureFrames;
-        if (error < 0 || mInput)
-            return error;
-
-        // A player starts when it has its share, and calls when a block of that is gone.
-        const auto room = uint32_t(mDeviceFrames);
-        mShare = std::min(mShare, room);
-        mChunkFrames = chunkOf(room);
+        // It starts when it has its share, and calls when a block of that is gone.
+        const Shares shares(request, format->rate);
+        const auto deviceFrames = uint32_t(mDeviceFrames);
+        share = std::min(shares.device, deviceFrames);
+        chunk = shares.chunkOf(deviceFrames);
+        room = share;
+        mFormat = *format;
         snd_pcm_sw_params_t *software;
         snd_pcm_sw_params_alloca(&software);
         error = snd_pcm_sw_params_current(mPcm, software);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_start_threshold(mPcm, software, mShare);
+            error = snd_pcm_sw_params_set_start_threshold(mPcm, software, share);
         if (error >= 0)
-            error = snd_pcm_sw_params_set_avail_min(mPcm, software, room - mShare + mChunkFrames);
+            error = snd_pcm_sw_params_set_avail_min(mPcm, software, deviceFrames - share + chunk);
         return error < 0 ? error : snd_pcm_sw_params(mPcm, software);
     }
 
-    // The server takes the format as it is. False when ALSA must try.
-    bool openServer()
-    {
-        divide();
-        mChunkFrames = chunkOf(mShare);
-        if (!mServer.emplace().open(format, mShare, mChunkFrames, mBell.file(), mStop))
-            mServer.reset();
-        return mServer.has_value();
-    }
-
-    // One block lies ready in the ring, unless there are no more than two.
-    void divide()
-    {
-        mBlockFrames = mRequest.blockFramesAt(format.rate);
-        mTotalFrames = mBlockFrames * uint32_t(mRequest.blocks);
-        mShare =
-            std::max(mTotalFrames - std::min(mBlockFrames, mTotalFrames), std::min(2 * mBlockFrames, mTotalFrames));
-    }
-    uint32_t chunkOf(uint32_t deviceFrames) const
-    {
-        return std::clamp(mBlockFrames, 1u, std::max(deviceFrames / 2, 1u));
-    }
-
-    // After an underrun or a pause of the machine it goes on. The device is empty then, and waits to be started.
-    int recover(int error)
-    {
-        starved = true;
-        inDevice = 0;
-        mRoom = mShare;
-        mRuns = false;
-        return snd_pcm_recover(mPcm, error, 1);
-    }
-
+private:
     // Each call to a sound server through ALSA costs: one look and one write for each block. What there was room for
     // there still is.
-    int play()
+    int look(uint32_t wanted) override
     {
-        const auto next = [this] { return std::min(ring.filled(), mChunkFrames); };
-        if (mServer || mRoom < std::max(next(), 1u))
-            if (const int error = look(); error < 0)
-                return error;
-        for (uint32_t frames = next(); frames && frames <= mRoom; frames = next())
-        {
-            inDevice += frames; // first, or the engine would see a gap and fill it
-            mRoom -= frames;
-            if (const int error = writeNext(frames); error < 0)
-                return error;
-        }
-        if (mServer)
-            return look();
-        // It starts by itself when it is full. One that has room for less than a block would wait for that for ever.
-        return mRuns || mRoom >= mChunkFrames ? 0 : run();
-    }
-
-    int look()
-    {
-        if (mServer)
-            return lookAtServer();
+        if (room >= wanted)
+            return 0;
         const snd_pcm_sframes_t available = snd_pcm_avail(mPcm);
         if (available < 0)
             return recover(int(available));
         const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
-        if (empty == mDeviceFrames && inDevice > 0)
-            starved = true;
-        inDevice = uint32_t(mDeviceFrames) - empty;
-        mRoom = mShare - std::min<uint32_t>(inDevice, mShare);
+        hasStarved |= empty == mDeviceFrames && room < share;
+        room = share - std::min(uint32_t(mDeviceFrames) - empty, share);
         return 0;
     }
 
-    // Behind some devices, as those without a wire, it takes more at once than its share. That counts as empty then.
-    int lookAtServer()
+    // After an underrun the device gets the rest again.
+    int write(const float *frames, uint32_t count) override
     {
-        const int room = mServer->room();
-        if (room < 0)
-            return room;
-        if (mServer->takeStarved())
-            starved = true;
-        mRoom = std::min(uint32_t(room), mShare);
-        inDevice = mShare - mRoom;
+        for (uint32_t done = 0; done < count && !mFarewell.isOver();)
+        {
+            const snd_pcm_sframes_t written =
+                snd_pcm_writei(mPcm, frames + size_t(done) * uint32_t(mFormat.channels), count - done);
+            if (written == -EAGAIN)
+                snd_pcm_wait(mPcm, 1);
+            else if (written >= 0)
+                done += uint32_t(written);
+            else if (const int error = recover(int(written)); error < 0)
+                return error;
+            else
+                room = share - std::min(share, count - done);
+        }
         return 0;
     }
+
+    // It starts by itself when it is full. One that has room for less than a block would wait for that for ever.
+    int settle() override { return mRuns || room >= chunk ? 0 : run(); }
 
     int run()
     {
@@ -529,41 +421,146 @@ private:
         return error < 0 ? recover(error) : 0;
     }
 
+    // After an underrun or a pause of the machine it goes on. The device is empty then, and waits to be started.
+    int recover(int error)
+    {
+        hasStarved = true;
+        room = share;
+        mRuns = false;
+        return snd_pcm_recover(mPcm, error, 1);
+    }
+
+    void wait(bool hasRoom, int ms) override { mBell.wait(hasRoom ? nullptr : mPcm, ms); }
+
+    void playOut() override
+    {
+        if (run() < 0)
+            return;
+        snd_pcm_sframes_t left = 0;
+        if (!mFarewell.isOver() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
+            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / mFormat.rate) + 1, mFarewell.leftMs()));
+    }
+
+    const Bell &mBell;
+    const Farewell &mFarewell;
+    AudioFormat mFormat;
+    snd_pcm_t *mPcm = nullptr;
+    snd_pcm_uframes_t mDeviceFrames = 0; // that the device has room for
+    bool mRuns = false;                  // has been started, by itself or by us
+};
+
+class Player final : public Stream
+{
+public:
+    using Stream::Stream;
+    void written() override
+    {
+        if (mWantsFrames.exchange(false))
+            mBell.ring();
+    }
+
+private:
+    int prepare() override
+    {
+        if (const int error = openSink(); error < 0)
+            return error;
+        return makeRoom(Shares(mRequest, format.rate).total, std::max(mSink->chunk, kBridgeFrames));
+    }
+
+    int openSink()
+    {
+        const Configuration configuration;
+        if (configuration.leadsToPulse(mId))
+        {
+            Owned<PulseSink> server = make<PulseSink>(mBell, mFarewell);
+            if (server && server->open(mRequest))
+            {
+                mSink.reset(server.release());
+                return 0;
+            }
+        }
+        if (mFarewell.isWanted)
+            return -ENODEV;
+        Owned<AlsaSink> device = make<AlsaSink>(mBell, mFarewell);
+        if (!device)
+            return -ENOMEM;
+        const int error = device->open(configuration, mId, mRequest, &format);
+        mSink.reset(device.release());
+        return error;
+    }
+
+    int move() override
+    {
+        const auto next = [this] { return std::min(ring.filled(), mSink->chunk); };
+        int error = look(std::max(next(), 1u));
+        for (uint32_t frames = next(); error >= 0 && frames && frames <= mSink->room; frames = next())
+            error = writeNext(frames);
+        if (error >= 0)
+            error = mSink->settle();
+        takeOver();
+        return error;
+    }
+
+    int look(uint32_t wanted)
+    {
+        const int error = mSink->look(wanted);
+        takeOver();
+        return error;
+    }
+
+    // What the engine may know of the sink.
+    void takeOver()
+    {
+        inDevice = mSink->share - mSink->room;
+        if (std::exchange(mSink->hasStarved, false))
+            starved = true;
+    }
+
     // Of the ring.
     int writeNext(uint32_t frames)
     {
+        inDevice += frames; // first, or the engine would see a gap and fill it
+        mSink->room -= std::min(frames, mSink->room);
         ring.read(mChunk.get(), frames);
-        reorder(frames);
+        reorder(mChunk.get(), frames, format.channels, false);
         if (!mWritten)
             comeFromSilence(frames);
-        return write(frames);
+        mWritten = frames;
+        return mSink->write(mChunk.get(), frames);
     }
 
-    bool isGone() const { return mStop && int32_t(nowMs() - mGoneMs) >= 0; }
-
-    // The first frames of mChunk. After an underrun the device gets the rest again.
-    int write(uint32_t frames)
+    // The engine hears of it when a block has gone to the device, and not before; then it brings the next one, which
+    // lies ready until the device has room for it. So both wake once for each block.
+    void wait() override
     {
-        mWritten = frames;
-        if (mServer)
-            return mServer->write(mChunk.get(), frames);
-        for (uint32_t done = 0; done < frames && !isGone();)
-        {
-            const snd_pcm_sframes_t written =
-                snd_pcm_writei(mPcm, mChunk.get() + size_t(done) * uint32_t(format.channels), frames - done);
-            if (written == -EAGAIN)
-                snd_pcm_wait(mPcm, 1);
-            else if (written >= 0)
-                done += uint32_t(written);
-            else if (const int error = recover(int(written)); error < 0)
-                return error;
-            else
-            {
-                inDevice = frames - done;
-                mRoom = mShare - std::min(mShare, frames - done);
-            }
-        }
-        return 0;
+        const bool hasRoom = mSink->room >= mSink->chunk;
+        mWantsFrames = hasRoom;
+        const Shares shares(mRequest, format.rate);
+        if (queued() + shares.block <= shares.total)
+            moved.signal();
+        if (hasRoom && ring.filled() > 0) // they came before we wanted them
+            return;
+        mSink->wait(hasRoom, 2 * blockMs());
+    }
+
+    // What the engine has mixed is heard to its end: it goes on behind that.
+    void end() override
+    {
+        if (result == ZIRK_OK)
+            playOut();
+        mSink.reset();
+    }
+
+    void playOut()
+    {
+        while (const uint32_t frames = std::min(ring.filled(), mSink->chunk))
+            if (writeNext(frames) < 0)
+                return;
+        if (!mWritten)
+            return;
+        goToSilence();
+        if (mSink->write(mChunk.get(), kBridgeFrames) >= 0)
+            mSink->playOut();
     }
 
     // Sound that begins or ends in the middle, as when the mixer rests for a while, must not click: its first frame is
@@ -590,71 +587,9 @@ private:
         }
     }
 
-    // What the engine has mixed is heard to its end: it goes on behind that.
-    void playOut()
-    {
-        while (const uint32_t frames = std::min(ring.filled(), mChunkFrames))
-            if (writeNext(frames) < 0)
-                return;
-        if (!mWritten)
-            return;
-        goToSilence();
-        if (write(kBridgeFrames) < 0)
-            return;
-        if (mServer)
-            return mServer->playOut(std::max(int32_t(mGoneMs - nowMs()), 0));
-        if (run() < 0)
-            return;
-        snd_pcm_sframes_t left = 0;
-        if (!isGone() && snd_pcm_delay(mPcm, &left) >= 0 && left > 0)
-            ZIRK_OS_Time_Sleep(std::min(uint32_t(1000 * left / format.rate) + 1, mGoneMs - nowMs()));
-    }
-
-    // What the ring has no room for waits in the device. Some devices always have more.
-    int capture()
-    {
-        while (const uint32_t room = std::min(ring.room(), mChunkFrames))
-        {
-            const snd_pcm_sframes_t frames = snd_pcm_readi(mPcm, mChunk.get(), room);
-            if (frames == 0 || frames == -EAGAIN || mStop)
-                return 0;
-            if (frames < 0)
-                return recover(int(frames));
-            reorder(uint32_t(frames));
-            ring.write(mChunk.get(), uint32_t(frames));
-        }
-        return 0;
-    }
-
-    // ALSA has the back pair before the centre.
-    void reorder(uint32_t frames)
-    {
-        const int centres = format.channels == 5 ? 1 : 2;
-        if (format.channels != 5 && format.channels != 6 && format.channels != 8)
-            return;
-        for (float *frame = mChunk.get() + 2; frames > 0; --frames, frame += format.channels)
-            std::rotate(frame, frame + (mInput ? 2 : centres), frame + centres + 2);
-    }
-
-    char mId[128];
-    const bool mInput;
-    const AudioRequest mRequest;
-    snd_pcm_t *mPcm = nullptr;
-    std::optional<PulsePlayer> mServer; // in its place
-    uint32_t mBlockFrames = 0;
-    uint32_t mTotalFrames = 0;
-    snd_pcm_uframes_t mDeviceFrames = 0;    // that the device has room for
-    uint32_t mShare = 0;                    // of mTotalFrames that a player's device gets
-    uint32_t mRoom = 0;                     // for the rest of that, at the last look, less what it got since
+    Owned<Sink> mSink;
     uint32_t mWritten = 0;                  // frames of the last write, which mChunk still has
-    bool mRuns = false;                     // a player that has been started, by itself or by us
-    uint32_t mChunkFrames = 0;              // that go to or come from the device at once
-    std::atomic<bool> mWantsFrames = false; // a player waits for the ring
-    OwnedArray<float> mChunk;
-    std::atomic<bool> mStop = false;
-    std::atomic<uint32_t> mGoneMs = 0; // when the thread ends at the latest after that
-    AudioEvent mOpened;
-    Bell mBell;
+    std::atomic<bool> mWantsFrames = false; // it waits for the ring
 };
 
 class Alsa final : public AudioDevices
@@ -677,7 +612,11 @@ class Alsa final : public AudioDevices
     ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
                      AudioStream **stream) override
     {
-        Stream *opened = make<Stream>(endpoint.id, input, request).release();
+        Stream *opened = nullptr;
+        if (input)
+            opened = make<Recorder>(endpoint.id, request).release();
+        else
+            opened = make<Player>(endpoint.id, request).release();
         ZIRK_REQUIRE(opened, ZIRK_ERR_NO_MEMORY);
         const ZIRK_RESULT result = opened->open();
         if (result == ZIRK_OK)

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 
-constexpr uint32_t kModeUnwatched = 0x1000000; // never keeps itself on the update list; hosts don't see it
 constexpr char kReturnBusPrefix[] = "ReturnBus";
 
 ChannelGroupI::ChannelGroupI()
@@ -87,7 +86,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         if (ChannelGroupI *old = child->mChannelGroupParent)
         {
             old->mGroups.unlink(child);
-            ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead));
+            ZIRK_TRY(old->mDSPTail->disconnectFrom(child->mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         }
         ZIRK_TRY(mGroups.pushBack(child));
         {

@@ -8,6 +8,9 @@
 struct InParent;
 struct InGroup; // a channel in its group
 
+// A mode that hosts don't see: nothing below is heard, so that no update has to follow the units of the group.
+constexpr ZIRK_MODE kModeUnwatched = 0x1000000;
+
 class ChannelGroupI final : public ChannelControlI,
                             public ListNode<ChannelGroupI, InParent>,
                             public ListNode<ChannelGroupI, InGroupUpdate>

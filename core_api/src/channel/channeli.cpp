@@ -443,7 +443,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     joinGroup(group);
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
-        ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead));
+        ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(group->mDSPTail->addBranch(mDSPHead, &mOutput));
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
@@ -671,9 +671,11 @@ ZIRK_RESULT ChannelI::refreshMix()
 
 uint32_t ChannelI::ramp() const
 {
+    if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // in the midst of a sound
+        return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
                       (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-    return jump && !(mFlags & kChannelMadeReal) ? 0 : kRampSamples;
+    return jump ? 0 : kRampSamples;
 }
 
 ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)

@@ -159,29 +159,27 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
     return ZIRK_OK;
 }
 
-// Would the next update give it a voice?
+// Would the next update give it a voice? Not if those that matter as much leave none, or no source.
 bool ChannelI::isAmongHeard() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
     if (playing.isSilent(int(mIndex)))
         return false;
-    int rivals[ZIRK_DSPCODECPOOL_MAX] = {};
-    playing.countRivals(int(mIndex), rivals);
-    const int own = poolType();
-    int voices = 0;
+    int voices = mSystem->mSoftwareChannels;
+    int sources[ZIRK_DSPCODECPOOL_MAX] = {};
     for (int type = 0; type < ZIRK_DSPCODECPOOL_MAX; ++type)
-    {
-        if (!rivals[type] && type != own)
-            continue;
-        DSPCodecPool *pool = nullptr;
-        int sources = 0;
-        if (mSystem->getDSPCodecPool(type, &pool) != ZIRK_OK || pool->getUsage(nullptr, &sources) != ZIRK_OK)
-            return false;
-        if (type == own && rivals[type] >= sources)
-            return false;
-        voices += std::min(rivals[type], sources);
-    }
-    return voices < mSystem->mSoftwareChannels;
+        if (DSPCodecPool *pool = nullptr; mSystem->getDSPCodecPool(type, &pool) == ZIRK_OK)
+            pool->getUsage(nullptr, &sources[type]);
+    const auto isAnyLeft = [&] { return voices > 0 && sources[poolType()] > 0; };
+    playing.visitRivals(int(mIndex),
+                        [&](int type)
+                        {
+                            const bool hasVoice = sources[type] > 0;
+                            sources[type] -= hasVoice;
+                            voices -= hasVoice;
+                            return isAnyLeft();
+                        });
+    return isAnyLeft();
 }
 
 // What is heard gets a voice at once, from the reserve when all are taken: whoever matters less loses his in the next

@@ -6,8 +6,6 @@
 #pragma once
 #include "runtime/memory.h"
 
-#include <span>
-
 class PlayingChannels
 {
     static constexpr uint16_t kNone = UINT16_MAX; // where one has left
@@ -40,13 +38,21 @@ public:
     }
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
-    // Those that are heard and matter as much, by the pool that their sources come from.
-    void countRivals(int channel, std::span<int> rivals) const
+    // Those that are heard and matter as much. `visit` gets the pool that the source of each comes from, and says false
+    // when it has seen enough: soon, as those that went on just before the channel stand beside it.
+    template <class Visit> void visitRivals(int channel, Visit visit) const
     {
-        for (const int other : *this)
-            if (const Channel &its = mChannels[other];
-                its.mKey <= mChannels[channel].mKey && !its.mSilent && other != channel)
-                ++rivals[its.mPool];
+        const Channel &own = mChannels[channel];
+        const auto goesOn = [&](int place)
+        {
+            if (place < 0 || place >= mCount || mOrder[place] == kNone)
+                return true;
+            const Channel &its = mChannels[mOrder[place]];
+            return its.mKey > own.mKey || its.mSilent || visit(int(its.mPool));
+        };
+        for (int away = 1; away < mCount; ++away)
+            if (!goesOn(own.mPlace - away) || !goesOn(own.mPlace + away))
+                return;
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 

@@ -91,7 +91,7 @@ inline std::atomic<uint64_t> gBirths;
 template <class Object> class Remembered
 {
 public:
-    explicit Remembered(const Object *object) : mObject(object), mBirth(object ? object->mBirth : 0) {}
+    explicit Remembered(const Object *object = nullptr) : mObject(object), mBirth(object ? object->mBirth : 0) {}
 
     // Null when it has gone.
     Object *get() const

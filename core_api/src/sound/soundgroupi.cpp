@@ -1,4 +1,5 @@
 #include "sound/soundgroupi.h"
+#include "container/array.h"
 #include "core/systemcore.h"
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
@@ -130,12 +131,16 @@ ZIRK_RESULT SoundGroupI::setVolume(float volume)
 
 ZIRK_RESULT SoundGroupI::stop()
 {
-    // By index, from the end: a channel's end callback may release sounds, and the group.
+    // A copy, from the end: a channel's end callback may release sounds, and the group.
+    LocalArray<Remembered<SoundI>, 64> sounds;
+    {
+        const SystemCrit lock = lockGroups(mSystem);
+        for (const SoundI *sound : mSounds)
+            ZIRK_TRY(sounds.pushBack(Remembered(sound)));
+    }
     const Remembered self(this);
-    int left = 0;
-    ZIRK_TRY(getNumSounds(left));
-    while (left-- > 0 && !self.isGone())
-        if (SoundI *sound = nullptr; getSound(left, sound) == ZIRK_OK)
+    for (int i = sounds.count(); i-- > 0 && !self.isGone();)
+        if (SoundI *sound = sounds[i].get(); sound && sound->mSoundGroup == this)
             ZIRK_TRY(mSystem->stopSound(sound));
     return ZIRK_OK;
 }

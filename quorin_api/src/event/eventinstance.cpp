@@ -1,4 +1,5 @@
 #include "event/eventinstance.h"
+#include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
@@ -732,10 +733,10 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kHead, &head));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kTail, &tail));
-    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head));
+    ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head, mOutput));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;
-    return ZIRK_OK;
+    return group->setMode(connected ? ZIRK_DEFAULT : kModeUnwatched);
 }
 
 // A callback may come from the midst of the timeline, which must come to its end first.

@@ -1,0 +1,205 @@
+// What lists of devices and streams share: the thread that calls ALSA, what wakes it, and how it opens a device.
+//
+// A sound server that hangs never answers. So everything that calls ALSA runs on a thread of its own, and whoever needs
+// the answer waits only so long, and then leaves the thread behind.
+#pragma once
+#include "audiodevice.h"
+#include "runtime/debug.h"
+#include "runtime/strings.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+extern "C" // which the header forgets around one function
+{
+#include <alsa/asoundlib.h>
+}
+
+constexpr uint32_t kPatienceMs = 1000;  // opening and closing wait once each
+constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
+
+inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)
+{
+    char text[256];
+    ZIRK_vsnprintf(text, sizeof text, format, arguments);
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ALSA", "", "%s\n", text);
+}
+
+// A job for a thread that its owner may leave behind. The last of the two frees it, so it must be the first base of the
+// object that was made.
+class Worker
+{
+public:
+    virtual ~Worker() = default;
+
+    ZIRK_RESULT begin(const char *name, ZIRK_THREAD_PRIORITY priority)
+    {
+        ZIRK_TRY(mEnd.init());
+        ++mUsers;
+        const ZIRK_RESULT result = ZIRK_OS_Thread_Create(name, run, this, 0, priority, 0, &mThread);
+        if (result != ZIRK_OK)
+            --mUsers;
+        return result;
+    }
+    bool waitForEnd()
+    {
+        if (mThread && !mEnded && !mLeftBehind)
+            mEnd.wait(kPatienceMs);
+        mLeftBehind = !mEnded;
+        return !mLeftBehind;
+    }
+    // The owner's last call.
+    void leave()
+    {
+        if (waitForEnd())
+            ZIRK_OS_Thread_Join(mThread);
+        else if (mThread)
+            ZIRK_OS_Thread_Destroy(mThread);
+        letGo();
+    }
+
+protected:
+    virtual void work() = 0;
+
+private:
+    static ZIRK_RESULT run(void *argument)
+    {
+        auto *self = static_cast<Worker *>(argument);
+        snd_lib_error_set_local(logAlsaError);
+        self->work();
+        self->mEnded = true;
+        self->mEnd.signal();
+        self->letGo();
+        return ZIRK_OK;
+    }
+    void letGo()
+    {
+        if (--mUsers == 0)
+            Owned<Worker>{this};
+    }
+
+    ZIRK_OS_THREAD *mThread = nullptr;
+    bool mLeftBehind = false; // known to the owner alone
+    std::atomic<int> mUsers = 1;
+    std::atomic<bool> mEnded = false;
+    AudioEvent mEnd;
+};
+
+// Wakes a thread that waits for a device at the same time.
+class Bell
+{
+public:
+    ~Bell()
+    {
+        if (mFile >= 0)
+            close(mFile);
+    }
+    ZIRK_RESULT init()
+    {
+        mFile = eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC);
+        return mFile >= 0 ? ZIRK_OK : ZIRK_ERR_INTERNAL_FAULT;
+    }
+    void ring() const { eventfd_write(mFile, 1); }
+    int file() const { return mFile; }
+    // Until it rings, the device is ready or the time has run out. Without a device only the bell counts.
+    void wait(snd_pcm_t *pcm, int ms) const
+    {
+        pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
+        int count = 0;
+        if (pcm && snd_pcm_poll_descriptors_count(pcm) <= kMaxDeviceFiles)
+            count = std::max(snd_pcm_poll_descriptors(pcm, files + 1, kMaxDeviceFiles), 0);
+        poll(files, nfds_t(1 + count), ms);
+        eventfd_t rung;
+        eventfd_read(mFile, &rung);
+    }
+
+private:
+    static constexpr int kMaxDeviceFiles = 16;
+    int mFile = -1;
+};
+
+// The configuration as it is now: what "default" means changes when a sound server starts or ends.
+class Configuration
+{
+public:
+    Configuration() { snd_config_update_r(&mRoot, &mUpdate, nullptr); }
+    ~Configuration()
+    {
+        if (mRoot)
+            snd_config_delete(mRoot);
+        if (mUpdate)
+            snd_config_update_free(mUpdate);
+    }
+    Configuration(const Configuration &) = delete;
+    Configuration &operator=(const Configuration &) = delete;
+
+    int open(snd_pcm_t **pcm, const char *id, bool input) const
+    {
+        const snd_pcm_stream_t direction = input ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK;
+        return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
+    }
+
+    // To the default device of the default PulseAudio server, with nothing in between.
+    bool leadsToPulse(const char *id) const
+    {
+        snd_config_t *definition = nullptr;
+        if (!mRoot || snd_config_search_definition(mRoot, "pcm", id, &definition) < 0)
+            return false;
+        const auto says = [&](const char *key, const char *expected)
+        {
+            snd_config_t *value = nullptr;
+            const char *text = "";
+            if (snd_config_search(definition, key, &value) >= 0)
+                snd_config_get_string(value, &text);
+            return ZIRK_strcmp(text, expected) == 0;
+        };
+        const bool leads = says("type", "pulse") && says("server", "") && says("device", "");
+        snd_config_delete(definition);
+        return leads;
+    }
+
+private:
+    snd_config_t *mRoot = nullptr;
+    snd_config_update_t *mUpdate = nullptr;
+};
+
+// Brings `format` to the nearest that the device has.
+inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool convertRate, AudioFormat *format)
+{
+    auto channels = unsigned(format->channels);
+    auto rate = unsigned(format->rate);
+    int error = snd_pcm_hw_params_any(pcm, params);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_rate_resample(pcm, params, convertRate);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_channels_near(pcm, params, &channels);
+    if (error >= 0)
+        error = snd_pcm_hw_params_set_rate_near(pcm, params, &rate, nullptr);
+    *format = {int(rate), int(channels)};
+    return error;
+}
+
+// A sound server takes any number of channels and brings each to its speaker. A chain of converters takes any number
+// too, but drops what the hardware lacks: there the hardware must be asked.
+inline int openDevice(const Configuration &configuration, const char *id, bool input, AudioFormat *format,
+                      snd_pcm_t **pcm)
+{
+    int hardwareChannels = 2;
+    snd_pcm_hw_params_t *params;
+    snd_pcm_hw_params_alloca(&params);
+    if (ZIRK_strncmp(id, kHardware, sizeof kHardware - 1) == 0)
+    {
+        AudioFormat found = *format;
+        const int error = configuration.open(pcm, id + 4, input);
+        if (error < 0)
+            return error;
+        if (chooseFormat(*pcm, params, false, &found) >= 0)
+            hardwareChannels = found.channels;
+        snd_pcm_close(*pcm);
+    }
+    const int error = configuration.open(pcm, id, input);
+    if (error >= 0 && snd_pcm_type(*pcm) == SND_PCM_TYPE_PLUG)
+        format->channels = hardwareChannels;
+    return error;
+}
