@@ -17,8 +17,7 @@ struct Playback
         sound.mMode = mode;
         sound.mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
         sound.mLength = uint32_t(samples.size());
-        sound.mLoopStart = loopStart;
-        sound.mLoopLength = loopEnd - loopStart;
+        sound.mLoopPoints = LoopPoints{loopStart, loopEnd - loopStart};
         sound.mLoopCount = loopCount;
         sound.mData = data.get();
         EXPECT_EQ(unit->setSound(&sound), ZIRK_OK);
