@@ -205,3 +205,24 @@ TEST(Pause, NeitherItNorItsEndClicks)
             }
         }
 }
+
+TEST(Pause, EndsSoftlyWhereAllWasPausedAfterABus)
+{
+    Stage stage;
+    ZIRK::Quorin::Bus *all = nullptr;
+    EXPECT_EQ(stage.runtime->getBus("bus:/", &all), ZIRK_OK);
+    EXPECT_EQ(stage.tone->start(), ZIRK_OK);
+    stage.runtime.renderBlocks(4);
+    for (ZIRK::Quorin::Bus *bus : {stage.bus, all})
+    {
+        EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+        stage.runtime.renderBlocks(4);
+    }
+    for (ZIRK::Quorin::Bus *bus : {stage.bus, all})
+        EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    const Samples heard = stage.runtime.renderBlocks(2).left();
+    EXPECT_GT(heard.back(), 0.3f);
+    float last = 0;
+    for (const float sample : heard)
+        EXPECT_NEAR(sample, std::exchange(last, sample), 0.02f);
+}

@@ -425,6 +425,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
             each->mJob.mClockNext = neighbour->mJob.mClockNext;
             each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
             each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
+            each->mJob.mTick = uint32_t(neighbour->mJob.mTick);
             if (each == bottom)
                 break;
         }

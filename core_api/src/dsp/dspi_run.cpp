@@ -648,7 +648,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        if (connection->goesOn(mJob) && !unit->mJob.mGoesOn) // which was not held with it
+        if (connection->goesOn(mJob) && unit->mJob.mTickBefore != connection->mMixTick) // which went on without it
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
         connection->beginBlock(tick, mJob);
 
