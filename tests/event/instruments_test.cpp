@@ -37,6 +37,11 @@ std::vector<int> beginsIn(const Samples &samples)
     return begins;
 }
 
+float peakOf(const Samples &samples)
+{
+    return *std::max_element(samples.begin(), samples.end()) / kSide;
+}
+
 struct Rig
 {
     EventBank bank;
@@ -52,6 +57,15 @@ struct Rig
         runtime.load(bank);
     }
 };
+
+// The mixer goes on without the event runtime.
+void letHang(EventRuntime &runtime, int blocks)
+{
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    for (int i = 0; i < blocks; ++i)
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+}
 
 std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
 {
@@ -153,6 +167,56 @@ TEST(Instruments, AScattererThatStandsStillGathersNothing)
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
 }
 
+// While the game hangs the sound goes on. What has missed its place begins late, but not all of it at once.
+TEST(Instruments, AreHeardLateAfterAHang)
+{
+    constexpr float kLevel = 0.01f;
+    constexpr int kBlocksBefore = 6;
+    struct
+    {
+        int shots, hang; // one in each 0.1 s; in blocks
+        float most;      // so many are heard together
+    } cases[] = {{1, 25, 1}, {30, 300, 6}};
+    for (const auto &[shots, hang, most] : cases)
+        for (const std::string kind : {"sound", "multi", "nested"})
+        {
+            SCOPED_TRACE(testing::Message() << shots << " times a " << kind);
+            Rig rig;
+            EventItem inner{.number = 200};
+            inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), inner), 0, 480}};
+            rig.bank.add(inner);
+            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // behind what is planned already
+                rig.event.triggered.push_back(
+                    {kind == "nested"  ? rig.bank.nested(200, rig.event)
+                     : kind == "multi" ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
+                                       : rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), rig.event),
+                     4800 * i, 480});
+            EventRuntime runtime;
+            rig.play(runtime);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            runtime.renderBlocks(kBlocksBefore);
+            letHang(runtime, hang);
+            const float level = peakOf(runtime.renderBlocks(30).left()) / kLevel;
+            EXPECT_GT(level, 0.99f);
+            EXPECT_LT(level, most + 0.01f);
+        }
+}
+
+// A longer hang would else bring a louder burst of drops.
+TEST(Instruments, AScattererGoesOnAfterAHang)
+{
+    Rig rig;
+    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    for (const int hang : {0, 100, 300})
+    {
+        letHang(runtime, hang);
+        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f) << hang; // a late one beside the next
+    }
+}
+
 TEST(Instruments, AnEventPlaysWithinAnother)
 {
     Rig rig;
@@ -194,6 +258,36 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
         const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
         EXPECT_NEAR(20 * std::log10(heard), 20 * value - 20, 0.01f);
     }
+}
+
+// Only what plays fades out.
+TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
+{
+    constexpr uint32_t kEcho = 6;
+    EventBank bank;
+    EventItem inner{.number = 100}, outer{.number = 200};
+    inner.effects = {bank.effect(kEcho, {})};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), inner), 0, 48000}};
+    outer.triggered = {{bank.nested(100, outer), 0, 480000}};
+    bank.add(inner);
+    bank.add(outer);
+    const auto echo = [&](uint32_t event)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(50);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        runtime.renderBlocks(10);
+        const float level = peakOf(runtime.renderBlocks(40).left());
+        runtime.renderBlocks(3000);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+        return level;
+    };
+    const float alone = echo(100);
+    EXPECT_GT(alone, 0.1f);
+    EXPECT_NEAR(echo(200), alone, 1e-3f);
 }
 
 TEST(Instruments, TheHostGivesASound)
@@ -450,6 +544,40 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
 }
 
 // Whether they stand still for a while, become faster or slower: neither silence nor both of them lie between two.
+// Its sounds seldom last whole samples of the mixer. What is left over must neither add up nor leave a gap.
+TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
+{
+    constexpr int kFrames = 2411;
+    for (const int rate : {44100, 22050, 48000})
+        for (const float pauseMs : {0.0f, 3.33f})
+        {
+            SCOPED_TRACE(testing::Message() << rate << " Hz, pauses of " << pauseMs << " ms");
+            Rig rig;
+            Samples bar = constant(0.25f, kFrames);
+            std::fill_n(bar.begin(), 40, 0.5f);
+            std::vector<uint32_t> entries = {
+                rig.bank.instrument(rig.bank.waveform(mono(bar), 1, rate), rig.event, {.isEntry = true})};
+            if (pauseMs > 0)
+                entries.push_back(rig.bank.silence(pauseMs, rig.event, {.isEntry = true}));
+            rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = -1}), 0, 4800000}};
+            EventRuntime runtime;
+            rig.play(runtime);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(1600).left();
+            const double round = kFrames * 48000.0 / rate + double(pauseMs) * 48;
+            int bars = 1;
+            for (int i = 1; i < int(out.size()); ++i)
+                if (out[i] > 0.4f * kSide && out[i - 1] <= 0.4f * kSide)
+                {
+                    ASSERT_NEAR(i, bars * round, 1) << "bar " << bars;
+                    ++bars;
+                }
+            EXPECT_GT(bars, 100);
+            const float lowest = *std::min_element(out.begin(), out.end());
+            EXPECT_NEAR(lowest, pauseMs > 0 ? 0 : 0.25f * kSide, 1e-3f);
+        }
+}
+
 TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
 {
     constexpr int kLength = 24000, kBefore = 20 * 512;

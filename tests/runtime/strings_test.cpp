@@ -100,6 +100,7 @@ TEST(WideText, IsCopiedAndNarrowed)
     const auto *units = reinterpret_cast<const uint16_t *>(name);
     uint16_t *copy = ZIRK_strdupW(units);
     EXPECT_EQ(std::u16string(reinterpret_cast<char16_t *>(copy)), name);
+    copy[1] = 'u';
     ZIRK_narrowInPlace(copy);
     EXPECT_STREQ(reinterpret_cast<char *>(copy), "Music");
     MemPool::global().free(copy);

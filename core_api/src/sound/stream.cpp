@@ -176,7 +176,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
             continue;
         }
         if (!loops || !inThisPass)
-            markEnded();
+            markEnded(offset);
         else
         {
             const uint32_t round = mPosition - loop.points.start;
@@ -253,8 +253,10 @@ ZIRK_RESULT Stream::returnToStart(Loop &loop)
     return ZIRK_OK;
 }
 
-void Stream::markEnded()
+void Stream::markEnded(uint32_t offset)
 {
+    if (!fitsIntoRing())
+        mRing->mRingEnd = offset;
     if (mLength == kUnknownLength)
         mLength = mPosition;
     setFlags(SOUND_ENDED);
@@ -290,6 +292,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 void Stream::forgetEnd()
 {
+    if (mRing)
+        mRing->mRingEnd = SoundData::kNoEnd;
     clearFlags(SOUND_PLAYED | SOUND_ENDED);
     if (mSubSoundParent)
         mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);

@@ -65,7 +65,7 @@ private:
     uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop);
     ZIRK_RESULT returnToStart(Loop &loop);
     void countDown(Loop &loop);
-    void markEnded();
+    void markEnded(uint32_t offset); // in the ring
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
     bool canAnswer() const;

@@ -3,6 +3,7 @@
 //
 //     eventinstance.cpp             start, update, stop
 //     eventinstance_settings.cpp    what the host sets, and the place in the world
+//     eventinstance_host.cpp        sounds that the host lends, and what he is told
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      how it and its instruments are made
 //     eventinstance_usage.cpp       what it costs
@@ -28,6 +29,7 @@ struct InFading;
 struct InLending;
 struct InParent;
 struct InReleased;
+struct InStarting;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
@@ -35,6 +37,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
+                            public ListNode<EventInstance, InStarting>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -261,8 +264,6 @@ private:
     bool hasStoodStill() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    bool isComparedAtStart() const;
-    ZIRK_RESULT startLater();
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
@@ -271,6 +272,7 @@ private:
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
+    bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
@@ -282,7 +284,6 @@ private:
     void setState(State state);
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
-    bool isComparedOnBuses() const;
     bool mayStartOnBuses();
     ZIRK_RESULT makeRoomOnBuses();
     ClockTime horizon();
@@ -303,7 +304,7 @@ private:
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT followPause();
-    ZIRK_RESULT refreshDistanceRange();
+    ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);
@@ -337,6 +338,7 @@ private:
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
+    Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
     IntrusiveList<ParameterInstance> mParameters;    // of its own
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
@@ -371,7 +373,8 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;
+    uint32_t mStartPass = 0;  // 0: never yet
+    uint32_t mKeyOffPass = 0; // of the last one
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;

@@ -174,6 +174,7 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         {
             mTriggeredInstruments.destroyInstrumentsForModel(model.mID);
             mTimeLockedInstruments.destroyInstrumentsForModel(model.mID);
+            mTriggersByInstrument.remove(model.mID);
             PoolDelete()(trigger);
             trigger = next;
             continue;

@@ -32,11 +32,11 @@ ClockTime PlaylistInstrumentInstance::toLocal(ClockTime parent) const
     return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mGroupClock));
 }
 
-ClockTime PlaylistInstrumentInstance::toParent(ClockTime local) const
+double PlaylistInstrumentInstance::toParentTime(double local) const
 {
     const double from = double(std::max(mStart, mNow));
     const float pitch = getPitch();
-    return pitch > 0 ? saturate<uint64_t>((double(local) - double(mGroupClock)) / pitch + from + 0.5) : 0;
+    return pitch > 0 ? std::max((local - double(mGroupClock)) / pitch + from, 0.0) : 0;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
@@ -66,11 +66,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     return ZIRK_OK;
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(ClockTime start, ClockTime stop, Ticks offset, float percent)
+ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &start)
 {
     const int entry = mOrder.getNextEntry();
     ZIRK_REQUIRE(entry >= 0, ZIRK_ERR_NOT_FOUND);
-    return scheduleEntry(entry, {start, stop, offset, percent, 0});
+    return scheduleEntry(entry, start);
 }
 
 // --- Life.
@@ -91,7 +91,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? toLocal(start.stop) : 0;
+    mLocalStop = start.stop ? std::max(toLocal(start.stop), mGroupClock + 1) : 0; // also when it comes late
     return startPlaylist(mGroupClock, start);
 }
 
@@ -133,10 +133,8 @@ void PlaylistInstrumentInstance::stopNow()
 
 EndTime PlaylistInstrumentInstance::getEndTime()
 {
-    EndTime end = childrenEnd();
-    if (end.state == EndTime::Known)
-        end.clock = toParent(end.clock);
-    return end;
+    const EndTime end = childrenEnd();
+    return end.state == EndTime::Known ? EndTime::at(toParentTime(double(end.clock) + end.rest)) : end;
 }
 
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
@@ -201,7 +199,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
-    return sparesReleases && isReleasing() ? mChildren.fadeOut(true) : mGroup->setMute(true);
+    return mChildren.fadeOut(sparesReleases); // each tells the host of its end
 }
 
 // --- Sound.
