@@ -257,9 +257,11 @@ ZIRK_RESULT SystemI::measureStreams()
     return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
-// Where no device sets the pace, a stream is heard from the block on in which it should be.
+// Where no device sets the pace, a stream is heard from the block on in which it should be. Its seek may stand behind
+// that of a host's file, which may wait for the calling thread.
 void SystemI::waitForSeeks()
 {
+    constexpr uint32_t kPatienceMs = 1000;
     const auto isAnyHeldUp = [this]
     {
         const SystemCrit list(this, CRIT_STREAM_LIST);
@@ -268,7 +270,8 @@ void SystemI::waitForSeeks()
                 return true;
         return false;
     };
-    for (const DiskLoan loan; isAnyHeldUp();) // that thread may be reading
+    const DiskLoan loan; // that thread may be reading
+    for (const uint32_t start = nowMs(); isAnyHeldUp() && nowMs() - start < kPatienceMs;)
         ZIRK_OS_Time_Sleep(0);
 }
 
