@@ -228,20 +228,18 @@ void waitFor(ZIRK::Sound *sound)
     }
 }
 
-TEST_F(Streams, ANonBlockingSeekIsSilentUntilItsDataIsThere)
+// No device sets the pace here, so the mixer waits for what the background reads.
+TEST_F(Streams, ANonBlockingSeekIsHeardWithTheNextBlock)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING);
     waitFor(sound);
     ZIRK::Channel *channel = engine.play(sound);
     EXPECT_LT(difference(render(10), heard(part(data, 0, 10 * kBlock))), 1e-6f);
-    EXPECT_EQ(channel->setPosition(60000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    waitFor(sound);
-    Samples out = render(20);
-    const auto first = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-    const int quiet = int(first - out.begin());
-    ASSERT_LT(quiet, 5 * kBlock);
-    EXPECT_LT(difference(part(out, quiet, int(out.size())), heard(part(data, 60000, 60000 + int(out.size()) - quiet))),
-              1e-6f);
+    for (const int to : {60000, 20000})
+    {
+        EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_LT(difference(render(20), heard(part(data, to, to + 20 * kBlock))), 1e-6f) << to;
+    }
 }
 
 TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)

@@ -379,8 +379,9 @@ TEST(ITPlayer, Filters)
         EXPECT_NEAR(20 * std::log10(loudness({.cutoff = c.cutoff}, c.flags) / open), 40 * std::log10(c.hz / frequency),
                     2);
     EXPECT_EQ(loudness({.cutoff = 0xFF}, 8), open); // wide open is none
-    EXPECT_LT(loudness({.cutoff = 0xFF, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
-              0.01 * open);
+    for (const int cutoff : {0xFF, 0x7F, 0})        // bit 7 turns it on, and the envelope needs none
+        EXPECT_LT(loudness({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
+                  0.01 * open);
 }
 
 // Forwards a seek brings what playing up to there would have brought, backwards the same from the next note on.

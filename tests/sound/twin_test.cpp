@@ -1,11 +1,15 @@
 // A stream or a compressed sample plays the same sound as a sample, and the host does the same to both: they can't be
 // told apart.
 #include "bank_writer/sample_bank.h"
+#include "codec/mpeg_files.h"
 #include "sound/soundi.h"
+#include "support/flac_file.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
+#include "support/ogg_file.h"
 #include "support/stress.h"
+#include "support/wav_file.h"
 
 #include <gtest/gtest.h>
 
@@ -159,6 +163,33 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
         streamInfo.decodebuffersize = 1600 + twins.below(5000);
         Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
         Twin sample(file, mode, info);
+        twins.live(stream, sample, length);
+    }
+}
+
+TEST(Twins, AStreamOfEachFormatSoundsLikeASampleWhateverTheHostDoes)
+{
+    const std::string mpeg = lame("-b 128");
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
+    for (const int seed : Seeds(30))
+    {
+        SCOPED_TRACE(seed);
+        Twins twins(seed);
+        unsigned length = 300 + twins.below(twins.below(2) ? 2000 : 60000);
+        std::vector<int32_t> frames;
+        Samples samples;
+        for (unsigned i = 0; i < length; ++i)
+        {
+            frames.push_back(int32_t(twins.below(20000)) - 10000);
+            samples.push_back(float(frames.back()) / 32768);
+        }
+        const std::string files[] = {makeWav(mono(samples), 48000), makeFlac(frames, {.channels = 1, .rate = 48000}),
+                                     makeOgg(mono(samples), 48000), mpeg};
+        const std::string &file = files[seed % 4];
+        const ZIRK_MODE mode = twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0));
+        Twin sample(file, mode | ZIRK_CREATESAMPLE);
+        EXPECT_EQ(sample.sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         twins.live(stream, sample, length);
     }
 }

@@ -220,12 +220,19 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
     ZIRK_TRY(prepare(group));
 
-    mMinDistance = sound->mMinDistance;
-    mMaxDistance = sound->mMaxDistance;
-    mConeInsideAngle = sound->mConeInsideAngle;
-    mConeOutsideAngle = sound->mConeOutsideAngle;
-    mConeOutsideVolume = sound->mConeOutsideVolume;
-    mPriority = sound->mDefaultPriority;
+    float frequency;
+    {
+        const SystemCrit lock = sound->lockSettings();
+        frequency = sound->mDefaultFrequency;
+        mPriority = sound->mDefaultPriority;
+        mMinDistance = sound->mMinDistance;
+        mMaxDistance = sound->mMaxDistance;
+        mConeInsideAngle = sound->mConeInsideAngle;
+        mConeOutsideAngle = sound->mConeOutsideAngle;
+        mConeOutsideVolume = sound->mConeOutsideVolume;
+        mRolloffPoints = sound->mRolloffPoints;
+        mNumRolloffPoints = sound->mNumRolloffPoints;
+    }
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         mRealChannel->mChannel = this;
@@ -233,8 +240,6 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         mRealChannel->mMode = sound->mMode;
         mRealChannel->mLoopPoints = sound->mLoopPoints;
         mRealChannel->mLoopCount = sound->mLoopCount;
-        mRolloffPoints = sound->mRolloffPoints;
-        mNumRolloffPoints = sound->mNumRolloffPoints;
     }
     ++sound->mNumPlaying;
     ZIRK_TRY(mRealChannel->alloc(sound));
@@ -255,7 +260,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
     if (sound->mSoundGroup && !isInternal())
         ZIRK_TRY(sound->mSoundGroup->addChannel(this));
-    return start(sound->mDefaultFrequency, stream ? ChannelStream::startOf(*stream) : 0, startMuted);
+    return start(frequency, stream ? ChannelStream::startOf(*stream) : 0, startMuted);
 }
 
 ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted)

@@ -652,6 +652,13 @@ bool ChannelStream::hasShortRing() const
            stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
 }
 
+bool ChannelStream::isHeldUpBySeek() const
+{
+    const Stream *const stream = this->stream();
+    const File *const file = stream ? stream->mCodec->mFile : nullptr;
+    return file && file->isOwn() && !has(kVoicePaused) && stream->openState() == ZIRK_OPENSTATE_SETPOSITION;
+}
+
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);

@@ -51,6 +51,8 @@ public:
     ZIRK_RESULT updateStream();
     // Must it be refilled after each block that the mixer takes?
     bool hasShortRing() const;
+    // Would it be heard if it did not seek in the background? Servers and hosts, which may take any time, don't count.
+    bool isHeldUpBySeek() const;
     // On a background thread.
     ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT finishRefill() override;

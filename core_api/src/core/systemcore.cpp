@@ -48,7 +48,7 @@ ZIRK_RESULT SystemCore::addFileBytesRead(int category, uint64_t bytes)
 
 HostFileSystem SystemCore::hostFileSystem()
 {
-    const SystemCrit lock(this, CRIT_HOST_FILES);
+    const SystemCrit lock(this, CRIT_SETTINGS);
     return mHostFileSystem;
 }
 

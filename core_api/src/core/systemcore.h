@@ -280,7 +280,7 @@ public:
     AudioEvent mStreamsRunLow; // the mixer's call for a thread that does what the stream thread did not do in time
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
-    HostFileSystem mHostFileSystem;               // CRIT_HOST_FILES: ask hostFileSystem
+    HostFileSystem mHostFileSystem;               // CRIT_SETTINGS: ask hostFileSystem
     uint32_t mStreamBufferSize = 16384;
     ZIRK_TIMEUNIT mStreamBufferUnit = ZIRK_TIMEUNIT_RAWBYTES;
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};

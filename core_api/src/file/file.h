@@ -85,6 +85,8 @@ public:
     void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
     // Where each byte takes time, and a seek a request.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
+    // No server and no host can hold it up.
+    bool isOwn() const { return mKind == FILE_KIND_DISK || mKind == FILE_KIND_MEMORY; }
     // Since the last read or seek began: an end of file may be none.
     bool isCancelled() const { return mCancelled; }
 

@@ -81,7 +81,7 @@ bool FileThread::isHeldUp() const
 
 ZIRK_RESULT FileThread::getHelp()
 {
-    if (mOwnThread || !isHeldUp())
+    if (mOwnThread || !mFillsSinceMs)
         return ZIRK_OK;
     CritScope scope(mCrit);
     for (int i = 0; i < kFileThreads - 1; ++i)
@@ -93,8 +93,8 @@ ZIRK_RESULT FileThread::getHelp()
             helper->mServes = this;
             gGlobal.mFileThreadId[i + 1] = helper->id();
         }
-        if (!helper->isHeldUp())
-            return helper->mFillsSinceMs ? ZIRK_OK : helper->wakeupThread();
+        if (!helper->mFillsSinceMs)
+            return helper->wakeupThread();
     }
     return ZIRK_OK;
 }

@@ -1,6 +1,6 @@
 // The threads that fill the buffers of streams ahead of their readers: one for all local files, one for each network
-// stream, so that a slow server holds up nobody else. Where a local file keeps its thread waiting, a helper goes on
-// with the others.
+// stream, so that a slow server holds up nobody else. Where somebody waits for a local file while its thread
+// reads another, a helper does it.
 #pragma once
 #include "file/file.h"
 #include "runtime/global.h"
@@ -16,7 +16,7 @@ public:
 
     // Has one of its files kept it waiting for a while?
     bool isHeldUp() const;
-    // For those who wait behind that file. They may call it again and again.
+    // For those who wait for a file while the thread is at another. They may call it again and again.
     ZIRK_RESULT getHelp();
 
 private:

@@ -308,7 +308,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
         uint8_t samples;
         uint8_t reserved;
         char name[26];
-        uint8_t cutoff; // bit 7: there is a filter
+        uint8_t cutoff; // bit 7: it counts
         uint8_t resonance;
         uint8_t midiChannel; // with bit 7 an effect slot, from 1 on
         uint8_t midiProgram;
@@ -329,8 +329,8 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     instrument->panCentre = record.panCentre;
     instrument->globalVolume = std::min<int>(record.globalVolume, 128);
     instrument->pan = record.pan & 0x80 ? -1 : record.pan;
-    instrument->hasFilter = record.cutoff & 0x80;
-    instrument->cutoff = record.cutoff & 127;
+    if (record.cutoff & 0x80) // else it is open, and an envelope may close it
+        instrument->cutoff = record.cutoff & 127;
     instrument->resonance = record.resonance & 127;
     instrument->effectSlot = record.midiChannel & 0x80 ? (record.midiChannel & 127) - 1 : -1;
     std::copy_n(record.keys, kITNotes, instrument->keys);

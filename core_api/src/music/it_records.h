@@ -68,14 +68,13 @@ struct ITInstrument
     int pan = -1; // 0 to 64; -1: none of its own
     int cutoff = 127;
     int resonance = 0;
-    bool hasFilter = false;
     int effectSlot = -1;
     Key keys[kITNotes];
     ITEnvelope volumeEnvelope;
     ITEnvelope panEnvelope;
     ITEnvelope pitchEnvelope;
 
-    bool usesFilter() const { return hasFilter && (cutoff != 127 || pitchEnvelope.isFilter); }
+    bool usesFilter() const { return cutoff != 127 || pitchEnvelope.isFilter; }
 };
 
 struct ITSample : MusicSample

@@ -114,13 +114,8 @@ static int8_t folded(char character)
     return int8_t(ZIRK_tolower(character));
 }
 
-static int16_t wide(uint16_t unit)
-{
-    return int16_t(unit);
-}
-
-// The difference of the first units that differ within `n`, as signed numbers.
-template <auto Value, class Unit> static int compare(const Unit *a, const Unit *b, int64_t n)
+// The difference of the first characters that differ within `n`, as signed numbers.
+template <auto Value> static int compare(const char *a, const char *b, int64_t n)
 {
     for (; n > 0; --n, ++a, ++b)
     {
@@ -197,11 +192,6 @@ char *ZIRK_strdup(const char *string)
     const uint32_t size = ZIRK_strlen(string) + 1;
     auto *copy = static_cast<char *>(MemPool::global().alloc(size));
     return copy ? ZIRK_strcpy_safe(copy, string, int(size)) : nullptr;
-}
-
-int ZIRK_strcmpW(const uint16_t *a, const uint16_t *b)
-{
-    return compare<wide>(a, b, INT64_MAX);
 }
 
 uint16_t *ZIRK_strdupW(const uint16_t *string)

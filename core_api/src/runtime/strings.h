@@ -30,7 +30,6 @@ uint32_t ZIRK_hextoi(const char *string);
 const char *ZIRK_skipWhitespace(const char *string);
 char *ZIRK_strdup(const char *string); // from the memory pool; null when there is no room
 
-int ZIRK_strcmpW(const uint16_t *a, const uint16_t *b);
 uint16_t *ZIRK_strdupW(const uint16_t *string);
 void ZIRK_strncpyW(uint16_t *destination, const uint16_t *source, int n);
 void ZIRK_narrowInPlace(void *buffer);

@@ -238,6 +238,8 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             if (!sound || sound->mSystem != system)
                 break;
             scope.leave();
+            if (sound->isOpening())
+                sound->setFlags(SOUND_RELEASED);
             sound->giveUpFile();
             ZIRK_OS_Time_Sleep(kWaitMs);
         }

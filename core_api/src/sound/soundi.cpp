@@ -137,11 +137,17 @@ void SoundI::setOpeningFile(File *file)
     mOpeningFile = file;
 }
 
-// --- Defaults of channels
+// --- Defaults of channels. Who reads several sees them as one call has left them.
+
+SystemCrit SoundI::lockSettings()
+{
+    return SystemCrit{mSystem, CRIT_SETTINGS, isRunning(mSystem)};
+}
 
 ZIRK_RESULT SoundI::setDefaults(float frequency, int priority)
 {
     ZIRK_REQUIRE(std::isfinite(frequency), ZIRK_ERR_BAD_FLOAT);
+    const SystemCrit lock = lockSettings();
     mDefaultFrequency = frequency;
     mDefaultPriority = std::clamp(priority, 0, 256);
     return ZIRK_OK;
@@ -149,6 +155,7 @@ ZIRK_RESULT SoundI::setDefaults(float frequency, int priority)
 
 ZIRK_RESULT SoundI::getDefaults(float *frequency, int *priority)
 {
+    const SystemCrit lock = lockSettings();
     give(frequency, mDefaultFrequency);
     give(priority, mDefaultPriority);
     return ZIRK_OK;
@@ -162,6 +169,7 @@ ZIRK_RESULT SoundI::set3DMinMaxDistance(float min, float max)
                  "ERROR! Invalid parameter passed in.  min = %.02f = max %.02f\n", double(min), double(max));
         return ZIRK_ERR_BAD_ARGUMENT;
     }
+    const SystemCrit lock = lockSettings();
     mMinDistance = min;
     mMaxDistance = max;
     return ZIRK_OK;
@@ -169,6 +177,7 @@ ZIRK_RESULT SoundI::set3DMinMaxDistance(float min, float max)
 
 ZIRK_RESULT SoundI::get3DMinMaxDistance(float *min, float *max)
 {
+    const SystemCrit lock = lockSettings();
     give(min, mMinDistance);
     give(max, mMaxDistance);
     return ZIRK_OK;
@@ -182,6 +191,7 @@ static float clampTo(float value, float end)
 
 ZIRK_RESULT SoundI::set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume)
 {
+    const SystemCrit lock = lockSettings();
     mConeInsideAngle = clampTo(insideAngle, 360);
     mConeOutsideAngle = clampTo(outsideAngle, 360);
     mConeOutsideVolume = clampTo(outsideVolume, 1);
@@ -190,6 +200,7 @@ ZIRK_RESULT SoundI::set3DConeSettings(float insideAngle, float outsideAngle, flo
 
 ZIRK_RESULT SoundI::get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume)
 {
+    const SystemCrit lock = lockSettings();
     give(insideAngle, mConeInsideAngle);
     give(outsideAngle, mConeOutsideAngle);
     give(outsideVolume, mConeOutsideVolume);
@@ -204,7 +215,7 @@ ZIRK_RESULT SoundI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
         ZIRK_REQUIRE(i == 0 || points[i].x > points[i - 1].x, ZIRK_ERR_BAD_ARGUMENT);
         ZIRK_REQUIRE(points[i].y >= 0 && points[i].y <= 1, ZIRK_ERR_BAD_ARGUMENT);
     }
-    SystemCrit lock{mSystem, CRIT_STREAM_CHANNEL, isRunning(mSystem)}; // channels that start take both
+    const SystemCrit lock = lockSettings();
     mRolloffPoints = points;
     mNumRolloffPoints = count;
     return ZIRK_OK;
@@ -212,7 +223,7 @@ ZIRK_RESULT SoundI::set3DCustomRolloff(ZIRK_VECTOR *points, int count)
 
 ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
 {
-    SystemCrit lock{mSystem, CRIT_STREAM_CHANNEL, isRunning(mSystem)};
+    const SystemCrit lock = lockSettings();
     give(points, mRolloffPoints);
     give(count, mNumRolloffPoints);
     return ZIRK_OK;

@@ -56,7 +56,8 @@ public:
     }
     virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
-    // What channels start with.
+    // What channels start with. They take it over as a whole, inside this lock.
+    SystemCrit lockSettings();
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
     ZIRK_RESULT set3DMinMaxDistance(float min, float max);
@@ -160,14 +161,14 @@ public:
     uint32_t mLengthBytes = 0;        // of the source's data
     float mPeakVolume = 0;
 
-    // What channels start with. They take it over under the API lock, and the host changes it under the sound lock.
-    Relaxed<int> mDefaultPriority = 128;
-    Relaxed<float> mMinDistance = 1;
-    Relaxed<float> mMaxDistance = 10000;
-    Relaxed<float> mConeInsideAngle = 360;
-    Relaxed<float> mConeOutsideAngle = 360;
-    Relaxed<float> mConeOutsideVolume = 1;
-    ZIRK_VECTOR *mRolloffPoints = nullptr; // distance, volume; the host's: CRIT_STREAM_CHANNEL
+    // What channels start with: CRIT_SETTINGS, as is a change of mDefaultFrequency by the host.
+    int mDefaultPriority = 128;
+    float mMinDistance = 1;
+    float mMaxDistance = 10000;
+    float mConeInsideAngle = 360;
+    float mConeOutsideAngle = 360;
+    float mConeOutsideVolume = 1;
+    ZIRK_VECTOR *mRolloffPoints = nullptr; // distance, volume; the host's
     int mNumRolloffPoints = 0;
 
     // A stream has one object for all subsounds: it stands in every place of the array.

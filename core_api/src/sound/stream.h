@@ -55,7 +55,7 @@ public:
     int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
     Relaxed<uint32_t> mPosition;         // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill
-    Relaxed<int> mLoopsLeft = -1;        // there
+    Relaxed<int> mLoopsLeft = -1;        // from mPosition on
 
 protected:
     void releaseData() override;

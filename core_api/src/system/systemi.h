@@ -264,6 +264,7 @@ private:
     static ZIRK_RESULT streamHelper(void *system);
     ZIRK_RESULT measureStreams();
     void markFinishedStreams();
+    void waitForSeeks();
 
     ZIRK_RESULT applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted);
 

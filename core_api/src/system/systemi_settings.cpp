@@ -200,7 +200,7 @@ ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_C
                                    ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign)
 {
     const FileCallbacks callbacks = {useropen, userclose, userread, userseek, userasyncread, userasynccancel};
-    const SystemCrit lock(this, CRIT_HOST_FILES);
+    const SystemCrit lock(this, CRIT_SETTINGS);
     mHostFileSystem.callbacks = callbacks.isComplete() ? callbacks : FileCallbacks();
     if (blockalign >= 0)
         mHostFileSystem.blockSize = uint32_t(blockalign);
@@ -210,7 +210,7 @@ ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_C
 ZIRK_RESULT SystemI::attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                       ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek)
 {
-    const SystemCrit lock(this, CRIT_HOST_FILES);
+    const SystemCrit lock(this, CRIT_SETTINGS);
     mHostFileSystem.observer = {useropen, userclose, userread, userseek};
     return ZIRK_OK;
 }

@@ -45,6 +45,8 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     if (mOutput && !mMixerSuspended && !isMixing() && !isTimeStopped)
     {
         mUpdateMeter.setPaused(true);
+        if (mMixesInUpdate)
+            waitForSeeks();
         const ZIRK_RESULT result = mOutput->update();
         mUpdateMeter.setPaused(false);
         ZIRK_TRY(result);
@@ -253,6 +255,24 @@ ZIRK_RESULT SystemI::measureStreams()
     mStreamMeter.stampIn();
     refillStreams(mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE);
     return mStreamMeter.stampOut(kMeterSmoothing);
+}
+
+// Where no device sets the pace, a stream is heard from the block on in which it should be. Its seek may stand behind
+// that of a host's file, which may wait for the calling thread.
+void SystemI::waitForSeeks()
+{
+    constexpr uint32_t kPatienceMs = 1000;
+    const auto isAnyHeldUp = [this]
+    {
+        const SystemCrit list(this, CRIT_STREAM_LIST);
+        for (const ChannelStream *voice : mStreamVoiceList)
+            if (voice->isHeldUpBySeek())
+                return true;
+        return false;
+    };
+    const DiskLoan loan; // that thread may be reading
+    for (const uint32_t start = nowMs(); isAnyHeldUp() && nowMs() - start < kPatienceMs;)
+        ZIRK_OS_Time_Sleep(0);
 }
 
 // Waits for the mixer's call, and goes on where the stream thread hangs on a slow file. When the system closes, each
