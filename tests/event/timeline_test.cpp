@@ -535,6 +535,29 @@ TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
     EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
 }
 
+// Music leads back to itself through a fill, wherever the passes over the timeline have their borders.
+TEST(Timeline, ARegionThatBeginsAtALoopsEndComesFirst)
+{
+    constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kRounds = 40;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t start = bank.next();
+    TransitionItem fill{.number = bank.next(), .destination = start, .start = kBar, .end = 2 * kBar};
+    fill.timeline.length = kFill;
+    fill.timeline.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event), 0, kFill}};
+    event.triggered = {{bank.silence(2000, event), 0, 2 * kBar}};
+    event.markers = {{start, 0, "start"}};
+    event.transitions = {fill, {bank.next(), start, kBar, kBar}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ::start(runtime);
+    std::vector<Span> fills;
+    for (int round = 0; round < int(kRounds); ++round)
+        fills.push_back({int(kBar) + round * int(kBar + kFill), int(kBar) + round * int(kBar + kFill) + 480});
+    EXPECT_EQ(spansIn(runtime.renderBlocks(int(kRounds * (kBar + kFill) / kBlock)).left()), fills);
+}
+
 TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)
 {
     EventBank bank;

@@ -93,9 +93,7 @@ void TimelineInstance::reset()
     mCursor = mTransitionCursor = 0;
     mTempoMarker = -1;
     mKeyOffs = 0;
-    mTransition = nullptr;
-    mTransitionScheduled = 0;
-    mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = mIsLeadInPreset = false;
+    mPlan = {};
     mRecords.removeAll();
     mMarkers.removeAll();
     mSections.removeAll();
@@ -229,7 +227,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 bool TimelineInstance::isStopPending() const
 {
-    return mRecords.isEmpty() && !mTransition && mCursor > mLength;
+    return mRecords.isEmpty() && !mPlan.region && mCursor > mLength;
 }
 
 float TimelineInstance::currentTempo() const
