@@ -505,6 +505,39 @@ TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
     }
 }
 
+// A pass of the mixer is then a long way on the timeline, whoever makes it fast.
+TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
+{
+    constexpr uint32_t kOnTheSample = 1, kWithoutLookahead = 3;
+    constexpr uint32_t kNotes = 40, kStep = 16000, kSpeed = 16;
+    for (const uint32_t mode : {kOnTheSample, kWithoutLookahead})
+        for (const bool isNested : {false, true})
+        {
+            SCOPED_TRACE(std::to_string(mode) + (isNested ? " nested" : ""));
+            EventBank bank;
+            bank.inputBus(10, bank.groupBus("bus:/Fast", BusItem{.pitch = 24}));
+            EventItem inner{.number = 200, .inputBus = 10}, outer{.number = 100, .inputBus = 10};
+            inner.schedulingMode = outer.schedulingMode = mode;
+            EventItem &notes = isNested ? inner : outer;
+            const uint32_t note = bank.waveform(constant(0.5f, 1600));
+            for (uint32_t i = 0; i < kNotes; ++i)
+                notes.triggered.push_back({bank.instrument(note, notes), i * kStep, kStep});
+            bank.add(inner);
+            if (isNested)
+                outer.triggered = {{bank.nested(inner.number, outer, {.pitch = 24}), 0, kNotes * kStep}};
+            bank.add(outer);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setPitch(isNested ? 1 : 4), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            const std::vector<Span> spans = spansIn(runtime.renderBlocks(90).left());
+            ASSERT_EQ(spans.size(), kNotes);
+            for (int i = 0; i < int(kNotes); ++i)
+                EXPECT_EQ(spans[i].first - spans[0].first, i * int(kStep / kSpeed)) << i;
+        }
+}
+
 TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
 {
     EventBank bank;

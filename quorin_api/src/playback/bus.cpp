@@ -1,4 +1,6 @@
 #include "playback/bus.h"
+#include "channel/channelgroupi.h"
+#include "core/threadsafe.h"
 #include "model/registry.h"
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
@@ -406,17 +408,15 @@ bool BusInstance::isFadingOut() const
 // clock runs.
 static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
 {
-    float product = 1;
-    while (from)
-    {
-        float pitch = 1;
-        ZIRK::ChannelGroup *parent = nullptr;
-        from->getPitch(&pitch);
-        product *= pitch;
-        if (from == last || from->getParentGroup(&parent) != ZIRK_OK)
-            break;
-        from = parent;
-    }
+    SystemLockScope scope;
+    ChannelGroupI *group, *end = nullptr;
+    if (ChannelGroupI::validate(from, &group, &scope) != ZIRK_OK)
+        return 1;
+    if (last)
+        ChannelGroupI::validate(last, &end, nullptr);
+    float product = group->mPitch;
+    while (group != end && (group = group->mChannelGroupParent))
+        product *= group->mPitch;
     return product;
 }
 
