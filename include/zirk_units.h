@@ -172,8 +172,8 @@ enum
     ZIRK_DSP_LOWPASS_SIMPLE_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_DELAY: a delay for each channel. Set the longest first: it is 10 ms at the beginning, and longer delays
-   are taken but last no longer than it. */
+/* ZIRK_DSP_TYPE_DELAY: a delay for each channel. None lasts longer than ZIRK_DSP_DELAY_MAX_DELAY, which is 10 ms at the
+   beginning: set that, too. */
 enum
 {
     ZIRK_DSP_DELAY_DELAY_CH0,      /* 0 to 10000 ms; the other 15 channels follow */

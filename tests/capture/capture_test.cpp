@@ -122,6 +122,7 @@ TEST_F(Capture, BeginsWithWhatIsThere)
                              "Bus::setMute, " + number(bus) + ", true",
                              "Bank::getVCAListItem, " + b + ", 0, " + id(bank.city) + ", " + number(vca),
                              "VCA::setVolume, " + number(vca) + ", 0.25",
+                             "System::flushSampleLoading",
                              "System::setNumListeners, 2",
                              "System::setListenerAttributes, 0, {{0,0,0},{0,0,0},{0,0,1},{0,1,0}}, {0,0,0}, false",
                              "System::setListenerAttributes, 1, " + at + ", {4,5,6}, true",

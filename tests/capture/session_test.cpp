@@ -114,7 +114,7 @@ std::vector<std::string> commandsIn(const std::string &path)
             start += 2;
             end = std::min(line.find(',', start), line.size());
             const std::string argument = line.substr(start, end - start);
-            if (argument.size() != 7 || argument.find_first_not_of("0123456789") != std::string::npos)
+            if (argument.size() < 7 || argument.find_first_not_of("0123456789") != std::string::npos)
                 continue;
             std::string &number = numbers[argument];
             if (number.empty())

@@ -114,6 +114,47 @@ TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
             }
 }
 
+// A steady sound enters a unit that delays it, or that adds a steady sound of its own: neither is heard to begin with
+// an edge, now or later.
+TEST(ChainEntrance, LeavesNoStep)
+{
+    constexpr int kHum = -1;
+    for (const int type : {kHum, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
+                           int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
+                           int(ZIRK_DSP_TYPE_SFXREVERB)})
+        for (const bool isBypassed : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << "type " << type << (isBypassed ? ", back from bypass" : ", added"));
+            OfflineEngine engine;
+            ZIRK::ChannelGroup *group = nullptr;
+            ASSERT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+            Step hum = {1, 0.5f};
+            ZIRK_DSP_DESCRIPTION description = {};
+            description.sdkversion = ZIRK_DSP_SDK_VERSION;
+            description.numinputbuffers = description.numoutputbuffers = 1;
+            description.read = read;
+            description.userdata = &hum;
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(type == kHum ? engine->createDSP(&description, &unit)
+                                   : engine->createDSPByType(ZIRK_DSP_TYPE(type), &unit),
+                      ZIRK_OK);
+            if (isBypassed)
+            {
+                EXPECT_EQ(unit->setBypass(true), ZIRK_OK);
+                EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+            }
+            const Samples steady = constant(0.5f, 60 * kBlock);
+            engine.play(engine.sound(stereo(steady, steady)));
+            float last = engine.renderBlocks(4).left().back(), largest = 0;
+            EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+            for (const float sample : engine.renderBlocks(50).left())
+                largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+            EXPECT_LE(largest, 0.5f * 2 / 64);
+            EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+}
+
 // A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
 //
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it
@@ -126,14 +167,14 @@ TEST(ChainRemoval, LeavesNoStep)
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*set)(ZIRK::DSP &unit);
-        bool comesBackHard = false; // it begins anew with an edge of its own: of the first echo, or of other speakers
+        bool comesBackHard = false; // with an edge of its own: other speakers
     };
     const Unit kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
          [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 100); }},
         {"silence", ZIRK_DSP_TYPE_FADER, [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_FADER_GAIN, -80); }},
-        {"echo", ZIRK_DSP_TYPE_ECHO, [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_ECHO_DELAY, 12); }, true},
-        {"reverb", ZIRK_DSP_TYPE_SFXREVERB, [](ZIRK::DSP &) {}, true},
+        {"echo", ZIRK_DSP_TYPE_ECHO, [](ZIRK::DSP &unit) { unit.setParameterFloat(ZIRK_DSP_ECHO_DELAY, 12); }},
+        {"reverb", ZIRK_DSP_TYPE_SFXREVERB, [](ZIRK::DSP &) {}},
         {"to 5.1", ZIRK_DSP_TYPE_CHANNELMIX,
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 4); }, true},
         {"to mono", ZIRK_DSP_TYPE_CHANNELMIX,
@@ -198,6 +239,41 @@ TEST(ChainRemoval, LeavesNoStep)
                             largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
                         EXPECT_LE(largest, 0.0132f + float(fate.glides * units) / 64);
                     }
+}
+
+// What is heard is what it was, also where the mixer has fewer speakers than the sound.
+TEST(ChainRemoval, OfWhatDidNothingIsNotHeard)
+{
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_QUAD})
+        for (const int channels : {1, 2, 4, 6})
+        {
+            SCOPED_TRACE(testing::Message() << channels << " channels in mode " << mode);
+            OfflineEngine engine({.speakermode = mode});
+            ZIRK::Channel *channel = engine.play(engine.sound({constant(0.2f, 10 * kBlock * channels), channels}));
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+            ASSERT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+            const Samples before = engine.renderBlocks(2).samples;
+            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_LT(difference(engine.renderBlocks(2).samples, before), 1e-5f);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+}
+
+// The fader that it fades into may be the next sound's.
+TEST(ChainRemoval, LeavesNothingToTheNextSound)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *filter = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS_SIMPLE, &filter), ZIRK_OK);
+    const Samples ones = constant(1, 10 * kBlock);
+    ZIRK::Channel *music = engine.play(engine.sound(stereo(ones, ones)));
+    ASSERT_EQ(music->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, filter), ZIRK_OK);
+    engine.renderBlocks(4);
+    EXPECT_EQ(music->stop(), ZIRK_OK);
+    engine.play(engine.sound(stereo(silence(kBlock), silence(kBlock))));
+    EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock));
+    EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
 TEST_F(Chain, PlacesAndRefusals)
@@ -266,6 +342,30 @@ TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
     EXPECT_EQ(group->addDSP(0, a), ZIRK_OK);
     EXPECT_EQ(group->release(), ZIRK_OK);
     // TearDown releases the unit.
+}
+
+// Who leads into a group goes on through the same connection, which occlusion closes, whatever leaves the group's tail.
+TEST_F(Chain, ASoundStaysConnectedToItsGroup)
+{
+    Step same = {1, 0};
+    for (const bool isRemoved : {true, false})
+    {
+        SCOPED_TRACE(isRemoved);
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::Channel *alone = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("world", &group), ZIRK_OK);
+        ZIRK::DSP *effect = unit(same);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, effect), ZIRK_OK);
+        ZIRK::Sound *sound = engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_3D);
+        ASSERT_EQ(engine->playSound(sound, group, false, &alone), ZIRK_OK);
+        const float both = level();
+        EXPECT_EQ(isRemoved ? group->removeDSP(effect) : group->setDSPIndex(effect, 0), ZIRK_OK);
+        EXPECT_EQ(level(), both);
+        EXPECT_EQ(alone->set3DOcclusion(1, 1), ZIRK_OK);
+        EXPECT_EQ(level(), 1);
+        EXPECT_EQ(alone->stop(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
 }
 
 TEST_F(Chain, ANewUnitDoesNotChangeTheTime)

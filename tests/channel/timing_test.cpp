@@ -310,6 +310,22 @@ TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
     }
 }
 
+TEST(ShortBlocks, LetTimeStopWithoutAClick)
+{
+    for (const unsigned int length : {64u, 32u})
+    {
+        OfflineEngine engine({.blockLength = length});
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 4096))));
+        Samples heard = engine.renderBlocks(4).left();
+        channel->setPitch(0);
+        const Samples after = engine.renderBlocks(4).left();
+        heard.insert(heard.end(), after.begin(), after.end());
+        EXPECT_EQ(heard.back(), 0);
+        for (size_t i = 4 * length; i < heard.size(); ++i)
+            ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 1.0f / float(length) + 1e-5f) << i;
+    }
+}
+
 TEST_F(Timing, WhatStartsWhileTimeStopsWaitsWithItsAttack)
 {
     ZIRK::ChannelGroup *group = nullptr;

@@ -70,6 +70,32 @@ TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
     EXPECT_EQ(rig.mMeteringCount, 0);
 }
 
+// The host switches them on while the unit is at work: the next block is the first that they measure.
+TEST(Metering, BeginsWithAWholeBlock)
+{
+    GraphRig rig;
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("busy");
+    description.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
+    {
+        std::copy_n(in, frames * unsigned(channels), out);
+        return DSPI::from(state)->setMeteringEnabled(true, true);
+    };
+    DSPI *head = rig.effect(), *unit = rig.unit(&description);
+    head->addInput(unit);
+    unit->addInput(rig.source({constant(0.5f, 512), 2}));
+    for (const int samples : {0, 64})
+    {
+        rig.render(head);
+        updateMeters(rig);
+        ZIRK_DSP_METERING_INFO input = {}, output = {};
+        EXPECT_EQ(unit->getMeteringInfo(&input, &output), ZIRK_OK);
+        EXPECT_EQ(input.numsamples, samples);
+        EXPECT_EQ(output.numsamples, samples);
+        EXPECT_EQ(input.peaklevel[0], samples ? 0.5f : 0);
+    }
+    EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
+}
+
 // Whether the fader works by itself or leaves its gain to the way out. Beside it another unit feeds the head.
 TEST(Metering, ShowsAFadersGainInItsOutput)
 {

@@ -147,7 +147,14 @@ TEST(SpeakerLevels, FollowWhatTheSoundsChannelsMean)
         levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 9, 0, level),
         (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1}, {0, 2, 0, 2, 0, 2, 0, 2, 0}, Rows::value_type(9), Rows::value_type(9)}));
 
-    for (const int channels : {3, 5, 7, 0})
-        EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, channels, 0).empty()) << channels;
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 0, level), (Rows{{1, 0, 1.5f}, {0, 2, 1.5f}}));
+    // Five channels have no low frequency, and seven neither.
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 5, 0, level), (Rows{{1, 0, 1.5f, 2.5f, 0}, {0, 2, 1.5f, 0, 3}}));
+    EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_SURROUND, 5, 7, 0, level), (Rows{{1, 0, 0, 0, 0, 3.5f, 0},
+                                                                           {0, 2, 0, 0, 0, 0, 4},
+                                                                           {0, 0, 3, 0, 0, 0, 0},
+                                                                           {0, 0, 0, 5, 0, 3.5f, 0},
+                                                                           {0, 0, 0, 0, 6, 0, 4}}));
+    EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 0, 0).empty());
     EXPECT_TRUE(levelGains(ZIRK_SPEAKERMODE_RAW, 2, 2, 0).empty());
 }

@@ -137,6 +137,32 @@ TEST(WaveTable, JoinsLoopsWithoutATrace)
         }
 }
 
+// The host moves the loop on in which the sound plays. Between the two it hears the sound's own frames.
+TEST(WaveTable, LeavesALoopForAnother)
+{
+    constexpr int kPeriod = 50;
+    Playback playback(sine(1, kPeriod, 8 * kPeriod), ZIRK_LOOP_NORMAL, 6 * kPeriod, 8 * kPeriod);
+    playback.unit->setFrequency(-0.73f * float(playback.rig.mDSPSampleRate));
+    playback.unit->setPositionInternal(7 * kPeriod * kOne);
+    Samples out = playback.play(320); // more than one round
+    playback.unit->mLoopPoints = LoopPoints{kPeriod / 2, kPeriod + 7};
+    const Samples next = playback.play(380); // into the new one
+    out.insert(out.end(), next.begin(), next.end());
+    for (int i = 0; i < 700; ++i)
+        ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * -0.73 / kPeriod), 2e-3) << "frame " << i;
+}
+
+// Else loops of different rates would part by milliseconds in a day.
+TEST(WaveTable, KeepsTimeAtAnyRate)
+{
+    Playback playback(silence(441), ZIRK_LOOP_NORMAL, 0, 441);
+    playback.unit->setFrequency(44100);
+    playback.play(playback.rig.mDSPSampleRate);
+    EXPECT_EQ(playback.rig.mDSPSampleRate, 48000);
+    const double place = std::remainder(double(playback.unit->mPosition) / double(kOne), 441);
+    EXPECT_NEAR(place, 0, 1e-4) << "after a second of 100 rounds";
+}
+
 TEST(WaveTable, FadesIntoSilenceBehindTheLastFrame)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})

@@ -139,6 +139,30 @@ TEST(LoudnessMeter, PassesTheStandardsIntegrationTests)
     }
 }
 
+// The minimum requirements of EBU Tech 3342, cases 1 to 4: tones of 20 seconds each, and their loudness range, which
+// lies between the two percentiles.
+TEST(LoudnessMeter, PassesTheStandardsRangeTests)
+{
+    const struct
+    {
+        std::vector<float> levels; // dBFS
+        float range;               // LU
+    } cases[] = {{{-20, -30}, 10}, {{-20, -15}, 5}, {{-40, -20}, 20}, {{-50, -35, -20, -35, -50}, 15}};
+    for (const auto &test : cases)
+    {
+        Samples tone;
+        for (const float level : test.levels)
+        {
+            const Samples part = sine(1000, 48000, 20 * 48000, fromDecibels(level));
+            tone.insert(tone.end(), part.begin(), part.end());
+        }
+        EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
+        rig.process(stereo(tone, tone));
+        const ZIRK_DSP_LOUDNESS_METER_INFO_TYPE info = loudness(rig);
+        EXPECT_NEAR(info.loudness95thpercentile - info.loudness10thpercentile, test.range, 1);
+    }
+}
+
 TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
 {
     for (const int rate : {32000, 44100, 96000, 192000})

@@ -13,6 +13,9 @@ TEST(Delay, MovesEachChannelByItsOwnTime)
     float delay = 0;
     rig->getParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, &delay, nullptr, 0);
     EXPECT_EQ(delay, 100);
+
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // now there is
+    EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
 }
 
 TEST(Echo, ComesBackWeakerEachTime)

@@ -254,3 +254,42 @@ TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
         EXPECT_EQ(told, 1);
     }
 }
+
+// Who follows single sounds, for lips or subtitles, hears of each end.
+TEST(Callback, TellsOfTheEndOfEachSound)
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(constant(0.1f, 24000));
+    EventItem plain{.number = 100}, multi{.number = 101}, scatterer{.number = 102}, outer{.number = 103};
+    const InstrumentItem entry = {.isEntry = true};
+    plain.triggered = {{bank.instrument(tone, plain), 0, 48000}};
+    multi.triggered = {{bank.multi({bank.instrument(tone, multi, entry)}, multi, 0, {.loopCount = 9}), 0, 48000}};
+    scatterer.triggered = {{bank.scatterer({bank.instrument(tone, scatterer, entry)}, 0.05f, 33, scatterer), 0, 48000}};
+    outer.triggered = {{bank.nested(101, outer), 0, 48000}};
+    for (const EventItem &event : {plain, multi, scatterer, outer})
+        bank.add(event);
+    for (uint32_t event = 100; event < 104; ++event)
+        for (const ZIRK_QUORIN_STOP_MODE mode : {ZIRK_QUORIN_STOP_ALLOWFADEOUT, ZIRK_QUORIN_STOP_IMMEDIATE})
+        {
+            SCOPED_TRACE(testing::Message() << "event " << event << ", mode " << mode);
+            EventRuntime runtime;
+            runtime.load(bank);
+            static int begun, ended;
+            begun = ended = 0;
+            const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+            {
+                ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? begun : ended);
+                return ZIRK_OK;
+            };
+            ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+            EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
+                                                      ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED),
+                      ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(60);
+            EXPECT_EQ(instance->stop(mode), ZIRK_OK);
+            runtime.renderBlocks(10);
+            EXPECT_GT(begun, 0);
+            EXPECT_EQ(ended, begun);
+        }
+}

@@ -37,6 +37,11 @@ std::vector<int> beginsIn(const Samples &samples)
     return begins;
 }
 
+float peakOf(const Samples &samples)
+{
+    return *std::max_element(samples.begin(), samples.end()) / kSide;
+}
+
 struct Rig
 {
     EventBank bank;
@@ -52,6 +57,15 @@ struct Rig
         runtime.load(bank);
     }
 };
+
+// The mixer goes on without the event runtime.
+void letHang(EventRuntime &runtime, int blocks)
+{
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    for (int i = 0; i < blocks; ++i)
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+}
 
 std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
 {
@@ -151,6 +165,56 @@ TEST(Instruments, AScattererThatStandsStillGathersNothing)
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), std::vector<float>{});
     EXPECT_EQ(instance->setParameterByName("Speed", 1), ZIRK_OK);
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
+}
+
+// While the game hangs the sound goes on. What has missed its place begins late, but not all of it at once.
+TEST(Instruments, AreHeardLateAfterAHang)
+{
+    constexpr float kLevel = 0.01f;
+    constexpr int kBlocksBefore = 6;
+    struct
+    {
+        int shots, hang; // one in each 0.1 s; in blocks
+        float most;      // so many are heard together
+    } cases[] = {{1, 25, 1}, {30, 300, 6}};
+    for (const auto &[shots, hang, most] : cases)
+        for (const std::string kind : {"sound", "multi", "nested"})
+        {
+            SCOPED_TRACE(testing::Message() << shots << " times a " << kind);
+            Rig rig;
+            EventItem inner{.number = 200};
+            inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), inner), 0, 480}};
+            rig.bank.add(inner);
+            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // behind what is planned already
+                rig.event.triggered.push_back(
+                    {kind == "nested"  ? rig.bank.nested(200, rig.event)
+                     : kind == "multi" ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
+                                       : rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), rig.event),
+                     4800 * i, 480});
+            EventRuntime runtime;
+            rig.play(runtime);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            runtime.renderBlocks(kBlocksBefore);
+            letHang(runtime, hang);
+            const float level = peakOf(runtime.renderBlocks(30).left()) / kLevel;
+            EXPECT_GT(level, 0.99f);
+            EXPECT_LT(level, most + 0.01f);
+        }
+}
+
+// A longer hang would else bring a louder burst of drops.
+TEST(Instruments, AScattererGoesOnAfterAHang)
+{
+    Rig rig;
+    rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    for (const int hang : {0, 100, 300})
+    {
+        letHang(runtime, hang);
+        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f) << hang; // a late one beside the next
+    }
 }
 
 TEST(Instruments, AnEventPlaysWithinAnother)

@@ -134,6 +134,20 @@ TEST(Levels, FollowTheHostWithoutAClick)
     }
 }
 
+TEST(Levels, BeginWithTheirAttackWhateverStoodStillBefore)
+{
+    Stage stage;
+    stage.render(2);
+    EXPECT_EQ(stage.drone->setPitch(0), ZIRK_OK);
+    stage.render(4);
+    EXPECT_EQ(stage.drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(stage.drone->setPitch(1), ZIRK_OK);
+    stage.render(4);
+    EXPECT_EQ(stage.drone->start(), ZIRK_OK);
+    for (const float sample : stage.render(4))
+        ASSERT_TRUE(sample == 0 || sample > 0.99f) << sample;
+}
+
 // The bus comes into being with its first event.
 TEST(Levels, FollowAVCAThatWasSetBeforeAnythingPlayed)
 {

@@ -117,3 +117,24 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
     }
     EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kWaits, 8); // of 16 bits
 }
+
+// A line of dialogue has no place to keep up with: it is heard from its beginning, however long it took to open.
+TEST(Stream, ALateLineIsHeardWhole)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000), 2), event), 0, 480}};
+    bank.add(event);
+    EventRuntime runtime;
+    HostFile file(bank, runtime.system());
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(40); // the disk is slower
+    int heard = 0;
+    for (int i = 0; i < 3000 && heard < 24000; ++i)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        for (const float sample : runtime.renderBlocks(1).left())
+            heard += sample != 0;
+    }
+    EXPECT_EQ(heard, 24000);
+}

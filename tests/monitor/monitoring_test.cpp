@@ -342,7 +342,8 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
 TEST(Monitoring, HearsTheMix)
 {
     Watched watched;
-    ToolPacket packet = watched.next(OUTPUT);
+    watched.next(OUTPUT); // fades in, as what listens has just joined the mix
+    ToolPacket packet = watched.tool.next(kMonitoring, OUTPUT);
     for (int block = 0; block < 20; ++block)
     {
         const uint64_t clock = packet.at<uint64_t>(32);

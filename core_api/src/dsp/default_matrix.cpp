@@ -177,12 +177,11 @@ OutputRoutes routesTo(int speakerMode)
     }
 }
 
-// The place of a channel count in the tables above, or -1.
+// The place of a channel count in the tables above. 3, 5 and 7 channels take that of the next count with their
+// speakers.
 int routeIndex(int inChannels)
 {
-    constexpr int kCounts[] = {1, 2, 4, 6, 8, 12};
-    const int *const found = std::find(kCounts, std::end(kCounts), inChannels);
-    return found == std::end(kCounts) ? -1 : std::min<int>(found - kCounts, 4);
+    return inChannels <= 2 ? inChannels - 1 : inChannels == 4 ? 2 : inChannels <= 6 ? 3 : 4;
 }
 
 int mirrored(int speakerOrLevel)
@@ -267,10 +266,6 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
         *count = inchannels;
         return ZIRK_OK;
     }
-    const int index = routeIndex(inchannels);
-    if (index < 0)
-        return ZIRK_OK;
-
     for (const int side : {FL, FR})
     {
         const float front = levels[side], centre = levels[C], surround = levels[SL + side];
@@ -293,7 +288,7 @@ ZIRK_RESULT DSPI::calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchan
             return;
         matrix[row * inchannels + column] = factor * levels[level];
     };
-    for (const Route &route : output.routes[index])
+    for (const Route &route : output.routes[routeIndex(inchannels)])
     {
         set(mirrored(route.out), mirrored(route.in), mirrored(route.level), route.factor);
         set(route.out, route.in, route.level, route.factor);

@@ -40,7 +40,7 @@ const DSPRegistration *DSPEmulated::getDescription()
     static constexpr ZIRK_DSP_DESCRIPTION description = {
         .sdkversion = ZIRK_DSP_SDK_VERSION,
         .name = "ZIRK Emulated Unit",
-        .version = 0x00010000,
+        .version = 0x00020000,
         .numoutputbuffers = 1,
         .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPEmulated *>(DSPI::from(state))->initSource(); },
         .process = process,

@@ -72,10 +72,10 @@ void DSPClock::followStandstill(uint32_t before, uint32_t length, DSPJobList &jo
         return;
     }
     mWasHeard = before && mBlockLength;
-    if (mWasHeard && length > kRampSamples)
+    if (mWasHeard)
     {
         mClockIncrement = kUnity / 16384; // what plays holds its last value
-        mInputWindow = kRampSamples;
+        mInputWindow = std::min(length, kRampSamples);
         mInputFade = -1;
         jobs.markChanged();
     }

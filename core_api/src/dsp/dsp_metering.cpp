@@ -111,9 +111,8 @@ static void clear(DSPMeter &meter)
     meter.mEnabled = old.mEnabled;
 }
 
-void DSPI::meterInput(uint32_t frames, BlockLevels *input)
+void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 {
-    const int meters = mMeters.load(std::memory_order_relaxed);
     if (!meters) [[likely]]
         return;
     if (!mOutputBuffer.isEmpty())
@@ -124,9 +123,8 @@ void DSPI::meterInput(uint32_t frames, BlockLevels *input)
 
 // `isSame`: what goes out is what has come in, but for the levels that are left to its way out. A unit that stays
 // silent is left alone after a while: most are.
-void DSPI::meterOutput(uint32_t frames, const BlockLevels &input, bool isSame)
+void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame)
 {
-    const int meters = mMeters.load(std::memory_order_relaxed);
     if (!meters) [[likely]]
         return;
     if (!mOutputBuffer.isEmpty())

@@ -186,10 +186,9 @@ ZIRK_RESULT DSPResampler::refill(int channels)
 
 ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frames)
 {
-    const int width = mChannels ? int(mChannels) : *channels;
+    const int own = mChannels, width = own ? own : *channels;
     ZIRK_ASSERT(mResampleBuffer && width <= mResampleChannels, ZIRK_ERR_INTERNAL_FAULT);
-    const float frequency = std::min(playbackFrequency(mJob.mClockIncrement), 1000000.0f);
-    const uint64_t step = saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32f);
+    const uint64_t step = this->step(mJob.mClockIncrement, 1e6);
     const uint64_t distance = frames * step;
     *channels = width;
 
@@ -248,7 +247,7 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
         return ZIRK_ERR_DSP_SILENCE;
     if (stopIfDue(length))
         return ZIRK_ERR_DSP_DONTPROCESS;
-    const int channels = mChannels ? int(mChannels) : out->buffernumchannels[0];
+    const int own = mChannels, channels = own ? own : out->buffernumchannels[0];
     if (!mReadCallback && mInput)
     {
         if (!mInput->mProcess && !mInput->mNumInputs)

@@ -6,6 +6,8 @@
 #include "dsp/dspi.h"
 #include "runtime/convert.h"
 
+#include <cmath>
+
 class Codec;
 class DSPCodecPool;
 
@@ -85,14 +87,15 @@ protected:
     bool stopIfDue(uint32_t length);
     bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0; }
     // Frames of the sound for each second, with all pitches above this unit.
-    float playbackFrequency(uint32_t clockIncrement) const
+    double playbackFrequency(uint32_t clockIncrement) const
     {
-        return mFrequency * (float(clockIncrement) / DSPClock::kUnity);
+        return double(mFrequency) * clockIncrement / DSPClock::kUnity;
     }
-    // And for each frame of the mixer, 32.32.
-    uint64_t step(uint32_t clockIncrement) const
+    // And for each frame of the mixer, 32.32: exact, or loops of different rates would drift apart in a day.
+    uint64_t step(uint32_t clockIncrement, double highestFrequency = INFINITY) const
     {
-        return saturate<uint64_t>(playbackFrequency(clockIncrement) / mDefaultFrequency * 0x1p32f);
+        const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
+        return saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32);
     }
 
 public:

@@ -227,6 +227,7 @@ uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_
     while (frames > 0 && (mSound->mData || !out))
     {
         const Track now = track(position);
+        mCameRound = mDirection ? now.ringBehind : now.ringBefore; // no more, once it has left the loop
         const auto isInside = [&]
         { return mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame; };
         if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())

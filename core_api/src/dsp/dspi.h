@@ -388,6 +388,7 @@ public:
     WetDry mWetDryCurrent;    // where the next block starts
     uint32_t mWetDryRamp = 0; // samples left on the way
     bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
+    bool mIsEntered = false;  // by sound that has played before, in this block
     bool mHasRun = false;     // since it was reset
     uint32_t mSilence = 0;    // samples that it has made out of nothing
     WetDry mWetDryUser;       // as last asked for: API lock
@@ -444,6 +445,9 @@ private:
         return std::atomic_ref(const_cast<ZIRK_SPEAKERMODE &>(mState.speakermode));
     }
 
+    // As set by the host, who may change it at any time: a block that needs it twice keeps it.
+    Format ownFormat() const { return {mChannels, speakerMode().load(std::memory_order_relaxed)}; }
+
     // Topology.
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
                         bool fadesWhenCut = false);
@@ -478,6 +482,7 @@ private:
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
+    void enter();
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
@@ -494,8 +499,8 @@ private:
     ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
-    void meterInput(uint32_t frames, BlockLevels *input);
-    void meterOutput(uint32_t frames, const BlockLevels &input, bool isSame);
+    void meterInput(uint32_t frames, int meters, BlockLevels *input);
+    void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
     void resetMetering();
 
     std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end

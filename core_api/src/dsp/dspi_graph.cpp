@@ -409,8 +409,10 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     if (oldIndex < 0 && head->hasJustRun())
     {
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = hasSound ? WetDry{unit->mWetDry.mPreWet, 0.0f, 1.0f} : unit->mWetDry;
-        unit->mWetDryRamp = hasSound ? kRampSamples : 0;
+        unit->mWetDryCurrent = unit->mWetDry;
+        unit->mWetDryRamp = 0;
+        if (hasSound && !unit->mIsBypassed)
+            unit->enter();
         // It counts as one that has run: another may join before the next block.
         unit->mHasRun = true;
         unit->mJob.mTick = head->mJob.mTick;
@@ -495,11 +497,13 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         passStandstillOn(mJob, input->mInputUnit->mJob);
     if (mSystem->mDSPJobList->mHead == this)
         mSystem->mDSPJobList->mHead = nextInChain(bottom);
-    // The side with several connections keeps them; the single one on the other side goes.
+    // Between the units of a chain any connection will do. What leads into a group, or out of a chain, stays: who made
+    // it knows it.
+    const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)
         passBusOn(bottom, output->mOutputUnit);
-    if (inputs > 1 || outputs == 0)
+    if (leadsIn)
     {
         DSPI *above = output ? output->mOutputUnit : nullptr;
         if (output)

@@ -166,13 +166,14 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         const float from = mJob.mInputFade > 0 ? 0.0f : 1.0f;
-        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, kRampSamples);
+        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, std::min(length, kRampSamples));
     }
 
     if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
         in->keep(mOutputBuffer, length, tick);
+    const int meters = mMeters.load(std::memory_order_relaxed); // a host may switch them within the block
     BlockLevels input;
-    meterInput(length, &input);
+    meterInput(length, meters, &input);
     bool isSame = rests;
     if (query == ZIRK_OK)
     {
@@ -188,7 +189,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     }
     if (mEnds)
         mEnds->keep(mOutputBuffer, length, tick);
-    meterOutput(length, input, isSame);
+    meterOutput(length, meters, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
 }
@@ -271,8 +272,10 @@ ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t len
             inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
         ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
     }
-    else if (buffer.mNumChannels < last.mNumChannels && !mChannels) // this once it has room for the sides
-        ZIRK_TRY(::convert(buffer, mSystem, last.mNumChannels, ZIRK_SPEAKERMODE_DEFAULT, length));
+    else if (const int speakers = mSystem->mSpeakerModeChannels;
+             buffer.mNumChannels < std::min(last.mNumChannels, speakers) && !mChannels)
+        // This once it has room for the sides, as it would further on.
+        ZIRK_TRY(::convert(buffer, mSystem, speakers, mSystem->mSpeakerMode, length));
     ZIRK_TRY(buffer.unshare());
     ZIRK_TRY(last.convert(mSystem, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     LastFrame::fadeOut(last.mSamples, buffer.get(), buffer.mNumChannels, length);
@@ -294,10 +297,19 @@ void DSPI::followBypass()
     mWetDryRamp = kRampSamples;
     if (!rested)
         return;
-    mWetDryCurrent = {mWetDry.mPreWet, 0.0f, 1.0f};
+    enter();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
+}
+
+// The sound moves into the unit: it fades out beside it, and fades in where it enters, since what delays it would
+// repeat a hard beginning.
+void DSPI::enter()
+{
+    mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
+    mWetDryRamp = kRampSamples;
+    mIsEntered = true;
 }
 
 // The levels of a block of so many frames.
@@ -365,13 +377,14 @@ static const DSPI *faderBehind(const DSPI *unit)
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (mChannels)
-        return {mChannels, speakerMode().load(std::memory_order_relaxed)};
+    if (const Format own = ownFormat(); own.channels)
+        return own;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
     if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects get, too
-        if (const DSPI *fader = faderBehind(this); fader && fader->mChannels)
-            return {fader->mChannels, fader->speakerMode().load(std::memory_order_relaxed)};
+        if (const DSPI *fader = faderBehind(this))
+            if (const Format own = fader->ownFormat(); own.channels)
+                return own;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -509,6 +522,13 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
             std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
         if (from.mPostWet != 1.0f || to.mPostWet != 1.0f)
             scale(window, channels, frames, from.mPostWet, to.mPostWet, rampFrames);
+        if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
+        {
+            LastFrame own;
+            own.take(window, channels, 1);
+            own.scale(-1);
+            LastFrame::fadeOut(own.mSamples, window, channels, frames);
+        }
         if (!dryInput.isEmpty())
             ZIRK_TRY(mixDry(dryInput, levels, frames, &output));
         mLastOutputChannels = channels;

@@ -22,6 +22,8 @@ class DSPDelay final : public Effect<DSPDelay, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
+    // A delay lasts no longer than the longest, but is kept: that one may grow later.
+    float reading(int index) const { return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY)); }
     ZIRK_RESULT makeRoom(int index, float value)
     {
         return index == ZIRK_DSP_DELAY_MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
@@ -42,11 +44,7 @@ public:
             mRing.clear();
         uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels beyond the parameters pass at once
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
-        {
-            if (value<float>(channel) > most)
-                setValue(channel, most);
-            delay[channel] = samples(value<float>(channel));
-        }
+            delay[channel] = samples(std::min(value<float>(channel), most));
 
         forChannels(channels,
                     [&](auto count)

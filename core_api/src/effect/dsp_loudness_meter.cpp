@@ -5,11 +5,11 @@
 //     in -> four times as many samples -> the largest: true peak
 //
 // It measures silence too, while it rests.
-#include "container/array.h"
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/presence.h"
 #include "effect/units.h"
+#include "runtime/give.h"
 #include "runtime/lanes.h"
 #include "runtime/published.h"
 
@@ -17,6 +17,7 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <numeric>
 
 // What State may be set to beside 0, which pauses, and 1, which measures: requests, which it does not keep.
 enum
@@ -42,7 +43,6 @@ constexpr int kBlocksOfASecond = 10;
 constexpr int kMomentaryBlocks = 4, kShortTermBlocks = 30;
 constexpr float kGate = -70;               // LUFS
 constexpr int kBins = 66, kFirstBin = -59; // LUFS at the first bin's upper edge
-constexpr int kBlocksOfAnHour = 36000;
 
 float loudness(float power)
 {
@@ -113,59 +113,76 @@ struct Interpolator
 };
 constexpr Interpolator kInterpolator;
 
-// The powers of all blocks that were not too quiet, in rising order.
+// The powers of all blocks that were not too quiet, counted in steps of 0.01 LU: a meter may run for years.
 class GatedPowers
 {
 public:
-    ZIRK_RESULT reserve(int count) { return mPowers.reserve(count); }
     void clear()
     {
-        mPowers.removeAll();
-        mSum = 0;
+        std::fill(std::begin(mSteps), std::end(mSteps), Powers{});
+        mAll = {};
     }
     // True when the power counts.
     bool insert(float power)
     {
         if (!(power >= powerOf(kGate)))
             return false;
-        const float *const place = std::upper_bound(mPowers.begin(), mPowers.end(), power);
-        if (mPowers.insertAt(int(place - mPowers.begin()), power) != ZIRK_OK)
-            return false;
-        mSum += power;
+        mAll += {1, power};
+        mSteps[stepOf(power)] += {1, power};
         return true;
     }
 
     // Of what is not more than 10 LU below the mean of all.
-    float mean() const
-    {
-        const float *const first = passing(0.1f);
-        double tooQuiet = 0;
-        for (const float *power = mPowers.begin(); power != first; ++power)
-            tooQuiet += *power;
-        return first == mPowers.end() ? 0 : float((mSum - tooQuiet) / double(mPowers.end() - first));
-    }
+    float mean() const { return passing(0.1f).mean(); }
     // The same with 20 LU.
     float percentile(float part) const
     {
-        const float *const first = passing(0.01f);
-        const int count = int(mPowers.end() - first);
+        const Powers *first = mSteps;
+        const uint64_t count = passing(0.01f, &first).count;
         if (count == 0)
             return 0;
-        const float place = (count - 1) * part;
-        const int below = int(place), above = std::min(below + 1, count - 1);
-        return first[below] + (first[above] - first[below]) * (place - below);
+        const auto at = [first](uint64_t place)
+        {
+            const Powers *step = first;
+            for (; place >= step->count; ++step)
+                place -= step->count;
+            return step->mean();
+        };
+        const double place = double(count - 1) * part;
+        const auto below = uint64_t(place);
+        const float low = at(below), high = at(std::min(below + 1, count - 1));
+        return low + (high - low) * float(place - double(below));
     }
-    bool isEmpty() const { return mPowers.isEmpty(); }
+    bool isEmpty() const { return mAll.count == 0; }
 
 private:
-    const float *passing(float ofMean) const
+    struct Powers
     {
-        const float threshold = mPowers.isEmpty() ? 0 : float(mSum / mPowers.count()) * ofMean;
-        return std::lower_bound(mPowers.begin(), mPowers.end(), threshold);
+        uint64_t count = 0;
+        double sum = 0;
+
+        Powers &operator+=(const Powers &other)
+        {
+            count += other.count;
+            sum += other.sum;
+            return *this;
+        }
+        float mean() const { return count ? float(sum / double(count)) : 0; }
+    };
+    static constexpr int kStepsOfALU = 100, kSteps = 100 * kStepsOfALU; // the last one has all that is louder
+
+    static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsOfALU), 0, kSteps - 1); }
+    // All from a part of the mean on; `first` gets their first step.
+    Powers passing(float ofMean, const Powers **first = nullptr) const
+    {
+        const Powers *step = mSteps + stepOf(mAll.mean() * ofMean);
+        give(first, step);
+        return std::accumulate(step, std::end(mSteps), Powers{},
+                               [](Powers sum, const Powers &each) { return sum += each; });
     }
 
-    DynamicArray<float> mPowers;
-    double mSum = 0;
+    Powers mSteps[kSteps];
+    Powers mAll;
 };
 
 constexpr Info kEmpty = {kNothing, kNothing, kNothing, kNothing, kNothing, {}, kNothing, kNothing};
@@ -182,8 +199,7 @@ public:
         mLowCut = KWeighting::lowCut(mSystem->mDSPSampleRate);
         mBlockSamples = mSystem->mDSPSampleRate / kBlocksOfASecond;
         std::fill_n(mShown.copies(), 3, kEmpty);
-        ZIRK_TRY(mMomentary.reserve(kBlocksOfAnHour));
-        return mShortTerm.reserve(kBlocksOfAnHour);
+        return ZIRK_OK;
     }
 
     int limit(int, int wanted)

@@ -144,12 +144,11 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         if (!bus)
             return ZIRK_OK;
         LocalArray<EventInstance *, 64> events; // callbacks may start others
-        ZIRK_TRY(shadow.manager().mPlayback->getEventInstancesForBus(*bus, events));
+        ZIRK_TRY(shadow.manager().mPlayback->listEventsThrough(*bus, events));
         const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
         FirstFailure first;
         for (EventInstance *event : events)
-            if (!event->isStopped())
-                first.note(event->stop(how));
+            first.note(event->stop(how));
         return first;
     }
 };

@@ -109,7 +109,7 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
     {
         return doQueued(shadow, &Shadow::mQueuedSeeks, [&](EventInstance &event) { return event.seekTo(ticks()); });
     }
-    Ticks ticks() const { return std::min<Ticks>(Ticks(std::max(position, 0)) * kTicksPerMs, INT32_MAX); }
+    Ticks ticks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
 };
 
 // --- Sound

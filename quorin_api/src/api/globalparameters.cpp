@@ -13,34 +13,18 @@ ZIRK_QUORIN_PARAMETER_ID publicID(const ParameterModel &model)
     return {id.data1, id.data2};
 }
 
-template <class Match> ParameterInstance *findGlobal(Manager &manager, Match match)
-{
-    for (ParameterInstance *parameter : manager.mPlayback->mGlobalParameters)
-        if (match(parameter->parameterModel()))
-            return parameter;
-    return nullptr;
-}
-
 ParameterInstance *findGlobal(Manager &manager, ZIRK_QUORIN_PARAMETER_ID id)
 {
-    return findGlobal(manager,
-                      [id](const ParameterModel &model)
-                      {
-                          const ZIRK_QUORIN_PARAMETER_ID own = publicID(model);
-                          return own.data1 == id.data1 && own.data2 == id.data2;
-                      });
+    return manager.mPlayback->findGlobalParameter(ParameterModel::PublicID{id.data1, id.data2});
 }
 
 ParameterInstance *findGlobal(Manager &manager, const char *name)
 {
     constexpr const char kPath[] = "parameter:";
-    ZIRK_GUID id;
     if (strncasecmp(name, kPath, sizeof(kPath) - 1) != 0)
-        return findGlobal(manager,
-                          [name](const ParameterModel &model) { return !strcasecmp(model.mName.text(), name); });
-    if (manager.lookupID(name, &id) != ZIRK_OK)
-        return nullptr;
-    return findGlobal(manager, [&id](const ParameterModel &model) { return model.mID == id; });
+        return manager.mPlayback->findGlobalParameter(name);
+    ZIRK_GUID id;
+    return manager.lookupID(name, &id) == ZIRK_OK ? manager.mPlayback->findGlobalParameter(id) : nullptr;
 }
 
 // The models belong to the registry; the host's value is the API side's.

@@ -4,6 +4,7 @@
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
 
+void printLoadedSamples(CommandPrinter &printer, const Manager &manager);
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
 void printState(CommandPrinter &printer, const ShadowBank &bank); // with what the host has found in it

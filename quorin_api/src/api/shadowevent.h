@@ -99,7 +99,6 @@ public:
     // --- For the event that plays.
     uint32_t handle() const override { return mHandle; }
     void setPlaybackState(uint32_t state) override { mState = state; }
-    ZIRK_RESULT applySettings() override;
     void unlink() override;
     void onDestroyed() override;
     uint32_t callbackMask() const override { return mCallbackMask; }

@@ -69,18 +69,6 @@ void ShadowEventInstance::onDestroyed()
     PoolDelete()(this);
 }
 
-ZIRK_RESULT ShadowEventInstance::applySettings()
-{
-    const AsyncManager::HostScope lock(*mDescription.manager().mAsyncManager);
-    mPlaying->set3DAttributes(m3DAttributes);
-    mPlaying->setListenerMask(mListenerMask);
-    for (const ShadowParameter &each : mParameters)
-        if (!each.model->isReadOnly(true) && !each.model->isBuiltInKind())
-            if (ParameterInstance *parameter = mPlaying->findParameterByModel(each.model->mID))
-                ZIRK_TRY(parameter->setValue(true, each.value));
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters)
 {
     if (!mCallback || !(mCallbackMask & type))

@@ -1,6 +1,7 @@
 // A runtime's life, lookups and figures.
 #include "api/finditem.h"
 #include "api/guidtext.h"
+#include "api/initialstate.h"
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
@@ -184,6 +185,12 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
     return ZIRK_OK;
 }
 } // namespace
+
+void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
+{
+    if (!manager.isLoadingSamples()) // a replay waits for them, too, before it plays
+        print<FlushSampleLoading>(printer, manager.handle());
+}
 
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {

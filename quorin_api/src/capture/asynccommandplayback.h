@@ -98,6 +98,7 @@ private:
     ZIRK_RESULT playOn();
     ZIRK_RESULT reachFrame(const CommandEntry &entry, int &framesLeft, bool *isWaiting);
     bool mustWait(const CommandEntry &entry);
+    bool isStillLoading(const CommandEntry &entry);
     ZIRK_RESULT executeNextCommand(int &framesLeft, bool *isWaiting);
     void executeCommand(CommandEntry &entry);
     bool isWanted(const CommandEntry &entry);
@@ -132,6 +133,8 @@ private:
     bool mHasStartClock = false; // it is known when the replay began
     ClockTime mStartClock = 0;   // the mixer's, like the next
     ClockTime mClock = 0;        // at the last update
+    ClockTime mStep = 0;         // since the one before
+    bool mHasLoaded = false;     // since the last frame
     bool mIsBehindUpdate = false;
     Map<uint32_t, Live> mHandleMap;
     DynamicArray<Setting> mSettings;

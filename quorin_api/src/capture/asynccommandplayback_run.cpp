@@ -70,9 +70,10 @@ ZIRK_RESULT AsyncCommandPlayback::update()
     if (!mIsRunning)
         return ZIRK_OK;
     const ClockTime before = std::exchange(mClock, mManager.mPlayback->mMasterClock);
+    mStep = mClock - before;
     if (mIsPaused)
     {
-        mStartClock += mClock - before; // its time stands still
+        mStartClock += mStep; // its time stands still
         return ZIRK_OK;
     }
     return playOn();
@@ -195,6 +196,10 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
         mStartClock = mClock - rate.clocks(begin); // may be before the mixer's own beginning
     // At other rates than that of the ticks both of their ends were rounded, and so is the way back.
     const ClockTime due = rate.clocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
+    // Loading may have taken longer than in the game. What follows then comes as much later, in whole updates.
+    const int64_t late = int64_t(mClock - mStartClock) - int64_t(due) - 1;
+    if (std::exchange(mHasLoaded, false) && late > 0 && mStep > 0)
+        mStartClock += ClockTime(late) / mStep * mStep;
     *isWaiting = !(mFlags & ZIRK_QUORIN_REPLAY_FAST) && int64_t(mClock - mStartClock) <= int64_t(due);
     if (mFrameCallback)
     {
@@ -217,6 +222,18 @@ bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
         return !mIsBehindUpdate && mSeekTarget == kNone && !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
     case ParseRole::Start: // an event that starts again in its own callback begins with the next update
         return mIsBehindUpdate && entry.hasPlayed;
+    default:
+        break;
+    }
+    const bool isLoading = isStillLoading(entry);
+    mHasLoaded |= isLoading;
+    return isLoading;
+}
+
+bool AsyncCommandPlayback::isStillLoading(const CommandEntry &entry)
+{
+    switch (entry.parsed->role)
+    {
     case ParseRole::FlushCommands:
         return mManager.isLoadingBanks();
     case ParseRole::FlushSampleLoading:

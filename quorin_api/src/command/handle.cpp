@@ -20,9 +20,19 @@ constexpr int kGenerationShift = 53;
 constexpr int kSpareHandles = 1024; // so that an entry rests before it is used again
 constexpr uint64_t kLastGeneration = 2047;
 
+// Where the next runtime in the same place begins, so that what a host still has of the last one names nothing.
+static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
+
+static uint64_t behind(uint64_t generation)
+{
+    return generation % kLastGeneration + 1;
+}
+
 ZIRK_RESULT HandleTable::open(int runtime, int bytes)
 {
     mRuntime = uint32_t(runtime);
+    mFirstGeneration = gNextGenerations[runtime];
+    mMostUses = 0;
     mPages = mLive = mPeak = 0;
     mFirstFree = mLastFree = 0;
     do
@@ -33,6 +43,8 @@ ZIRK_RESULT HandleTable::open(int runtime, int bytes)
 
 void HandleTable::close()
 {
+    if (mPages > 0)
+        gNextGenerations[mRuntime] = behind(mFirstGeneration + mMostUses);
     while (mPages > 0)
         MemPool::global().free(page(uint32_t(--mPages)).exchange(nullptr));
 }
@@ -44,7 +56,7 @@ ZIRK_RESULT HandleTable::addPage()
     ZIRK_ASSERT_TEXT(memory, "s_weakSystemPages[newPageManagerIdx]", ZIRK_ERR_NO_MEMORY);
     page(uint32_t(mPages)) = new (memory) HandlePage();
     for (int i = 0; i < kPageEntries; ++i)
-        addFree(uint32_t(mPages * kPageEntries + i), 1);
+        addFree(uint32_t(mPages * kPageEntries + i), mFirstGeneration);
     ++mPages;
     return ZIRK_OK;
 }
@@ -91,7 +103,9 @@ void HandleTable::remove(HandleTarget &object)
     if (!object.mHandle || mPages == 0)
         return;
     const uint32_t number = numberOf(object.mHandle);
-    addFree(number, (object.mHandle >> 21) % kLastGeneration + 1);
+    const uint64_t next = behind(object.mHandle >> 21);
+    mMostUses = std::max(mMostUses, (next + kLastGeneration - mFirstGeneration) % kLastGeneration);
+    addFree(number, next);
     object.mHandle = 0;
     --mLive;
 }

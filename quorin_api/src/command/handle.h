@@ -106,6 +106,8 @@ private:
     int mPages = 0;
     int mLive = 0;
     int mPeak = 0;
+    uint64_t mFirstGeneration = 1;
+    uint64_t mMostUses = 0; // of an entry
     uint32_t mFirstFree = 0;
     uint32_t mLastFree = 0;
 };

@@ -94,7 +94,7 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     started->release(); // it plays to its end by itself
     started->set3DAttributes(mEvent.state3D().attributes);
     started->setListenerMask(mEvent.state3D().listenerMask);
-    ZIRK_TRY(mSystem.startLater(*started)); // unless the host, who is told of it first, stops it
+    mSystem.startLater(*started); // unless the host, who is told of it first, stops it
     if (mSystem.mHostSide)
         ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEvent));
     if (!(model->mFlags & EventModel::NoPreload))

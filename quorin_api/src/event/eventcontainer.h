@@ -11,8 +11,6 @@ public:
     EventContainer(PlaybackSystem &system, const EventModel &model) : mSystem(system), mModel(model) {}
     ~EventContainer();
 
-    // One more would be measured against those that play.
-    bool comparesStarts() const { return comparesEvents(mModel.mStealingMode) && isFull(); }
     // Whether the limit lets one more begin. `makesRoomOnBus`: what goes for it plays through the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // stops those that must make room

@@ -109,25 +109,22 @@ ZIRK_RESULT EventInstance::holdStart()
 
 ZIRK_RESULT EventInstance::start()
 {
-    if (mBusy > 0) // in a callback of its own
-        return startLater();
-    if (mSystem.mAreCallsToCome && isComparedAtStart()) // which may move or change what it is compared with
-        return startLater();
-    const BusyScope busy(*this);
-    return startNow();
-}
-
-// A limit is reached, and asks who is the quietest or the furthest. One that plays makes room for itself.
-bool EventInstance::isComparedAtStart() const
-{
-    return mState == State::Stopped && !mParent && (mContainer->comparesStarts() || isComparedOnBuses());
-}
-
-ZIRK_RESULT EventInstance::startLater()
-{
-    if (mShadow && mState == State::Stopped)
-        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
-    return mSystem.startLater(*this);
+    // The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares
+    // it with. In a callback of its own it waits, too.
+    if (mBusy > 0 || (mSystem.mAreCallsToCome && !mParent))
+    {
+        if (mShadow && mState == State::Stopped)
+            mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
+        mSystem.startLater(*this);
+        return ZIRK_OK;
+    }
+    FirstFailure result;
+    {
+        const BusyScope busy(*this);
+        result.note(startNow());
+    }
+    result.note(moveLate());
+    return result;
 }
 
 ZIRK_RESULT EventInstance::startNow()
@@ -149,14 +146,17 @@ ZIRK_RESULT EventInstance::startNow()
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
+        const int keyOffs = mLateKeyOffs; // since the host has called for it
         ZIRK_TRY(resetToStopped(true));
+        mLateKeyOffs = keyOffs;
         if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
     if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // they were meant for what has ended
         mTimeline.forgetKeyOffs();
-    if (mShadow)
-        ZIRK_TRY(mShadow->applySettings());
+    for (ParameterInstance *parameter : mParameters)
+        if (!mParent)
+            ZIRK_TRY(parameter->returnToSetValue());
     if (const ZIRK_RESULT result = prepareToStart())
     {
         refuseStart();
@@ -167,7 +167,7 @@ ZIRK_RESULT EventInstance::startNow()
 
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = mSystem.mLastUpdateClock;
+    mContainer->mLastStartClock = mSystem.mMasterClock;
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses();
@@ -223,7 +223,7 @@ bool EventInstance::isCoolingDown() const
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
     const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-    return clocksBetween(mContainer->mLastStartClock, mSystem.mLastUpdateClock) <
+    return clocksBetween(mContainer->mLastStartClock, mSystem.mMasterClock) <
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
 }
 
@@ -243,6 +243,7 @@ ZIRK_RESULT EventInstance::refuseStart()
     for (ParameterInstance *parameter : mParameters)
         parameter->setState(ParameterInstance::State::Inactive);
     mTimeline.reset();
+    mLateKeyOffs = 0;
     setState(State::Stopped);
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
@@ -454,10 +455,9 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    if (mSystem.forgetStart(*this))
-        setState(mState);
-    if (mState == State::Stopped)
-        return ZIRK_OK;
+    const bool wasToStart = mSystem.forgetStart(*this), hasHostCalled = mBusy > 0 || mSystem.mAreCallsToCome;
+    if (mState == State::Stopped) // each start that the host has called for has an answer
+        return wasToStart && hasHostCalled ? refuseStart() : ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
         // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back

@@ -3,6 +3,7 @@
 //
 //     eventinstance.cpp             start, update, stop
 //     eventinstance_settings.cpp    what the host sets, and the place in the world
+//     eventinstance_host.cpp        sounds that the host lends, and what he is told
 //     eventinstance_triggers.cpp    which instruments play now
 //     eventinstance_create.cpp      how it and its instruments are made
 //     eventinstance_usage.cpp       what it costs
@@ -28,6 +29,7 @@ struct InFading;
 struct InLending;
 struct InParent;
 struct InReleased;
+struct InStarting;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
@@ -35,6 +37,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
+                            public ListNode<EventInstance, InStarting>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -261,8 +264,6 @@ private:
     bool hasStoodStill() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    bool isComparedAtStart() const;
-    ZIRK_RESULT startLater();
     bool mayStart();
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
@@ -282,7 +283,6 @@ private:
     void setState(State state);
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
-    bool isComparedOnBuses() const;
     bool mayStartOnBuses();
     ZIRK_RESULT makeRoomOnBuses();
     ClockTime horizon();
@@ -303,7 +303,7 @@ private:
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT followPause();
-    ZIRK_RESULT refreshDistanceRange();
+    ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT setChannelPriority(int32_t priority);

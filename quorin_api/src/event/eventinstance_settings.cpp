@@ -137,11 +137,9 @@ ZIRK_RESULT EventInstance::onPropertyChangedFloat(uint32_t index, ClockTime, flo
         mDopplerLevel = value * 0.01f;
         return updateDoppler();
     case PropertyIndex::MinimumDistance:
-        mMinimumDistance = value;
-        return refreshDistanceRange();
+        return setDistance(mMinimumDistance, value);
     case PropertyIndex::MaximumDistance:
-        mMaximumDistance = value;
-        return refreshDistanceRange();
+        return setDistance(mMaximumDistance, value);
     }
     ZIRK_ASSERT_TEXT(false, "false", ZIRK_ERR_INTERNAL_FAULT);
 }
@@ -159,11 +157,9 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
         mTimeline.mLookaheadOverride = toInt32(value);
         return ZIRK_OK;
     case ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE:
-        mMinimumDistanceOverride = value;
-        return refreshDistanceRange();
+        return setDistance(mMinimumDistanceOverride, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE:
-        mMaximumDistanceOverride = value;
-        return refreshDistanceRange();
+        return setDistance(mMaximumDistanceOverride, value);
     case ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN:
         mCooldownOverride = value;
         return ZIRK_OK;
@@ -218,8 +214,9 @@ float EventInstance::getMinimumDistance() const
     return std::min(mMinimumDistanceOverride >= 0 ? mMinimumDistanceOverride : mMinimumDistance, getMaximumDistance());
 }
 
-ZIRK_RESULT EventInstance::refreshDistanceRange()
+ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
 {
+    mState3D.hasChanged |= std::exchange(distance, value) != value; // parameters may follow the range
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     return ZIRK_OK;

@@ -54,14 +54,6 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
     return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);
 }
 
-bool EventInstance::isComparedOnBuses() const
-{
-    const BusInstance *bus = mInputBus;
-    while (bus && !(isLimited(*bus) && comparesEvents(bus->busModel().mStealingMode)))
-        bus = bus->output();
-    return bus;
-}
-
 bool EventInstance::mayStartOnBuses()
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())

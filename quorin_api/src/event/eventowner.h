@@ -31,9 +31,6 @@ class EventShadow : public EventOwner
 public:
     virtual uint32_t handle() const = 0;               // by which the host knows it
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
-    // Parameters that the host has set while the event was stopped count from the start on. So does the place that it
-    // has by now, be it that the host gave it after the start: the calls of a frame belong together.
-    virtual ZIRK_RESULT applySettings() = 0;
     // The event instance goes: no command of the host reaches it any more. It may still call back until onDestroyed.
     virtual void unlink() = 0;
     virtual void onDestroyed() = 0;

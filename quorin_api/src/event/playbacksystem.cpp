@@ -62,7 +62,7 @@ PlaybackSystem::~PlaybackSystem()
         while (BusInstance *bus = list->first())
             destroyBusInstance(bus);
     while (ParameterInstance *parameter = mGlobalParameters.first())
-        PoolDelete()(parameter);
+        destroyGlobalParameter(parameter);
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
         giveUp(order->value);
     mPlaylistOrders.removeAll();
@@ -176,7 +176,7 @@ ZIRK_RESULT PlaybackSystem::startLateOnes()
     for (int left = mLateStarts.count(); left > 0 && !mLateStarts.isEmpty(); --left)
     {
         EventInstance *event = mLateStarts.first();
-        mLateStarts.removeAt(0);
+        forgetStart(*event);
         result.note(event->start());
     }
     return result;
@@ -346,14 +346,19 @@ void PlaybackSystem::releaseAllEvents()
     }
 }
 
-ZIRK_RESULT PlaybackSystem::getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const
+ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
 {
-    for (auto container = const_cast<PlaybackSystem *>(this)->mContainers.begin(); container.isValid();
-         container.advance())
-        for (EventInstance *event : container->value->mInstances)
-            if (event->leadsThrough(bus))
-                ZIRK_TRY(events.pushBack(event));
-    return ZIRK_OK;
+    FirstFailure result;
+    const auto list = [&](EventInstance *event)
+    {
+        if (event->leadsThrough(bus))
+            result.note(events.pushBack(event));
+    };
+    mActiveContainers.each([&](EventContainer *container) { container->mPlaying.each(list); });
+    for (EventInstance *event : mLateStarts)
+        if (event->state() == EventInstance::State::Stopped)
+            list(event);
+    return result;
 }
 
 void PlaybackSystem::onInputBusLeaving(BusInstance &bus)
@@ -404,14 +409,6 @@ void PlaybackSystem::relinquishMasterBus()
 
 // --- Parameters of all.
 
-ParameterInstance *PlaybackSystem::findGlobalParameter(const ZIRK_GUID &model) const
-{
-    for (ParameterInstance *parameter : mGlobalParameters)
-        if (parameter->parameterModel().mID == model)
-            return parameter;
-    return nullptr;
-}
-
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
 {
     ParameterInstance *found = findGlobalParameter(model.mID);
@@ -419,11 +416,18 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, P
     {
         Owned<ParameterInstance> made;
         ZIRK_TRY(mInstanceFactory->createParameterInstance(model, &made));
-        ZIRK_TRY(mGlobalParameters.pushBack(made.get()));
+        ZIRK_TRY(mParameterIndex.add(*made));
         found = made.release();
+        ZIRK_TRY(mGlobalParameters.pushBack(found));
     }
     give(parameter, found);
     return ZIRK_OK;
+}
+
+void PlaybackSystem::destroyGlobalParameter(ParameterInstance *parameter)
+{
+    mParameterIndex.remove(*parameter);
+    PoolDelete()(parameter);
 }
 
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutModel &model)
@@ -533,7 +537,7 @@ void PlaybackSystem::onModelLeaving(ModelBase &model)
     {
         ParameterInstance *parameter = findGlobalParameter(model.mID);
         if (parameter && &parameter->parameterModel() == &model)
-            PoolDelete()(parameter);
+            destroyGlobalParameter(parameter);
     }
     else if (modelAs<ParameterLayoutModel>(&model))
         for (ParameterLayoutInstance *layout = mGlobalLayouts.first(); layout;)

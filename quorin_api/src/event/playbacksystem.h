@@ -1,6 +1,7 @@
 // Everything that plays in one runtime, and the pass over it. All of it belongs to the update thread.
 #pragma once
 #include "event/eventcontainer.h"
+#include "playback/parameterindex.h"
 #include "playback/playbackcore.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/timestamp.h"
@@ -44,7 +45,8 @@ public:
     IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer); // who doesn't count yet
-    ZIRK_RESULT getEventInstancesForBus(const BusInstance &bus, DynamicArray<EventInstance *> &events) const;
+    // That play through it, or are to start.
+    ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
     // --- Sample data, which are there as long as somebody holds them.
     static ZIRK_RESULT holdSampleData(EventModel &model);
@@ -53,18 +55,17 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come that
-    // decide whether it may start.
-    ZIRK_RESULT startLater(EventInstance &event)
+    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come.
+    void startLater(EventInstance &event)
     {
-        return mLateStarts.contains(&event) ? ZIRK_OK : mLateStarts.pushBack(&event);
+        if (!isToStart(event))
+            mLateStarts.pushBack(&event);
     }
-    bool isToStart(EventInstance &event) const { return mLateStarts.contains(&event); }
-    bool forgetStart(EventInstance &event) // false: it was not to start
+    static bool isToStart(const EventInstance &event) { return LateStarts::isLinked(&event); }
+    static bool forgetStart(EventInstance &event) // false: it was not to start
     {
         const bool isWaiting = isToStart(event);
-        if (isWaiting)
-            mLateStarts.remove(&event);
+        LateStarts::unlink(&event);
         return isWaiting;
     }
 
@@ -78,7 +79,11 @@ public:
     // --- Parameters of the whole runtime.
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
-    ParameterInstance *findGlobalParameter(const ZIRK_GUID &model) const;
+    // `key`: the ID of its model, the public one, or its name in any case.
+    template <class Key> ParameterInstance *findGlobalParameter(const Key &key) const
+    {
+        return mParameterIndex.find(key);
+    }
     bool regainParameter(ParameterLayoutInstance &layout); // that had gone with its bank; false if it lacks none
 
     // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
@@ -118,10 +123,13 @@ private:
     static void endInstances(EventContainer &container);
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
+    void destroyGlobalParameter(ParameterInstance *parameter);
     ZIRK_RESULT hotswapGlobalParameters(const HotSwapLookup &lookup);
 
     Map<ZIRK_GUID, EventContainer *> mContainers;
-    DynamicArray<EventInstance *> mLateStarts;
+    using LateStarts = IntrusiveList<EventInstance, InStarting>;
+    LateStarts mLateStarts;
+    ParameterIndex mParameterIndex;                        // of the global ones
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;
 };

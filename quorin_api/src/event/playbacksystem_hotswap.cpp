@@ -41,9 +41,12 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
         if (parameter->parameterModel().isGlobal() || parameter->hasObservers())
             result.note(parameter->hotswapModels(lookup));
         else
-            PoolDelete()(parameter);
+            destroyGlobalParameter(parameter);
         parameter = next;
     }
+    mParameterIndex.clear(); // some may have other names
+    for (ParameterInstance *parameter : mGlobalParameters)
+        result.note(mParameterIndex.add(*parameter));
     return result;
 }
 

@@ -89,10 +89,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     const InstrumentModel *before = lookup.before(mModel);
     if (before && before->mLoopCount != mModel.mLoopCount && mState < State::Stopping)
     {
-        mLoopCount = mModel.mLoopCount;
-        mIsEndKnown = false;
+        mBegin.loopCount = mModel.mLoopCount;
+        mEnd.forget();
         if (mChannel)
-            result.note(unlessGone(mChannel->setLoopCount(mLoopCount)));
+            result.note(unlessGone(mChannel->setLoopCount(mBegin.loopCount)));
     }
     return result;
 }
@@ -110,7 +110,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         mChannel->stop();
     mChannel = nullptr;
     mInfo = {};
-    mIsEndKnown = false;
+    mEnd.forget();
     if (!resource)
     {
         cancel();
@@ -121,12 +121,12 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         return ZIRK_OK;
     if (mSourceState == SourceState::Playing)
     {
-        mStartOffset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
-        mStartPercent = 0;
+        mBegin.offset = addTicks(0, uint64_t(seconds * kTicksPerSecond));
+        mBegin.percent = 0;
         mStart = std::max(mStart, mNow);
     }
     mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(mStartOffset, mStage.rootStage().bankTag()));
+    ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
     return startChannelIfReady();
 }
 

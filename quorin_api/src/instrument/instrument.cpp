@@ -17,6 +17,14 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const I
 
 // --- One instrument.
 
+// When the game has hung, one pass finds all places that are over by now. What is heard late is the last half second:
+// more would begin at once.
+static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
+{
+    const ClockTime latest = rate.hz / 2;
+    return start.stop && !start.keepsTime && start.stop + latest < now;
+}
+
 ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context)
 {
     mState = State::Starting;
@@ -24,6 +32,11 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     mWantedStart = start;
     mNow = now;
     mContext = context;
+    if (track() && isMissed(start, now, mCore.mRate)) // commands count all the same
+    {
+        stopNow();
+        return ZIRK_OK;
+    }
     if (mModel.mDistance != 0)
         setPositioned(true);
     ZIRK_TRY(mModulators.start(start.start, false));

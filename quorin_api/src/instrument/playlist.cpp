@@ -91,7 +91,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? toLocal(start.stop) : 0;
+    mLocalStop = start.stop ? std::max(toLocal(start.stop), mGroupClock + 1) : 0; // also when it comes late
     return startPlaylist(mGroupClock, start);
 }
 
@@ -201,7 +201,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
-    return sparesReleases && isReleasing() ? mChildren.fadeOut(true) : mGroup->setMute(true);
+    return mChildren.fadeOut(sparesReleases); // each tells the host of its end
 }
 
 // --- Sound.

@@ -88,7 +88,12 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
 
     ClockTime latest[kMostSpawns]; // a ring
     int found = 0;
-    const auto add = [&](ClockTime clock) { latest[found++ % kMostSpawns] = clock; };
+    const auto add = [&](ClockTime clock)
+    {
+        if (clock < mNow) // all that comes late, as when the game has hung, would begin at once: only the last one does
+            found = 0;
+        latest[found++ % kMostSpawns] = clock;
+    };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
         findOnGrid(parent, add);
     else if (mSpawnRate > 0)

@@ -13,26 +13,6 @@ constexpr int32_t kEndless = InstrumentModel::kEndless;
 
 // --- Where it is.
 
-SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
-{
-    if (info.length == 0)
-        return {0, 0};
-    const uint64_t last = info.length - 1;
-    if (offset <= info.loopStart || loopCount == 0)
-        return {uint32_t(std::min(offset, last)), loopCount};
-    const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
-    if (loopCount != kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // beyond all returns
-        return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
-    return {uint32_t(info.loopStart + inside % loop),
-            loopCount == kEndless ? kEndless : loopCount - int32_t(inside / loop)};
-}
-
-uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
-{
-    const uint64_t returns = loopCount > 0 ? uint64_t(loopCount) : 0;
-    return (info.length > position ? info.length - position : 0) + returns * info.loopLength();
-}
-
 double SoundSourceInstrumentInstance::clocksPerSample() const
 {
     const double rate = double(mInfo.defaultFrequency) * getPitch();
@@ -62,11 +42,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &start)
 {
     ZIRK_ASSERT_TEXT(mSourceState == SourceState::Stopped, "mSoundSourceState == Stopped", ZIRK_ERR_INTERNAL_FAULT);
-    mStop = mRequestedStop = start.stop;
-    mStartOffset = start.offset;
-    mStartPercent = start.percent;
-    mLoopCount = start.loopCount;
-    mKeepsTime = start.keepsTime;
+    mBegin = start;
+    mEnd.ask(start.stop, isCutAtStop());
     mSourceState = SourceState::Loading;
     ZIRK_TRY(mResource->beginLoad(start.offset, mStage.rootStage().bankTag()));
     if (mCore.mIsOffline)
@@ -79,7 +56,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     bool ready = false;
     if (const ZIRK_RESULT result = mResource->isReady(&ready))
     {
-        if (mLoopCount == kEndless && mResource->mayComeLater())
+        if (mBegin.loopCount == kEndless && mResource->mayComeLater())
         {
             waitToReturn();
             return ZIRK_OK;
@@ -136,11 +113,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
-    const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mStartPercent * 0.01);
-    const uint64_t offset = uint64_t(mStartOffset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond + percent;
+    const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mBegin.percent * 0.01);
+    const uint64_t offset = uint64_t(mBegin.offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond + percent;
     if (offset == 0)
-        return unlessGone(mChannel->setLoopCount(mLoopCount));
-    const SoundTiming start = SoundTiming::from(mInfo, offset, mLoopCount);
+        return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
+    const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
     return start.position ? unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM)) : ZIRK_OK;
 }
@@ -172,23 +149,24 @@ bool SoundSourceInstrumentInstance::goInLate()
             IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
             double(mCore.mRate.seconds(delay)) * 1000);
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
-    if (!mKeepsTime && !mReturnClock && !(isStream && startsWithOthers()))
+    if (!mBegin.keepsTime && !mReturnClock && !(isStream && startsWithOthers()))
     {
         mStart = mNow; // a shot, or a line of dialogue, keeps its beginning
         return true;
     }
     const ClockTime start = mNow + mStage.scheduleDelay(true); // when it can be heard for certain
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
-    mStartOffset = addTicks(mStartOffset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
+    mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
-    const uint64_t place = mStartOffset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
-    return mLoopCount == kEndless || mInfo.length == 0 || place < SoundTiming{0, mLoopCount}.samplesLeft(mInfo);
+    const uint64_t place = mBegin.offset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
+    return mBegin.loopCount == kEndless || mInfo.length == 0 ||
+           place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isEndless() const
 {
-    return mSourceState == SourceState::Playing && mLoopCount == kEndless && !mStop && mState <= State::Playing &&
-           mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable();
+    return mSourceState == SourceState::Playing && mBegin.loopCount == kEndless && !mEnd.asked() &&
+           mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable();
 }
 
 void SoundSourceInstrumentInstance::waitToReturn()
@@ -200,14 +178,14 @@ void SoundSourceInstrumentInstance::waitToReturn()
     mReturnClock = now + mReturnPause;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
-    mIsEndKnown = false;
+    mEnd.forget();
 }
 
 // Where nobody hears it, it leaves the channels to others, and comes back as soon as somebody does.
 ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
 {
     float audibility = 0;
-    if (mStop && mNow >= mStop)
+    if (mEnd.asked() && mNow >= mEnd.asked())
         cancel();
     else if (mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mReturnClock = 1;
@@ -215,7 +193,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
     {
         mSourceState = SourceState::Loading;
         if (bool ready; mResource->isReady(&ready) != ZIRK_OK)
-            ZIRK_TRY(mResource->beginLoad(mStartOffset, mStage.rootStage().bankTag()));
+            ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
         return startChannelIfReady();
     }
     return ZIRK_OK;
@@ -247,9 +225,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         mInfo.sound = nullptr;
         cancel();
     }
-    else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mStop && mNow >= mStop))
+    else if (mSourceState == SourceState::Playing && mState == State::Stopping && !(mEnd.stop() && mNow >= mEnd.stop()))
     {
-        if (mNow >= mRequestedStop && mResource->hasEnded())
+        if (mNow >= mEnd.asked() && mResource->hasEnded())
             cancel();
         else
             ZIRK_TRY(playOut());
@@ -269,7 +247,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 {
-    mIsEndKnown &= getPitch() == mEndPitch;
+    mEnd.keepAt(clocksPerSample());
     return mChannel ? unlessGone(mChannel->setPitch(getPitch())) : ZIRK_OK;
 }
 
@@ -292,7 +270,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
         ZIRK_TRY(addVolumePoint(*mChannel, point.clock, point.volume));
     mPendingVolumes.removeAll();
     ZIRK_TRY(addVolumePoint(*mChannel, mVolumeTime, now));
-    return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
+    return fadeOutAtStop();
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::onOwnPropertyChanged(uint32_t, ClockTime, float)
@@ -326,55 +304,37 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
     return unlessGone(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
-// --- Ending. Cut sounds end on the exact sample; all others play out, from the loop that they are in to their end.
-// Effects that don't say that they have one are always cut.
+// --- Ending; see SoundEnd. Effects that don't say that they have an end are always cut.
 
-// At a time that is known.
-bool SoundSourceInstrumentInstance::endsByItself() const
+bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
-    return mResource->mType != PlayedResource::Type::Effect && mLoopCount != kEndless;
+    return mModel.mFlags & InstrumentModel::Cut || !mResource->isFinite();
 }
 
-// Where it ends when an endless loop doesn't return any more. Positions are whole samples, so the first answer, from
-// its start, is the exact one; it holds as long as the pitch.
-double SoundSourceInstrumentInstance::naturalEnd()
+void SoundSourceInstrumentInstance::measureEnd()
 {
-    if (!mIsEndKnown)
-    {
-        mEnd = double(std::max(mNow, mStart)) + double(timing().samplesLeft(mInfo)) * clocksPerSample();
-        mEndPitch = getPitch();
-        mIsEndKnown = true;
-    }
-    return mEnd;
+    if (!mEnd.isMeasured())
+        mEnd.measure(double(std::max(mNow, mStart)), timing(), mInfo, clocksPerSample());
 }
 
 // Once it has been asked to stop.
 ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 {
-    if (mLoopCount == kEndless && mNow >= mRequestedStop)
+    if (mBegin.loopCount == kEndless && mNow >= mEnd.asked())
     {
-        mLoopCount = 0; // the last pass has begun
-        mIsEndKnown = false;
+        mBegin.loopCount = 0; // the last pass has begun
+        mEnd.forget();
         ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
     }
-    return mIsEndKnown ? ZIRK_OK : setDelaysIfReady();
-}
-
-constexpr double kNothing = 1e-3; // of a sample
-
-// The first clock behind the last sound.
-static ClockTime behind(double end)
-{
-    return saturate<uint64_t>(std::ceil(end - kNothing));
+    return mEnd.isMeasured() ? ZIRK_OK : setDelaysIfReady();
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
-    const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut || !mResource->isFinite();
-    if (mStop && mStop <= clock && cut == mIsCut)
+    const bool cut = immediate || isCutAtStop();
+    if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
-    mStop = mRequestedStop = clock;
-    mIsCut = cut;
+    mEnd.ask(clock, cut);
     ZIRK_TRY(setDelaysIfReady());
     if (!cut && clock)
         mState = State::Stopping;
@@ -383,10 +343,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
 
 ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
 {
-    if (!mChannel || !mNeedsFadeOut || !mStop)
+    const ClockTime stop = mEnd.stop();
+    if (!mChannel || !mEnd.fades())
         return ZIRK_OK;
-    ZIRK_TRY(unlessGone(mChannel->removeFadePoints(mStop - std::min(mStop, kFadeClocks), mStop)));
-    mStop += kFadeClocks;
+    ZIRK_TRY(unlessGone(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
+    mEnd.ask(stop + kFadeClocks, true);
     return setDelaysIfReady();
 }
 
@@ -402,61 +363,41 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
     return ZIRK_OK;
 }
 
-// The stop moves to where the sound ends by itself.
-void SoundSourceInstrumentInstance::extendToNaturalEnd()
-{
-    double end = naturalEnd();
-    if (mInfo.length == 0 || clocksPerSample() == 0)
-    {
-        mStop = 0; // nobody knows how long it is
-        return;
-    }
-    if (mLoopCount == kEndless)
-    {
-        // The pass that plays at the requested stop is the last one.
-        const double pass = mInfo.loopLength() * clocksPerSample();
-        const double loopEnd = end - (double(mInfo.length) - mInfo.loopEnd - 1) * clocksPerSample();
-        end += std::max(std::ceil((double(mRequestedStop) - 1 - loopEnd) / pass), 0.0) * pass;
-    }
-    mStop = std::max(mRequestedStop, behind(end));
-}
-
 ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    const ClockTime natural = behind(naturalEnd()); // asked in any case: from the start it is exact
-    if (mStop && mStop < mStart)
+    measureEnd(); // in any case: from the start it is exact
+    if (mEnd.isCut() && mEnd.asked() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
                  "Invalid delays: startDelay = %llu, endDelay = %llu\n", (unsigned long long)mStart,
-                 (unsigned long long)mStop);
-        mStop = mStart;
+                 (unsigned long long)mEnd.asked());
+        mEnd.ask(mStart, true);
     }
-    else if (mStop && mIsCut)
-        mNeedsFadeOut = !endsByItself() || natural > mStop + 1;
-    else if (mRequestedStop)
-        extendToNaturalEnd();
-    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mStop, true)));
-    return mNeedsFadeOut ? unlessGone(mChannel->setFadePointRamp(mStop, 0)) : ZIRK_OK;
+    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mEnd.stop(), true)));
+    return fadeOutAtStop();
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
+{
+    return mEnd.fades() ? unlessGone(mChannel->setFadePointRamp(mEnd.stop(), 0)) : ZIRK_OK;
 }
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
 {
     if (!mChannel)
         return {EndTime::Unknown, 0};
-    if (!endsByItself() && !mStop)
-        return {mLoopCount != kEndless && mResource->isFinite() ? EndTime::Unknown : EndTime::Never, 0};
-    if (endsByItself() && !(getPitch() > 0)) // it stands still
-        return {EndTime::Unknown, 0};
-    const ClockTime natural = saturate<uint64_t>(naturalEnd() + kNothing);
-    return {EndTime::Known, mStop && (mIsCut || !endsByItself()) ? mStop : natural};
+    measureEnd();
+    if (!mEnd.asked() && (mBegin.loopCount == kEndless || !mResource->isFinite()))
+        return {EndTime::Never, 0};
+    return mEnd.time();
 }
 
 // It may end in the midst of a sample, which belongs to the next sound.
 ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
 {
-    if (!mChannel || !endsByItself() || (mStop && mStop <= clock))
+    if (!mChannel || (mEnd.asked() && mEnd.stop() <= clock))
         return ZIRK_OK;
     return unlessGone(mChannel->setDelay(mStart, clock, true));
 }
@@ -466,7 +407,7 @@ void SoundSourceInstrumentInstance::stopNow()
     if (mChannel)
         mChannel->stop();
     mIsPlaying = false;
-    mStop = mRequestedStop = 0;
+    mEnd = {};
     mSourceState = SourceState::Stopped;
 }
 

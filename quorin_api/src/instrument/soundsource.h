@@ -1,20 +1,7 @@
 // One sound on one channel: a waveform, a sound of the host, or an effect that makes one.
 #pragma once
 #include "instrument/soundinstrument.h"
-#include "playback/resource.h"
-
-// How far a sound is when it begins somewhere in the middle, and how long it still lasts. Positions and lengths count
-// in samples of the sound, unless something else is said.
-struct SoundTiming
-{
-    uint32_t position = 0;
-    int32_t loopCount = 0; // returns that are left, or InstrumentModel::kEndless
-
-    // Passes the loop as often as the offset reaches over it.
-    static SoundTiming from(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
-    // To the natural end; an endless loop counts as left now.
-    uint64_t samplesLeft(const ResourceInfo &info) const;
-};
+#include "instrument/soundtiming.h"
 
 class SoundSourceInstrumentInstance final : public SoundInstrumentInstance
 {
@@ -29,7 +16,7 @@ public:
     void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
-    ClockTime getStopTime() const override { return mStop; }
+    ClockTime getStopTime() const override { return mEnd.stop(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     ZIRK_RESULT overlapSuccessor() override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
@@ -82,9 +69,9 @@ private:
     ZIRK_RESULT applyStartOffset();
     ZIRK_RESULT setDelaysIfReady();
     ZIRK_RESULT playOut();
-    bool endsByItself() const;
-    double naturalEnd();
-    void extendToNaturalEnd();
+    ZIRK_RESULT fadeOutAtStop();
+    bool isCutAtStop() const;
+    void measureEnd();
     double clocksPerSample() const; // at the present pitch; 0 when it stands still
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);
@@ -94,17 +81,8 @@ private:
     bool mIsPlaying = false; // the channel, as the last pass found it
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    ClockTime mStop = 0;          // where the channel ends
-    ClockTime mRequestedStop = 0; // an uncut sound goes on from there to its end
-    double mEnd = 0;              // see naturalEnd
-    float mEndPitch = 0;
-    bool mIsEndKnown = false;
-    bool mIsCut = false;
-    bool mNeedsFadeOut = false;
-    Ticks mStartOffset = 0;
-    float mStartPercent = 0;
-    int32_t mLoopCount = 0;
-    bool mKeepsTime = false; // see InstrumentStart
+    InstrumentStart mBegin; // as it was asked to, then as it does
+    SoundEnd mEnd;
     // Of an endless loop that has lost its channel, or found no memory; on the master clock.
     ClockTime mReturnClock = 0; // when it comes back; 0: it has always played
     ClockTime mReturnPause = 0; // from one attempt to the next

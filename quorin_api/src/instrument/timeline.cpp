@@ -227,7 +227,8 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 bool TimelineInstance::isStopPending() const
 {
-    return mRecords.isEmpty() && !mPlan.region && mCursor > mLength;
+    return mRecords.isEmpty() && !mPlan.region &&
+           std::min(mCursor, mLastSchedulePoint) > mLength; // a hang may part them
 }
 
 float TimelineInstance::currentTempo() const

@@ -245,8 +245,8 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
         ZIRK_ASSERT_TEXT(event->mAPIData, "_memory", ZIRK_ERR_NO_MEMORY);
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     }
-    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal())
-        mMasterBus = bus;
+    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
+        mMasterBus = bus; // until it goes, whatever others bring
     return ZIRK_OK;
 }
 
@@ -254,7 +254,7 @@ ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel 
 {
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
-    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal())
+    if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
         mMasterBus = bus; // a live update has held it
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
         return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));

@@ -12,12 +12,6 @@ enum StealingMode : uint32_t
     StealingMode_Furthest // from the listeners
 };
 
-// Is what begins measured against what plays?
-constexpr bool comparesEvents(uint32_t stealingMode)
-{
-    return stealingMode == StealingMode_Quietest || stealingMode == StealingMode_Furthest;
-}
-
 constexpr int32_t kUnlimited = INT32_MAX;
 
 // A speaker mode of the engine; 0 stands for the one of the mixer. Banks before version 59 know three channel formats

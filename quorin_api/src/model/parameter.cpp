@@ -31,16 +31,16 @@ float ParameterModel::clampValue(float value) const
     return value < mMinimum ? mMinimum : value > mMaximum ? mMaximum : value;
 }
 
-ParameterModel::PublicID ParameterModel::calculatePublicID() const
+ParameterModel::PublicID ParameterModel::publicIDOf(const ZIRK_GUID &parameter)
 {
     PublicID id = {};
-    hashlittle2(&mID.Data1, sizeof(mID.Data1), &id.data1, &id.data2);
-    hashlittle2(&mID.Data2, sizeof(mID.Data2), &id.data1, &id.data2);
-    hashlittle2(&mID.Data3, sizeof(mID.Data3), &id.data1, &id.data2);
-    hashlittle2(&mID.Data4, sizeof(mID.Data4), &id.data1, &id.data2);
+    hashlittle2(&parameter.Data1, sizeof(parameter.Data1), &id.data1, &id.data2);
+    hashlittle2(&parameter.Data2, sizeof(parameter.Data2), &id.data1, &id.data2);
+    hashlittle2(&parameter.Data3, sizeof(parameter.Data3), &id.data1, &id.data2);
+    hashlittle2(&parameter.Data4, sizeof(parameter.Data4), &id.data1, &id.data2);
     if (id == PublicID{})
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "ParameterModel", "calculatePublicID",
-                 "Parameter ID %s produced an invalid handle value: { %08x, %08x }\n", IDText(mID).text, id.data1,
+                 "Parameter ID %s produced an invalid handle value: { %08x, %08x }\n", IDText(parameter).text, id.data1,
                  id.data2);
     return id;
 }

@@ -38,7 +38,8 @@ public:
     bool getPropertyInfo(uint32_t index, float &value) const override;
     void serialize(BankStream &s) override;
 
-    PublicID calculatePublicID() const;
+    static PublicID publicIDOf(const ZIRK_GUID &parameter);
+    PublicID calculatePublicID() const { return publicIDOf(mID); }
     float defaultValue() const { return mDefaultValue == kNoDefault ? mMinimum : mDefaultValue; }
     // What it becomes when somebody wants `value`.
     float clampValue(float value) const;

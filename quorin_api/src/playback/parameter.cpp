@@ -9,7 +9,13 @@
 
 ParameterInstance::ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory,
                                      PlayingEvent *event)
-    : mCore(core), mModel(model), mFactory(factory), mEvent(event), mValue(model.defaultValue()), mEffective(mValue)
+    : mCore(core),
+      mModel(model),
+      mFactory(factory),
+      mEvent(event),
+      mSetValue(model.defaultValue()),
+      mValue(mSetValue),
+      mEffective(mValue)
 {
 }
 
@@ -37,6 +43,7 @@ ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
     for (ParameterInstance *child : mLinkedChildren)
         ZIRK_TRY(child->setValue(resetSeek, value));
+    mSetValue = value;
     if (isHeld() || mModel.mFlags & ParameterModel::ReadOnly)
         return ZIRK_OK;
     return store(resetSeek, mModel.clampValue(mModel.mFlags & ParameterModel::Discrete ? std::floor(value) : value));

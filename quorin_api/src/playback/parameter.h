@@ -41,6 +41,8 @@ public:
 
     // `resetSeek`: it jumps there, however slowly it would move.
     ZIRK_RESULT setValue(bool resetSeek, float value);
+    // Before its event begins: wherever it has moved by itself, or what was set while it was held.
+    ZIRK_RESULT returnToSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT update(float elapsedSeconds);
@@ -75,6 +77,7 @@ private:
     const HeldModel mHeld{&mModel};
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
+    float mSetValue;
     Relaxed<float> mValue; // the host may ask
     Relaxed<float> mEffective;
     double mResidual = 0; // of a value that moves by itself

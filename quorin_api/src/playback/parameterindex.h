@@ -1,0 +1,53 @@
+// Finds the parameters of the whole runtime by what a host calls them, in a time that hardly grows with their number.
+#pragma once
+#include "container/map.h"
+#include "playback/parameter.h"
+#include "runtime/strings.h"
+
+#include <algorithm>
+
+class ParameterIndex
+{
+public:
+    ZIRK_RESULT add(ParameterInstance &parameter)
+    {
+        ZIRK_TRY(mByName.insertAt(int(placeOf(nameOf(&parameter), true) - mByName.begin()), &parameter));
+        const ZIRK_RESULT result = mByID.forceInsert(keyOf(parameter.parameterModel().mID), &parameter);
+        if (result != ZIRK_OK)
+            mByName.remove(&parameter);
+        return result;
+    }
+    void remove(ParameterInstance &parameter)
+    {
+        mByID.remove(keyOf(parameter.parameterModel().mID));
+        mByName.remove(&parameter);
+    }
+    void clear()
+    {
+        mByID.removeAll();
+        mByName.removeAll();
+    }
+
+    ParameterInstance *find(const ZIRK_GUID &model) const { return mByID.get(keyOf(model)); }
+    ParameterInstance *find(ParameterModel::PublicID id) const { return mByID.get(keyOf(id)); }
+    // Upper and lower case are alike. Of several the one that came first.
+    ParameterInstance *find(const char *name) const
+    {
+        ParameterInstance *const *place = placeOf(name, false);
+        return place != mByName.end() && ZIRK_stricmp(nameOf(*place), name) == 0 ? *place : nullptr;
+    }
+
+private:
+    static const char *nameOf(const ParameterInstance *parameter) { return parameter->parameterModel().mName.text(); }
+    static uint64_t keyOf(ParameterModel::PublicID id) { return uint64_t(id.data1) << 32 | id.data2; }
+    static uint64_t keyOf(const ZIRK_GUID &model) { return keyOf(ParameterModel::publicIDOf(model)); }
+    ParameterInstance *const *placeOf(const char *name, bool isBehindEqualOnes) const
+    {
+        return std::partition_point(mByName.begin(), mByName.end(),
+                                    [&](const ParameterInstance *each)
+                                    { return ZIRK_stricmp(nameOf(each), name) < int(isBehindEqualOnes); });
+    }
+
+    Map<uint64_t, ParameterInstance *> mByID; // the public one
+    DynamicArray<ParameterInstance *> mByName;
+};
