@@ -505,6 +505,39 @@ TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
     }
 }
 
+// A pass of the mixer is then a long way on the timeline, whoever makes it fast.
+TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
+{
+    constexpr uint32_t kOnTheSample = 1, kWithoutLookahead = 3;
+    constexpr uint32_t kNotes = 40, kStep = 16000, kSpeed = 16;
+    for (const uint32_t mode : {kOnTheSample, kWithoutLookahead})
+        for (const bool isNested : {false, true})
+        {
+            SCOPED_TRACE(std::to_string(mode) + (isNested ? " nested" : ""));
+            EventBank bank;
+            bank.inputBus(10, bank.groupBus("bus:/Fast", BusItem{.pitch = 24}));
+            EventItem inner{.number = 200, .inputBus = 10}, outer{.number = 100, .inputBus = 10};
+            inner.schedulingMode = outer.schedulingMode = mode;
+            EventItem &notes = isNested ? inner : outer;
+            const uint32_t note = bank.waveform(constant(0.5f, 1600));
+            for (uint32_t i = 0; i < kNotes; ++i)
+                notes.triggered.push_back({bank.instrument(note, notes), i * kStep, kStep});
+            bank.add(inner);
+            if (isNested)
+                outer.triggered = {{bank.nested(inner.number, outer, {.pitch = 24}), 0, kNotes * kStep}};
+            bank.add(outer);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setPitch(isNested ? 1 : 4), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            const std::vector<Span> spans = spansIn(runtime.renderBlocks(90).left());
+            ASSERT_EQ(spans.size(), kNotes);
+            for (int i = 0; i < int(kNotes); ++i)
+                EXPECT_EQ(spans[i].first - spans[0].first, i * int(kStep / kSpeed)) << i;
+        }
+}
+
 TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
 {
     EventBank bank;
@@ -533,6 +566,29 @@ TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
     const int bar = int(2 * 3 * 60.0 * 48000 / 130 + 0.5); // the second one: 76800 samples are over
     ASSERT_FALSE(spans.empty());
     EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
+}
+
+// Music leads back to itself through a fill, wherever the passes over the timeline have their borders.
+TEST(Timeline, ARegionThatBeginsAtALoopsEndComesFirst)
+{
+    constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kRounds = 40;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t start = bank.next();
+    TransitionItem fill{.number = bank.next(), .destination = start, .start = kBar, .end = 2 * kBar};
+    fill.timeline.length = kFill;
+    fill.timeline.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event), 0, kFill}};
+    event.triggered = {{bank.silence(2000, event), 0, 2 * kBar}};
+    event.markers = {{start, 0, "start"}};
+    event.transitions = {fill, {bank.next(), start, kBar, kBar}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ::start(runtime);
+    std::vector<Span> fills;
+    for (int round = 0; round < int(kRounds); ++round)
+        fills.push_back({int(kBar) + round * int(kBar + kFill), int(kBar) + round * int(kBar + kFill) + 480});
+    EXPECT_EQ(spansIn(runtime.renderBlocks(int(kRounds * (kBar + kFill) / kBlock)).left()), fills);
 }
 
 TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)

@@ -64,8 +64,8 @@ ClockTime EventInstance::horizon()
     if (!isTimelineActive())
         return 0;
     uint64_t ahead = mTimeline.lookahead();
-    if (const float pitch = mMasterTrack->getFinalPitch(); pitch != 1)
-        ahead = saturate<uint32_t>(double(ahead) * pitch);
+    if (const float speed = mMasterTrack->speed(); speed != 1)
+        ahead = saturate<uint32_t>(double(ahead) * speed);
     return clock() + mTimeline.scheduleDelay(false) + mSystem.mRate.clocks(ahead);
 }
 

@@ -93,9 +93,7 @@ void TimelineInstance::reset()
     mCursor = mTransitionCursor = 0;
     mTempoMarker = -1;
     mKeyOffs = 0;
-    mTransition = nullptr;
-    mTransitionScheduled = 0;
-    mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = mIsLeadInPreset = false;
+    mPlan = {};
     mRecords.removeAll();
     mMarkers.removeAll();
     mSections.removeAll();
@@ -229,7 +227,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 
 bool TimelineInstance::isStopPending() const
 {
-    return mRecords.isEmpty() && !mTransition &&
+    return mRecords.isEmpty() && !mPlan.region &&
            std::min(mCursor, mLastSchedulePoint) > mLength; // a hang may part them
 }
 
@@ -255,24 +253,24 @@ Ticks TimelineInstance::lookahead() const
 
 ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
 {
-    Stage &root = mStage.rootStage();
-    const int32_t chosen = root.timeline().mScheduleDelayOverride;
-    if (chosen >= 0)
-        return ClockTime(chosen);
-    const uint32_t mode = root.eventModel().scheduleDelayMode();
+    const auto speedOf = [](Stage &stage) { return stage.masterTrack() ? stage.masterTrack()->speed() : 1; };
+    if (Stage *parent = mStage.parentStage()) // the same moment, as this clock counts
+    {
+        const ClockTime delay = parent->scheduleDelay(forSeek);
+        const float above = delay ? speedOf(*parent) : 0;
+        return above > 0 ? ClockTime(float(delay) * speedOf(mStage) / above) : 0;
+    }
+    if (mScheduleDelayOverride >= 0)
+        return ClockTime(mScheduleDelayOverride);
+    const uint32_t mode = mStage.eventModel().scheduleDelayMode();
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
         return 0;
-    float pitch = 1;
-    const BusInstance *track = root.masterTrack();
-    if (track && forSeek)
-        pitch = track->speed();
-    else if (track)
-        track->channelGroup()->getPitch(&pitch);
+    const float speed = speedOf(mStage);
     if (mode == EventModel::Streaming) // in slow motion a seek takes no longer, either
-        return ClockTime(float(mCore.mStreamingScheduleDelay) * (forSeek ? std::clamp(pitch, 0.0f, 1.0f) : 1));
+        return ClockTime(float(mCore.mStreamingScheduleDelay) * (forSeek ? std::clamp(speed, 0.0f, 1.0f) : 1));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
-    return ClockTime(std::max(blocks * pitch * float(mCore.mDSPBufferLength), 0.0f));
+    return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }
 
 // What a section has behind its end never comes; the next one follows.

@@ -148,6 +148,7 @@ private:
         Failed // and not to be tried again while the cursor is in there
     };
     Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
+    bool hasJumpAt(Ticks position) const; // without a length
     bool mayFire(const TransitionRegion &region) const;
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
@@ -168,12 +169,24 @@ private:
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
-    struct LeadSection // of the timeline, as far as it plays along with a transition
+    struct Lead // a section of the timeline, as far as it plays along with a transition
     {
-        Ticks base = 0;   // where it began, or went on after a jump
+        Ticks base = 0;   // where it begins, or went on after a jump
         Ticks offset = 0; // so far it has been laid out from there
         bool hasJumped = false;
+        enum : uint8_t
+        {
+            Ahead,
+            Heard,
+            Over
+        } state = Ahead;
         Ticks position() const { return addTicks(base, offset); }
+    };
+    struct TransitionPlan
+    {
+        const TransitionRegion *region = nullptr;
+        Ticks laidOut = 0; // up to here
+        Lead source, destination;
     };
     struct TransitionStretch // in which source, transition and destination go on evenly
     {
@@ -183,11 +196,11 @@ private:
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
-    TransitionStretch nextTransitionStretch(const Pass &pass, const CursorRecord &record);
+    TransitionStretch nextTransitionStretch(const Pass &pass);
     ZIRK_RESULT scheduleTransitionStretch(const TransitionStretch &stretch);
     ZIRK_RESULT endTransition(Pass &pass, const CursorRecord &record);
-    ZIRK_RESULT scheduleLead(LeadSection &lead, const TimelineAnchor &moment, Ticks length,
-                             const TransitionRegion *jump, TimelineSlot slot, bool spanning);
+    ZIRK_RESULT scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length, const TransitionRegion *jump,
+                             TimelineSlot slot, bool spanning);
     ZIRK_RESULT stopLeadIn(const CursorRecord &record);
     ZIRK_RESULT clearTransition(ClockTime clock);
     ZIRK_RESULT leaveTransition(const CursorRecord &record, ClockTime clock);
@@ -242,13 +255,5 @@ private:
     Map<ZIRK_GUID, bool> mFailedRolls;   // of regions that the cursor is still in
     int mTempoMarker = -1;               // whose beats are next
     int mKeyOffs = 0;                    // that no halt has used up
-
-    // The transition that is being laid out.
-    const TransitionRegion *mTransition = nullptr;
-    Ticks mTransitionScheduled = 0; // up to here
-    bool mHasTransitionBegun = false;
-    bool mHasLeadInEnded = false;
-    bool mHasLeadOutBegun = false;
-    bool mIsLeadInPreset = false; // another region has moved the source already
-    LeadSection mLeadIn, mLeadOut;
+    TransitionPlan mPlan;                // of the one that is being laid out
 };

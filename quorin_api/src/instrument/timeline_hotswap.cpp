@@ -55,20 +55,22 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
 // A transition goes on as long as it still makes sense. Else the timeline goes back to where it has left.
 ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
-    if (!mTransition)
+    if (!mPlan.region)
         return ZIRK_OK;
     CursorRecord &record = mRecords.isEmpty() ? mBase : mRecords.last();
-    const TransitionRegion *region = mModel.findTimelineRecord(mTransition->mID);
+    const TransitionRegion *region = mModel.findTimelineRecord(mPlan.region->mID);
     const NamedMarker *marker = region ? mModel.findMarker(region->mDestination) : nullptr;
     if (marker)
     {
         const TransitionTimeline &timeline = region->mTimeline;
         const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
-        if ((mHasLeadInEnded || isInside) && mTransitionScheduled < timeline.mLength &&
-            (mHasLeadOutBegun || mTransitionScheduled <= timeline.leadOutStart()))
+        const bool isDestinationAhead = mPlan.destination.state == Lead::Ahead;
+        if ((mPlan.source.state == Lead::Over || isInside) && mPlan.laidOut < timeline.mLength &&
+            (!isDestinationAhead || mPlan.laidOut <= timeline.leadOutStart()))
         {
-            mTransition = record.region = region;
-            record.destination = mHasLeadOutBegun ? record.destination : marker->position;
+            mPlan.region = record.region = region;
+            if (isDestinationAhead)
+                mPlan.destination.base = record.destination = marker->position;
             return ZIRK_OK;
         }
     }

@@ -19,8 +19,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     Ticks end = latest.positionAt(horizon, mCore.mRate);
     if (isNew)
         end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
-    else if (mTransition)
-        pass.start = addTicks(pass.start, mTransitionScheduled);
+    else if (mPlan.region)
+        pass.start = addTicks(pass.start, mPlan.laidOut);
     else
         pass.start = mLastSchedulePoint;
     if (end <= pass.start)
@@ -33,7 +33,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     while (pass.left > 0)
     {
         const Ticks before = pass.left;
-        const ZIRK_RESULT result = mTransition ? scheduleTransition(pass) : scheduleUpTo(pass);
+        const ZIRK_RESULT result = mPlan.region ? scheduleTransition(pass) : scheduleUpTo(pass);
         first.note(result);
         if (result != ZIRK_OK && pass.left == before) // the way ahead is broken, not just an instrument on it
             break;
@@ -44,8 +44,11 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
 // To the next jump or halt, or to the horizon.
 ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
 {
-    const Jump next = getNextLogicMarker(pass.window(), mState == State::Released || mState == State::Arrived);
-    const Ticks end = std::min(pass.window().end, next.position);
+    TickWindow window = pass.window();
+    if (hasJumpAt(window.end)) // it is judged together with the regions that begin there, wherever passes end
+        window.end = addTicks(window.end, 1);
+    const Jump next = getNextLogicMarker(window, mState == State::Released || mState == State::Arrived);
+    const Ticks end = std::min(window.end, next.position);
     scheduleMarkerCallbacks({pass.start, end}, pass.anchor);
     updateKeyOffCounter({pass.start, next.isFound() ? addTicks(end, 1) : end});
 
@@ -55,7 +58,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     {
         result = scheduleBoth(pass.anchor, {pass.start, end}, !hasComeBy(), kMainSlot);
         mLastSchedulePoint = end;
-        pass.left -= next.region ? end - pass.start : pass.left;
+        pass.left -= next.region ? std::min(end - pass.start, pass.left) : pass.left;
         pass.start = end;
     }
     if (!next.region)
@@ -138,6 +141,13 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     if (const SustainPoint *point = nextSustainPoint({window.start, end}))
         return {point->position, point};
     return next;
+}
+
+bool TimelineInstance::hasJumpAt(Ticks position) const
+{
+    const auto isThere = [&](const TransitionRegion &region)
+    { return region.mStart == position && region.mEnd == position; };
+    return std::any_of(mModel.mTransitionRegions.begin(), mModel.mTransitionRegions.end(), isThere);
 }
 
 bool TimelineInstance::mayFire(const TransitionRegion &region) const

@@ -43,7 +43,6 @@ ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
 
 ZIRK_RESULT TimelineInstance::seekTo(Ticks position, ClockTime horizon)
 {
-    mTransitionScheduled = 0;
     return seekToImpl(position, horizon, false);
 }
 

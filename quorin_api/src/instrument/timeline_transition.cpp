@@ -8,17 +8,14 @@
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
     const TransitionRegion &region = *jump.region;
-    mTransition = &region;
-    mTransitionScheduled = 0;
-    mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = false;
+    mPlan = {&region, 0, {pass.anchor.position}, {destination}};
     ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
     if (!jump.second)
         return ZIRK_OK;
     // Meanwhile the source goes on somewhere else.
     if (const NamedMarker *marker = mModel.findMarker(jump.second->mDestination))
     {
-        mLeadIn.base = marker->position;
-        mIsLeadInPreset = true;
+        mPlan.source.base = marker->position;
         ZIRK_TRY(beginSection(pass.anchor.jumpedTo(marker->position)));
     }
     return stopForJump(pass.anchor, destination, kMainSlot);
@@ -28,45 +25,44 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
 {
     const CursorRecord record = latestRecord();
     if (record.kind != CursorRecord::Transition)
-        mTransition = nullptr;
+        mPlan = {};
     ZIRK_ASSERT_TEXT(record.kind == CursorRecord::Transition, "latestRecord.isTransitionTimeline()",
                      ZIRK_ERR_INTERNAL_FAULT);
-    const TransitionTimeline &timeline = mTransition->mTimeline;
-    if (mTransitionScheduled >= timeline.mLeadIn && !mHasLeadInEnded)
+    const TransitionTimeline &timeline = mPlan.region->mTimeline;
+    if (mPlan.laidOut >= timeline.mLeadIn && mPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
-    if (!mHasLeadInEnded && !mHasTransitionBegun)
+    if (mPlan.source.state == Lead::Ahead)
     {
         ZIRK_TRY(mStage.moveTriggersToTransition(record.clock));
-        mLeadIn = {mIsLeadInPreset ? mLeadIn.base : record.position, 0, false};
-        mIsLeadInPreset = false;
+        mPlan.source.state = Lead::Heard;
     }
 
-    const TransitionStretch stretch = nextTransitionStretch(pass, record);
+    const TransitionStretch stretch = nextTransitionStretch(pass);
     if (stretch.leadInJump || stretch.leadOutJump)
         pass.countJump(false);
     const bool hasAny = stretch.length > 0 || stretch.leadInJump || stretch.leadOutJump;
     const ZIRK_RESULT result = hasAny ? scheduleTransitionStretch(stretch) : ZIRK_OK;
     pass.left -= stretch.length;
     setState(State::Continuous);
-    if (mTransitionScheduled >= timeline.mLength)
+    if (mPlan.laidOut >= timeline.mLength)
         ZIRK_TRY(endTransition(pass, record));
     return result;
 }
 
 // It ends where any of the three changes.
-TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(const Pass &pass,
-                                                                            const CursorRecord &record)
+TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(const Pass &pass)
 {
-    const TransitionTimeline &timeline = mTransition->mTimeline;
-    const Ticks at = mTransitionScheduled, leadOutStart = timeline.leadOutStart();
+    const TransitionTimeline &timeline = mPlan.region->mTimeline;
+    const Lead &source = mPlan.source, &destination = mPlan.destination;
+    const Ticks at = mPlan.laidOut, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
     TransitionStretch next = {std::min(timeline.mLength - at, pass.left)};
-    if (!mHasLeadInEnded)
+    if (source.state != Lead::Over)
     {
         next.length = std::min(next.length, timeline.mLeadIn - at);
-        const Ticks from = mLeadIn.position();
+        const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
-                                            {.inTransition = true, .isUnderWay = mLeadIn.offset > 0});
+                                            {.inTransition = true, .isUnderWay = source.offset > 0});
         // One at the end of the pass counts: the next pass begins behind it.
         if (const Ticks ahead = jump.position - from;
             mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - at)
@@ -78,12 +74,10 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
             next = {leadOutStart - at};
         return next;
     }
-    if (!mHasLeadOutBegun)
-        mLeadOut = {record.destination, 0, false};
-    const Ticks from = mLeadOut.position();
+    const Ticks from = destination.position();
     const Jump jump =
         getNextTransition({from, addTicks(from, next.length)},
-                          {.inTransition = true, .isUnderWay = mLeadOut.offset > 0, .remembersRolls = false});
+                          {.inTransition = true, .isUnderWay = destination.offset > 0, .remembersRolls = false});
     if (mayJump && jump.isFound() && jump.position - from <= next.length)
     {
         if (jump.position - from < next.length)
@@ -96,54 +90,54 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
 // The timeline goes on where the lead-out has come to.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
-    const TimelineAnchor end = record.jumpedTo(0).movedTo(mTransition->mTimeline.mLength, mCore.mRate);
-    if (!mHasLeadInEnded)
+    const TimelineAnchor end = record.jumpedTo(0).movedTo(mPlan.region->mTimeline.mLength, mCore.mRate);
+    if (mPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
-    const Ticks destination = mHasLeadOutBegun ? mLeadOut.position() : record.destination;
-    setState(mHasLeadOutBegun && !mLeadOut.hasJumped ? State::Arrived : State::Jumped);
-    mLastSchedulePoint = pass.start = destination;
+    const Lead &destination = mPlan.destination;
+    setState(destination.state == Lead::Heard && !destination.hasJumped ? State::Arrived : State::Jumped);
+    mLastSchedulePoint = pass.start = destination.position();
     mTempoMarker = -1;
-    pass.anchor = end.jumpedTo(destination);
+    pass.anchor = end.jumpedTo(pass.start);
     ZIRK_TRY(addSeekRecord(pass.anchor));
     return clearTransition(end.clock);
 }
 
 ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch &stretch)
 {
-    const TransitionTimeline &timeline = mTransition->mTimeline;
-    const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(mTransitionScheduled, mCore.mRate);
-    const TickWindow window = {mTransitionScheduled, addTicks(mTransitionScheduled, stretch.length)};
-    const bool isDestinationHeard = mTransitionScheduled >= timeline.leadOutStart();
+    const TransitionTimeline &timeline = mPlan.region->mTimeline;
+    Lead &source = mPlan.source, &destination = mPlan.destination;
+    const TickWindow window = {mPlan.laidOut, addTicks(mPlan.laidOut, stretch.length)};
+    const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
+    const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure first;
 
-    if (!mHasLeadInEnded)
+    if (source.state != Lead::Over)
     {
-        const bool spanning = !hasComeBy() || mLeadIn.hasJumped;
-        first.note(scheduleLead(mLeadIn, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
+        const bool spanning = !hasComeBy() || source.hasJumped;
+        first.note(scheduleLead(source, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
     }
     if (isDestinationHeard)
     {
-        const bool spanning = !mHasLeadOutBegun || mLeadOut.hasJumped;
-        if (!mHasLeadOutBegun)
-            first.note(beginSection(now.jumpedTo(mLeadOut.position())));
-        first.note(scheduleLead(mLeadOut, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
-        mHasLeadOutBegun = true;
+        const bool isNew = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
+        const bool spanning = isNew || destination.hasJumped;
+        if (isNew)
+            first.note(beginSection(now.jumpedTo(destination.position())));
+        first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
     }
     if (isDestinationHeard ? stretch.leadOutJump : stretch.leadInJump)
     {
-        const LeadSection &heard = isDestinationHeard ? mLeadOut : mLeadIn;
+        const Lead &heard = isDestinationHeard ? destination : source;
         first.note(beginSection(anchor.movedTo(window.end, mCore.mRate).jumpedTo(heard.base)));
     }
 
-    const bool isFirst = !mHasTransitionBegun;
+    const bool isFirst = window.start == 0;
     first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
     first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
-    mHasTransitionBegun = true;
-    mTransitionScheduled = window.end;
+    mPlan.laidOut = window.end;
     return first;
 }
 
-ZIRK_RESULT TimelineInstance::scheduleLead(LeadSection &lead, const TimelineAnchor &moment, Ticks length,
+ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &moment, Ticks length,
                                            const TransitionRegion *jump, TimelineSlot slot, bool spanning)
 {
     const TimelineAnchor anchor = moment.jumpedTo(lead.position());
@@ -165,18 +159,16 @@ ZIRK_RESULT TimelineInstance::scheduleLead(LeadSection &lead, const TimelineAnch
 
 ZIRK_RESULT TimelineInstance::stopLeadIn(const CursorRecord &record)
 {
-    mHasLeadInEnded = true;
-    const ClockTime end = record.jumpedTo(0).clockAt(mTransition->mTimeline.mLeadIn, mCore.mRate);
-    const TimelineSlot slot = mHasTransitionBegun ? kLeavingSlot : kMainSlot;
+    const ClockTime end = record.jumpedTo(0).clockAt(mPlan.region->mTimeline.mLeadIn, mCore.mRate);
+    const bool wasHeard = std::exchange(mPlan.source.state, Lead::Over) == Lead::Heard;
+    const TimelineSlot slot = wasHeard ? kLeavingSlot : kMainSlot;
     ZIRK_TRY(stopInstruments(mModel.triggered(), end, false, slot));
     return stopInstruments(mModel.timeLocked(), end, true, slot);
 }
 
 ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 {
-    const TransitionRegion *region = std::exchange(mTransition, nullptr);
-    mHasTransitionBegun = mHasLeadInEnded = mHasLeadOutBegun = false;
-    mTransitionScheduled = 0;
+    const TransitionRegion *region = std::exchange(mPlan, {}).region;
     if (!region)
         return ZIRK_OK;
     ZIRK_TRY(stopInstruments(mModel.triggered(), clock, false, kLeavingSlot));

@@ -405,17 +405,15 @@ ZIRK_RESULT BusInstance::holdNow(bool held)
 // clock runs.
 static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
 {
-    float product = 1;
-    while (from)
-    {
-        float pitch = 1;
-        ZIRK::ChannelGroup *parent = nullptr;
-        from->getPitch(&pitch);
-        product *= pitch;
-        if (from == last || from->getParentGroup(&parent) != ZIRK_OK)
-            break;
-        from = parent;
-    }
+    SystemLockScope scope;
+    ChannelGroupI *group, *end = nullptr;
+    if (ChannelGroupI::validate(from, &group, &scope) != ZIRK_OK)
+        return 1;
+    if (last)
+        ChannelGroupI::validate(last, &end, nullptr);
+    float product = group->mPitch;
+    while (group != end && (group = group->mChannelGroupParent))
+        product *= group->mPitch;
     return product;
 }
 
