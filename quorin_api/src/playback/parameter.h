@@ -22,7 +22,9 @@ protected:
     ~ParameterObserver() = default;
 };
 
-class ParameterInstance final : public PlaybackPropertyOwner, public ListNode<ParameterInstance>
+class ParameterInstance final : public PlaybackPropertyOwner,
+                                public ListNode<ParameterInstance>,
+                                public SparseItem
 {
 public:
     enum class State : uint8_t
