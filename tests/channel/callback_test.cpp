@@ -54,6 +54,8 @@ public:
         int playing = -1;
         EXPECT_EQ(mEngine->getChannelsPlaying(&playing), ZIRK_OK);
         EXPECT_EQ(playing, 0);
+        for (ZIRK::ChannelGroup *group : mGroups)
+            EXPECT_EQ(group->setCallback(nullptr), ZIRK_OK);
         mEngine.renderBlocks(1);
         for (ZIRK::ChannelGroup *group : mGroups)
             EXPECT_EQ(group->release(), ZIRK_OK);
@@ -184,7 +186,11 @@ private:
             [](Host &h) { h.play(false); },
             [](Host &h) { h.play(false); },
             [](Host &h) { h.play(true); },
-            [](Host &h) { h.mEngine->createChannelGroup("", &h.mGroups.emplace_back()); },
+            [](Host &h)
+            {
+                h.mEngine->createChannelGroup("", &h.mGroups.emplace_back());
+                h.mGroups.back()->setCallback(onChannel);
+            },
             [](Host &h) { h.createUnit(ZIRK_DSP_TYPE_OSCILLATOR); },
             [](Host &h) { h.createUnit(ZIRK_DSP_TYPE(h.below(ZIRK_DSP_TYPE_MAX))); },
             [](Host &h) { h.changeUnit(); },

@@ -1,8 +1,12 @@
 // More channels than the mixer mixes: who is heard, and what the others do meanwhile.
+#include "bank_writer/bytes.h"
+#include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/wav_file.h"
 
+#include <atomic>
 #include <climits>
+#include <cstdlib>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -643,4 +647,67 @@ TEST(VirtualStream, ReturnsInTheBlockInWhichASampleDoes)
     }
     EXPECT_GT(peak(heard[0]), 0.3f);
     EXPECT_LT(difference(heard[0], heard[1]), 1e-4f);
+}
+
+// IMA ADPCM, silent. Its decoder needs memory for one block.
+std::string imaFile(int blockBytes)
+{
+    const int frames = (blockBytes - 4) * 2 + 1;
+    return chunk("RIFF", std::string("WAVE"),
+                 chunk("fmt ", int16_t(0x11), int16_t(1), 48000, 48000 / frames * blockBytes, int16_t(blockBytes),
+                       int16_t(4), int16_t(2), int16_t(frames)),
+                 chunk("data", std::string(size_t(blockBytes), '\0')));
+}
+
+// Each update tries again to give it a decoder.
+TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
+{
+    static std::atomic<bool> isScarce;
+    const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
+    { return isScarce ? nullptr : std::malloc(size); };
+    const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
+    {
+        const LogCapture log;
+        OfflineEngine engine({.softwareChannels = 2});
+        const std::string files[] = {imaFile(256), imaFile(8192)};
+        ZIRK::Sound *sounds[3] = {engine.sound(mono(silence(kBlock)), 48000, ZIRK_LOOP_NORMAL)};
+        for (int i : {0, 1})
+        {
+            ZIRK_CREATESOUNDEXINFO info = {};
+            info.cbsize = sizeof info;
+            info.length = unsigned(files[i].size());
+            ASSERT_EQ(engine->createSound(files[i].data(),
+                                          ZIRK_OPENMEMORY | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_LOOP_NORMAL, &info,
+                                          &sounds[i + 1]),
+                      ZIRK_OK);
+        }
+        const auto playFirst = [&](ZIRK::Sound *sound)
+        {
+            ZIRK::Channel *channel = engine.play(sound);
+            EXPECT_EQ(channel->setPriority(0), ZIRK_OK);
+            return channel;
+        };
+        ZIRK::Channel *first = playFirst(sounds[0]), *second = playFirst(sounds[0]), *song = engine.play(sounds[2]);
+        const auto isVirtual = [&]
+        {
+            bool is = false;
+            EXPECT_EQ(song->isVirtual(&is), ZIRK_OK);
+            return is;
+        };
+        engine.renderBlocks(10);
+        EXPECT_EQ(first->stop(), ZIRK_OK);
+        playFirst(sounds[1]); // has the decoder that the song had
+        engine.renderBlocks(10);
+        isScarce = true;
+        EXPECT_EQ(second->stop(), ZIRK_OK);
+        engine.renderBlocks(100);
+        EXPECT_TRUE(isVirtual());
+        isScarce = false;
+        engine.renderBlocks(10);
+        EXPECT_FALSE(isVirtual());
+        for (int i : {1, 2})
+            EXPECT_EQ(sounds[i]->release(), ZIRK_OK);
+    }
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }

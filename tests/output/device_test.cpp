@@ -137,6 +137,29 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
     EXPECT_EQ(lastLevel(headset, 0), 0.25f) << "the sound has played on all the time";
 }
 
+TEST_F(SoundDevice, HoldsNoUpdateUpWhenTheLastOneGoes)
+{
+    uint32_t shortest = UINT32_MAX; // the machine may have other work now and then
+    for (int i = 0; i < 3; ++i)
+    {
+        FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+        init();
+        audio.run(3000);
+        audio.unplug(speakers);
+        ZIRK_OS_Time_Sleep(16); // until the next frame of the game
+        uint32_t longest = 0;
+        while (output() != ZIRK_OUTPUTTYPE_NOSOUND)
+        {
+            const uint32_t before = nowMs();
+            ASSERT_EQ(system->update(), ZIRK_OK);
+            longest = std::max(longest, nowMs() - before);
+        }
+        shortest = std::min(shortest, longest);
+        ASSERT_EQ(system->close(), ZIRK_OK);
+    }
+    EXPECT_LT(shortest, 50u);
+}
+
 TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
 {
     init();

@@ -9,10 +9,13 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <thread>
 #include <unistd.h>
+
+using namespace std::chrono_literals;
 
 static std::string tempFile(const char *name)
 {
@@ -71,25 +74,68 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
     EXPECT_TRUE(log.contains("ZIRK_OS_CriticalSection_Free: assertion: 'crit' failed\n"));
 }
 
-TEST(CriticalSection, KeepsThreadsApart)
+// The kernel hands a lock from sleeper to sleeper. Threads that queue there after a long hold must get out of it again,
+// or they would sleep once for every call.
+TEST(CriticalSection, KeepsThreadsApartWithoutSendingThemToSleepForEachCall)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
     int count = 0;
+    std::atomic<long> sleeps = 0;
     const auto work = [&]
     {
-        for (int i = 0; i < 20000; ++i)
+        for (int i = 0; i < 5000; ++i)
         {
             ZIRK_OS_CriticalSection_Enter(crit);
             ++count;
             ZIRK_OS_CriticalSection_Leave(crit);
         }
+        rusage usage;
+        getrusage(RUSAGE_THREAD, &usage);
+        sleeps += usage.ru_nvcsw;
     };
-    std::thread a(work), b(work), c(work);
+    ZIRK_OS_CriticalSection_Enter(crit);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back(work);
+    std::this_thread::sleep_for(20ms);
+    ZIRK_OS_CriticalSection_Leave(crit);
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(count, 8 * 5000);
+    EXPECT_LT(sleeps, 4000);
+    ZIRK_OS_CriticalSection_Free(crit, false);
+}
+
+// The kernel's queue prefers them, so two that take turns in it would lock all others out for ever.
+TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
+{
+    ZIRK_OS_CRITICALSECTION *crit = nullptr;
+    ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
+    std::atomic<bool> isOver = false;
+    const auto callOften = [&]
+    {
+        const sched_param high = {5};
+        sched_setscheduler(0, SCHED_RR, &high);
+        for (const auto end = std::chrono::steady_clock::now() + 2s; !isOver && std::chrono::steady_clock::now() < end;)
+        {
+            ZIRK_OS_CriticalSection_Enter(crit);
+            ZIRK_OS_CriticalSection_Leave(crit);
+        }
+    };
+    std::thread a(callOften), b(callOften), c(callOften);
+    std::this_thread::sleep_for(10ms);
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 100; ++i)
+    {
+        ZIRK_OS_CriticalSection_Enter(crit);
+        ZIRK_OS_CriticalSection_Leave(crit);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+    isOver = true;
     a.join();
     b.join();
     c.join();
-    EXPECT_EQ(count, 60000);
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 

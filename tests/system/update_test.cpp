@@ -91,4 +91,53 @@ TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
     EXPECT_EQ(playing, 1);
     EXPECT_EQ(last->stop(), ZIRK_OK);
 }
+
+// A group that the pass is inside of, and what it lies in.
+std::vector<ZIRK::ChannelGroup *> gToRelease;
+void releaseAll()
+{
+    for (ZIRK::ChannelGroup *group : std::exchange(gToRelease, {}))
+        EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+TEST(Update, ACallbackMayReleaseItsGroupAndAllAbove)
+{
+    const auto onOcclusion =
+        [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *, void *)
+    {
+        releaseAll();
+        return ZIRK_OK;
+    };
+    const auto onRolloff = [](ZIRK_CHANNELCONTROL *, float)
+    {
+        releaseAll();
+        return 0.5f;
+    };
+    for (const bool fromInside : {true, false})
+        for (const bool isOcclusion : {true, false})
+        {
+            OfflineEngine engine;
+            ZIRK::ChannelGroup *outer = nullptr, *middle = nullptr, *inner = nullptr;
+            for (ZIRK::ChannelGroup **group : {&outer, &middle, &inner})
+                ASSERT_EQ(engine->createChannelGroup("", group), ZIRK_OK);
+            EXPECT_EQ(outer->addGroup(middle), ZIRK_OK);
+            EXPECT_EQ(middle->addGroup(inner), ZIRK_OK);
+            EXPECT_EQ(middle->setMode(ZIRK_3D), ZIRK_OK);
+            ZIRK::Geometry *wall = nullptr;
+            const ZIRK_VECTOR corners[] = {{-9, -9, 3}, {9, -9, 3}, {9, 9, 3}, {-9, 9, 3}}, behind = {0, 0, 9};
+            ASSERT_EQ(engine->createGeometry(1, 4, &wall), ZIRK_OK);
+            EXPECT_EQ(wall->addPolygon(0.7f, 0.3f, true, 4, corners, nullptr), ZIRK_OK);
+            engine.renderBlocks(1);
+
+            gToRelease = fromInside ? std::vector{inner, middle, outer} : std::vector{outer, middle, inner};
+            if (isOcclusion)
+                EXPECT_EQ(middle->setCallback(onOcclusion), ZIRK_OK);
+            else
+                EXPECT_EQ(engine->set3DRolloffCallback(onRolloff), ZIRK_OK);
+            EXPECT_EQ(middle->set3DAttributes(&behind, nullptr), ZIRK_OK);
+            engine.renderBlocks(2);
+            EXPECT_TRUE(gToRelease.empty()) << "the callback has come";
+            EXPECT_EQ(wall->release(), ZIRK_OK);
+        }
+}
 } // namespace

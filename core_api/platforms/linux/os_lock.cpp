@@ -1,9 +1,13 @@
 // Locks and semaphores.
 //
 // A lock is one word with the owner's thread id: taking a free one is a single exchange, and knowing the owner costs
-// nothing more. Who finds it taken tries for a moment, since most holders are quick, and then sleeps in the kernel,
-// which lends its priority to the owner: else the mixer would wait until the machine has time for the host. The word
-// has the layout that the kernel wants for this.
+// nothing more. Who finds it taken tries for a moment, since most holders are quick.
+//
+// For the mixer, and for a thread that holds another lock which the mixer may want, the next step is the kernel's
+// queue. It lends their priority to the owner: else the mixer would wait until the machine has time for the host. The
+// word has the layout that the kernel wants for this. But the queue hands the lock from sleeper to sleeper, and each
+// takes as long to wake as a hundred calls. So all others nap between their tries, and queue only when that has not
+// helped.
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -18,12 +22,14 @@
 constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
 constexpr uint32_t kSleepers = 0x80000000; // beside the owner: somebody may be asleep
-constexpr int kTries = 100;
+constexpr int kTries = 3;
+constexpr int kNaps = 50; // with 10, threads that a long hold has driven into the queue never get out of it
+constexpr int kNapUs = 20;
 
 struct ZIRK_OS_CRITICALSECTION
 {
     std::atomic<uint32_t> owner = 0; // 0 is free
-    uint32_t depth = 0;              // the owner's
+    uint32_t depth = 0;              // how often the owner has entered
 };
 
 // The memory pool's lock: it must work before anything can be allocated.
@@ -40,26 +46,47 @@ static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
     return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
+// Half a microsecond: each look takes the word from the owner's processor, which then has to fetch it back.
 static void relax()
 {
+    for (int i = 0; i < 10; ++i)
 #if defined(__x86_64__)
-    __builtin_ia32_pause();
+        __builtin_ia32_pause();
 #else
-    __asm__ volatile("yield");
+        __asm__ volatile("yield");
 #endif
 }
 
-[[gnu::noinline]] static void waitFor(ZIRK_OS_CRITICALSECTION *crit)
+static bool takeSoon(ZIRK_OS_CRITICALSECTION *crit)
 {
     for (int i = 0; i < kTries; ++i)
     {
         relax();
         if (crit->owner.load(std::memory_order_relaxed) == 0 && take(crit, currentThreadId()))
+            return true;
+    }
+    return false;
+}
+
+[[gnu::noinline]] static void waitFor(ZIRK_OS_CRITICALSECTION *crit)
+{
+    if (takeSoon(crit))
+        return;
+    for (int i = 0; i < kNaps && gDuties == 0; ++i)
+    {
+        usleep(kNapUs);
+        if (takeSoon(crit))
             return;
     }
     while (syscall(SYS_futex, &crit->owner, FUTEX_LOCK_PI_PRIVATE, 0, nullptr) != 0)
         ZIRK_OS_Time_Sleep(1);                   // the owner is about to end, or has ended with the lock
     crit->owner.load(std::memory_order_acquire); // what the last owner did is seen from here on
+}
+
+static void addHold(ZIRK_OS_CRITICALSECTION *crit)
+{
+    if (crit->depth++ == 0)
+        ++gDuties;
 }
 
 ZIRK_RESULT ZIRK_OS_CriticalSection_Create(ZIRK_OS_CRITICALSECTION **crit, bool staticblock)
@@ -87,16 +114,9 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Free(ZIRK_OS_CRITICALSECTION *crit, bool sta
 ZIRK_RESULT ZIRK_OS_CriticalSection_Enter(ZIRK_OS_CRITICALSECTION *crit)
 {
     ZIRK_ASSERT(crit, ZIRK_ERR_INTERNAL_FAULT);
-    if (!take(crit, currentThreadId()))
-    {
-        if (heldByMe(crit))
-        {
-            ++crit->depth;
-            return ZIRK_OK;
-        }
+    if (!take(crit, currentThreadId()) && !heldByMe(crit))
         waitFor(crit);
-    }
-    crit->depth = 1;
+    addHold(crit);
     return ZIRK_OK;
 }
 
@@ -106,6 +126,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     ZIRK_ASSERT(heldByMe(crit), ZIRK_ERR_INTERNAL_FAULT);
     if (--crit->depth != 0)
         return ZIRK_OK;
+    --gDuties;
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
@@ -118,7 +139,7 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_TryEnter(ZIRK_OS_CRITICALSECTION *crit, bool
 {
     *entered = heldByMe(crit) || take(crit, currentThreadId());
     if (*entered)
-        ++crit->depth; // 0 while the lock is free
+        addHold(crit);
     return ZIRK_OK;
 }
 

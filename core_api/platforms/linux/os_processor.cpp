@@ -1,5 +1,6 @@
 // What the processor can do, and how it treats numbers next to nothing while the mixer works: as 0, since they would
 // slow every decaying sound down.
+#include "linux/os_threadid.h"
 #include "runtime/os.h"
 
 bool ZIRK_OS_CpuHasFeature(int feature)
@@ -38,6 +39,7 @@ static void setFloatControl(unsigned int control)
 
 ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
 {
+    ++gDuties;
     *state = floatControl();
     setFloatControl(*state | kFlushToZero);
     return ZIRK_OK;
@@ -46,5 +48,6 @@ ZIRK_RESULT ZIRK_OS_MixBlockBegin(unsigned int *state)
 ZIRK_RESULT ZIRK_OS_MixBlockEnd(unsigned int state)
 {
     setFloatControl(state);
+    --gDuties;
     return ZIRK_OK;
 }

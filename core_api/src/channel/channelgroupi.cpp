@@ -140,7 +140,10 @@ ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
     gSystemObjects<ChannelGroupI>.remove(this, mSystem); // callbacks can't put anything in any more
     const ZIRK_RESULT result = dissolve(recursive);
     if (result == ZIRK_OK)
+    {
         mReleased = true;
+        mHandle = 0; // seen by whoever has called the host
+    }
     else
         gSystemObjects<ChannelGroupI>.add(this, mSystem);
     return result;
@@ -598,10 +601,10 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
     leaveUpdateQueue();
     ZIRK_TRY(updateOverallGain(false)); // which may put it back
     markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
-    if (mMode & ZIRK_3D)
-        ZIRK_TRY(update3D(elapsedMs, force));
-    if (mReleased)
+    const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
+    if (mReleased) // in a callback
         return ZIRK_OK;
+    ZIRK_TRY(result);
     tellReturns();
     if (!(mFlags & (kControlAudibility | kControl3DChanged)) && !anyListenerMoved(*mSystem))
         return ZIRK_OK;

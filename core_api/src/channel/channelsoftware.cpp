@@ -249,9 +249,10 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         }
         if (now - mVirtualStamp < kFadeOutBlocks || !mChannel->mVirtualDSP.isAvailable())
             return ZIRK_OK;
+        ZIRK_TRY(replaceSource(&mChannel->mVirtualDSP));
         set(kVoiceGoingVirtual, false);
         set(kVoiceVirtual);
-        return replaceSource(&mChannel->mVirtualDSP);
+        return ZIRK_OK;
     }
 
     DSPSource *source = mResampler;
@@ -279,14 +280,20 @@ ZIRK_RESULT ChannelSoftware::rest()
     return mayRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
-// Lets `next` play on where the present source is. The mixer exchanges them between two blocks.
+// Lets `next` play on where the present source is, or gives it back. The mixer exchanges them between two blocks.
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *old = mSource;
     const uint32_t turns = old->mTurns; // before the position
     uint64_t position = 0;
     ZIRK_TRY(old->getPosition(&position));
-    ZIRK_TRY(mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels()));
+    const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
+    if (result != ZIRK_OK)
+    {
+        next->freeAfterBlock();
+        next->releasePoolSlot();
+        ZIRK_TRY(result);
+    }
     next->mTurns = turns;
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;

@@ -66,6 +66,8 @@ void DeviceOutput::takeDevices(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newe
 
 // ---- playing ----
 
+constexpr uint32_t kRestMs = 5; // between two looks at a device that has gone
+
 ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 {
     const AudioEndpoint *endpoint = mOutputs.find(driver);
@@ -85,11 +87,14 @@ ZIRK_RESULT DeviceOutput::open(int driver, AudioRequest request)
 
 ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
 {
-    if (!hasRoom())
+    if (mStream->result == ZIRK_OK && !hasRoom())
         mStream->moved.wait(ms);
     const ZIRK_RESULT result = mStream->result;
     if (result != ZIRK_OK)
+    {
         state->requestreset(state);
+        ZIRK_OS_Time_Sleep(kRestMs); // the update that starts the output anew waits for this thread
+    }
     else if (mStream->starved.exchange(false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DeviceOutput", __func__, "Starvation detected in WASAPI output buffer!\n");
     return result;
