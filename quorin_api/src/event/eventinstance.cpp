@@ -82,12 +82,6 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
-// Until this pass, while the mixer has gone on.
-bool EventInstance::hasStoodStill() const
-{
-    return clock() == mSeenClock && mSystem.mMasterClock != mSeenMixerClock;
-}
-
 bool EventInstance::isStill() const
 {
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
@@ -97,12 +91,6 @@ bool EventInstance::isStill() const
 bool EventInstance::isPausing() const
 {
     return mIsPaused || (mInputBus && mInputBus->isPaused());
-}
-
-// What begins while its bus is fading out into a pause waits until that has come.
-ZIRK_RESULT EventInstance::holdStart()
-{
-    return mMasterTrack->setPausedAtOnce(mIsPaused || (mInputBus && mInputBus->isFadingOut()));
 }
 
 // --- Starting.
@@ -198,10 +186,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     refreshEstimatedAudibility();
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
-    bool isGroupPaused; // by the host, who has the group
-    ZIRK_TRY(group->getPaused(&isGroupPaused));
-    mIsPaused |= isGroupPaused && !mMasterTrack->isPausing();
-    ZIRK_TRY(mMasterTrack->setPausedAtOnce(true));
+    ZIRK_TRY(mMasterTrack->holdNow(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     ZIRK_TRY(mTimeline.start(clock()));
@@ -235,7 +220,7 @@ bool EventInstance::mayStart()
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    mMasterTrack->setPausedAtOnce(mIsPaused);
+    mMasterTrack->holdNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->detachParameter();
     for (ParameterInstance *parameter : mParameters)
@@ -300,7 +285,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    ZIRK_TRY(holdStart());
+    ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
@@ -327,8 +312,6 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result = updatePlaying();
     }
-    mSeenClock = clock();
-    mSeenMixerClock = mSystem.mMasterClock;
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
@@ -354,17 +337,14 @@ ZIRK_RESULT EventInstance::updatePlaying()
     FirstFailure result;
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
         result.note(update3DAttributes());
-    result.note(followPause());
 
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
-        if (!mMasterTrack->isStill())
-            result.note(mTimeline.updateCursorPositions(clock()));
-        else if (mIsReleased && mState > State::Playing) // it would never go on
+        if (mIsReleased && mState > State::Playing) // it would never go on
             result.note(resetToStopped(false));
         else
-            result.note(mMasterTrack->settlePause());
+            result.note(mTimeline.updateCursorPositions(clock()));
         return result;
     }
 
@@ -556,7 +536,7 @@ ZIRK_RESULT EventInstance::endSound()
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    ZIRK_TRY(mMasterTrack->setPausedAtOnce(mIsPaused));
+    ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     return refreshOutputRouting();
 }
 
@@ -699,7 +679,8 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     DSPI *parent, *child;
     ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
     ZIRK_TRY(DSPI::validate(head, &child, nullptr));
-    return parent->addFadingBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection), ZIRK_DSPCONNECTION_TYPE_STANDARD,
+                             Fades::WhenCut);
 }
 
 // Between its events the mixer has nothing of them.

@@ -259,9 +259,7 @@ private:
     // --- Life.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
-    ZIRK_RESULT holdStart();
     bool hasBegun() const;
-    bool hasStoodStill() const;
     bool isPausing() const;
     bool isCoolingDown() const;
     bool mayStart();
@@ -302,7 +300,6 @@ private:
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
-    ZIRK_RESULT followPause();
     ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
@@ -375,7 +372,6 @@ private:
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
-    ClockTime mSeenClock = 0, mSeenMixerClock = 0;     // by the last update
     ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
 

@@ -97,7 +97,10 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 ZIRK_RESULT PlaybackSystem::finishCalls()
 {
     mAreCallsToCome = false;
-    return startLateOnes();
+    FirstFailure result;
+    result.note(applyPauses());
+    result.note(startLateOnes());
+    return result;
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)

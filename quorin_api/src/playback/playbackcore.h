@@ -34,6 +34,7 @@ class System;
 struct InModulatedProperties;
 struct InBuses; // of the mixer, its inputs, or events
 struct InEvent; // that it belongs to
+struct InPauses;
 
 // For the index of what belongs to no event.
 constexpr uint32_t kSharedIndex = UINT32_MAX;
@@ -117,6 +118,10 @@ public:
     ZIRK_RESULT regainParts(); // and others have come
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
+    // Those that are to stand still or go on, in one block: what plays in step stays so.
+    IntrusiveList<BusInstance, InPauses> mPauses;
+    ZIRK_RESULT applyPauses();
+
     IntrusiveList<BusInstance, InBuses> mGlobalBuses;
     IntrusiveList<BusInstance, InBuses> mInputBuses;
     IntrusiveList<BusInstance, InBuses> mEventBuses;
