@@ -40,8 +40,10 @@ struct Told
     bool operator==(const Told &) const = default;
 };
 std::vector<Told> gTold;
-ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
 {
+    int now = 0;
+    EXPECT_EQ(reinterpret_cast<ZIRK::Quorin::EventInstance *>(instance)->getTimelinePosition(&now), ZIRK_OK);
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
         const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameters);
@@ -52,6 +54,8 @@ ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE
         const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
         gTold.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
     }
+    EXPECT_GE(now, gTold.back().position); // it has come there, less than a block ago
+    EXPECT_LE(now, gTold.back().position + 1000 * kBlock / 48000 + 1);
     return ZIRK_OK;
 }
 } // namespace
@@ -173,6 +177,36 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
     ASSERT_EQ(spans.size(), 1u);
     EXPECT_EQ(spans[0].second - spans[0].first, 480);
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock); // from the point on, behind what was planned
+}
+
+// An instance that plays again and again, as a weapon does: what came too late for one burst does not end the next.
+TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event, {.loopCount = -1}), 0, 9600}};
+    event.sustainPoints = {4800};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    const auto holdsAfterStart = [&]
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(30);
+        const bool holds = stateOf(instance) == ZIRK_QUORIN_PLAYBACK_SUSTAINING;
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        runtime.renderBlocks(2);
+        return holds;
+    };
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // of an earlier frame, before the first start
+    runtime.renderBlocks(2);
+    EXPECT_FALSE(holdsAfterStart());
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_TRUE(holdsAfterStart());
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // of the same frame
+    EXPECT_FALSE(holdsAfterStart());
 }
 
 TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)

@@ -453,6 +453,21 @@ TEST(Values, ParametersMoveAsSlowlyAsTheyAreTold)
     }
 }
 
+// As in an installation that follows the time of day.
+TEST(Values, AnOscillatorMayTakeADay)
+{
+    constexpr uint32_t kSawUp = 3;
+    constexpr float kDay = 24 * 60 * 60, kSwing = 40; // dB
+    Drone drone;
+    drone.event.trackProperties = {
+        {.index = 0,
+         .modulators = {drone.bank.oscillator(drone.event.masterTrack(), 0, kSawUp, 1 / kDay, kSwing, 230)}}};
+    drone.start();
+    const float before = drone.gain(10), after = drone.gain(1000);
+    const double wanted = kSwing * 1000 * kBlock / 48000 / kDay;
+    EXPECT_NEAR(20 * std::log10(double(after) / before), wanted, wanted / 50);
+}
+
 TEST(Values, AParameterThatMovesByItselfWaitsWithItsEvent)
 {
     Drone drone;

@@ -42,7 +42,10 @@ uint32_t EventInstance::getPlaybackState() const
 
 void EventInstance::setState(State state)
 {
+    const bool hasBegunOrEnded = (state == State::Stopped) != (mState == State::Stopped);
     mState = state;
+    if (hasBegunOrEnded)
+        joinInputBus();
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
 }
@@ -95,17 +98,22 @@ bool EventInstance::isPausing() const
 
 // --- Starting.
 
+// The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares it
+// with. In a callback only the event itself has to wait, which is in the midst of its work.
+ZIRK_RESULT EventInstance::startForHost()
+{
+    if (mSystem.mPhase > 0 && mBusy == 0)
+        return start();
+    if (mShadow && mState == State::Stopped)
+        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
+    mOwesAnswer = true;
+    mSystem.startLater(*this);
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT EventInstance::start()
 {
-    // The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares
-    // it with. In a callback of its own it waits, too.
-    if (mBusy > 0 || (mSystem.mAreCallsToCome && !mParent))
-    {
-        if (mShadow && mState == State::Stopped)
-            mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
-        mSystem.startLater(*this);
-        return ZIRK_OK;
-    }
+    mOwesAnswer = false;
     FirstFailure result;
     {
         const BusyScope busy(*this);
@@ -140,6 +148,8 @@ ZIRK_RESULT EventInstance::startNow()
         if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
             ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     }
+    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // they were meant for what has ended
+        mTimeline.forgetKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
             ZIRK_TRY(parameter->returnToSetValue());
@@ -405,11 +415,19 @@ void EventInstance::release()
 
 // --- Stopping. One update may carry it through several of these states.
 
+bool EventInstance::isInnerHeard() const
+{
+    for (const EventInstance *inner : mNestedEvents)
+        if (inner->isTimelineActive())
+            return true;
+    return false;
+}
+
 ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
         ZIRK_TRY(endRelease());
-    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
+    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
     if (mState == State::WaitingForIdle)
     {
@@ -433,9 +451,10 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    const bool wasToStart = mSystem.forgetStart(*this), hasHostCalled = mBusy > 0 || mSystem.mAreCallsToCome;
-    if (mState == State::Stopped) // each start that the host has called for has an answer
-        return wasToStart && hasHostCalled ? refuseStart() : ZIRK_OK;
+    mSystem.forgetStart(*this);
+    const bool owesAnswer = std::exchange(mOwesAnswer, false);
+    if (mState == State::Stopped)
+        return owesAnswer ? refuseStart() : ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
         // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back
@@ -624,9 +643,18 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
     return each;
 }
 
+// Which knows those that play.
+void EventInstance::joinInputBus()
+{
+    IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
+    if (mInputBus && mState != State::Stopped)
+        mInputBus->mPlayingEvents.pushBack(this);
+}
+
 void EventInstance::forgetInputBus()
 {
     mInputBus = nullptr;
+    joinInputBus();
     mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
 
@@ -651,6 +679,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
+    joinInputBus();
     return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
 }
 
@@ -718,6 +747,7 @@ ZIRK_RESULT EventInstance::keyOff()
         return ZIRK_OK;
     }
     const BusyScope busy(*this);
+    mKeyOffPass = mSystem.mUpdateCounter;
     return mTimeline.keyOff(horizon());
 }
 

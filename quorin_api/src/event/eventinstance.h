@@ -69,6 +69,7 @@ public:
         StopPending     // by the next update
     };
     ZIRK_RESULT start();
+    ZIRK_RESULT startForHost(); // with the others that he starts in this frame
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
@@ -270,6 +271,7 @@ private:
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
+    bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
@@ -279,6 +281,7 @@ private:
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
+    void joinInputBus();
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses();
@@ -334,6 +337,7 @@ private:
     ModulatorManager mModulators;
     TimelineInstance mTimeline;
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
+    Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
     IntrusiveList<ParameterInstance> mParameters;    // of its own
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
@@ -357,6 +361,7 @@ private:
     std::optional<SeekInPass> mLastSeek; // since its start
     std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
     int mLateKeyOffs = 0;
+    bool mOwesAnswer = false; // to the host, who has called for a start
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // on its way to the end, by its conditions
@@ -368,7 +373,8 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;
+    uint32_t mStartPass = 0;           // 0: never yet
+    uint32_t mKeyOffPass = 0;          // of the last one
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;

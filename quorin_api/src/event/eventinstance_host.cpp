@@ -78,6 +78,7 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
+    publishFigures(); // which the host may ask for there
     return mOwner ? mOwner->onEventCallback(type, parameter) : ZIRK_OK;
 }
 

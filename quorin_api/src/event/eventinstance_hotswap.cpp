@@ -61,6 +61,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *bus;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
     mSystem.relinquishBusInstance(std::exchange(mInputBus, bus));
+    joinInputBus();
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     return refreshOutputRouting();
@@ -174,6 +175,7 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         {
             mTriggeredInstruments.destroyInstrumentsForModel(model.mID);
             mTimeLockedInstruments.destroyInstrumentsForModel(model.mID);
+            mTriggersByInstrument.remove(model.mID);
             PoolDelete()(trigger);
             trigger = next;
             continue;

@@ -68,7 +68,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
     const BusyScope busy(*this);
     // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
     // moved.
-    const bool haveListenersMoved = !mSystem.mInUpdate && mSystem.mListeners.haveChanged();
+    const bool haveListenersMoved = mSystem.mListeners.haveChanged();
     if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)

@@ -10,10 +10,7 @@
 
 TriggerState *EventInstance::findTrigger(const ZIRK_GUID &instrument)
 {
-    for (TriggerState *trigger : mTriggers)
-        if (trigger->model->mID == instrument)
-            return trigger;
-    return nullptr;
+    return mTriggersByInstrument.get(instrument);
 }
 
 ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger)
@@ -26,6 +23,7 @@ ZIRK_RESULT EventInstance::getOrCreateTrigger(const ZIRK_GUID &instrument, Trigg
     Owned<TriggerState> made = make<TriggerState>(*model);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     made->hasConditions = !model->mConditions.isEmpty();
+    ZIRK_TRY(mTriggersByInstrument.insert(instrument, made.get()));
     ZIRK_TRY(mTriggers.pushBack(made.get()));
     *trigger = made.release();
     return ZIRK_OK;
@@ -89,7 +87,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(
-        trigger.model->mID, slot,
+        trigger, slot,
         {.clock = clock, .immediate = trigger.isTimeLocked, .mayRelease = true, .forceCancel = forceCancel});
 }
 
@@ -107,7 +105,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
     if (wasStopped) // by its conditions, already; what was still to come never will
-        managerOf(*trigger).cancelPendingInstruments(instrument, slot, clock);
+        managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
     return ZIRK_OK;
 }
 
@@ -131,7 +129,7 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
             for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
             {
                 bool wasDropped = false;
-                result.note(managerOf(*trigger).dropPlans(trigger->model->mID, slot, clock, &wasDropped));
+                result.note(managerOf(*trigger).dropPlans(*trigger, slot, clock, &wasDropped));
                 if (wasDropped)
                     trigger->slots[slot] = {}; // it may begin anew
             }
@@ -151,7 +149,7 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
         {
             trigger->slots[kLeavingSlot] = std::exchange(trigger->slots[kMainSlot], {});
             if (!trigger->isTimeLocked)
-                mTriggeredInstruments.enterTransitionForModel(trigger->model->mID, clock);
+                mTriggeredInstruments.enterTransition(*trigger, clock);
         }
     mTimeLockedInstruments.enterTransitionAll(clock);
     return ZIRK_OK;

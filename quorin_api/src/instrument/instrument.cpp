@@ -1,6 +1,7 @@
 #include "instrument/instrument.h"
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
+#include "instrument/trigger.h"
 #include "playback/bus.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
@@ -12,6 +13,14 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const I
     : mCore(core), mStage(stage), mModel(model), mModulators(core.mRate.hz, core.mModulators.get())
 {
     ++mCore.mInstrumentCount;
+}
+
+// What lies a trifle before a clock is on it.
+EndTime EndTime::at(double time)
+{
+    constexpr double kNothing = 1e-3;
+    const ClockTime clock = saturate<uint64_t>(time + kNothing);
+    return {Known, clock, std::max(time - double(clock), 0.0)};
 }
 
 // --- One instrument.
@@ -239,40 +248,51 @@ ZIRK_RESULT InstrumentInstanceManager::stopInstance(InstrumentInstance &instance
     return ZIRK_OK;
 }
 
-static bool isActiveOn(TimelineSlot slot, const ZIRK_GUID &model, const InstrumentInstance &instance)
+static bool isActiveOn(TimelineSlot slot, const InstrumentInstance &instance)
 {
-    return instance.instrumentModel().mID == model && instance.isActive() && instance.slot() == slot;
+    return instance.isActive() && instance.slot() == slot;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const ZIRK_GUID &model, TimelineSlot slot,
+ZIRK_RESULT InstrumentInstanceManager::stopInstrument(const TriggerState &trigger, TimelineSlot slot,
                                                       const InstrumentStop &how)
 {
     FirstFailure first;
-    for (InstrumentInstance *instance : mInstances)
-        if (isActiveOn(slot, model, *instance))
+    for (InstrumentInstance *instance : trigger.instances)
+        if (isActiveOn(slot, *instance))
             first.note(stopInstance(*instance, how));
     return first;
 }
 
-int InstrumentInstanceManager::countActiveAt(ClockTime clock, const InstrumentModel *model)
+template <class Step>
+void InstrumentInstanceManager::eachActiveAt(ClockTime clock, const TriggerState *trigger, Step step)
+{
+    const auto visit = [&](const auto &instances)
+    {
+        for (InstrumentInstance *instance : instances)
+            if (instance->isActiveAt(clockFor(*instance, clock)))
+                step(*instance);
+    };
+    trigger ? visit(trigger->instances) : visit(mInstances);
+}
+
+int InstrumentInstanceManager::countActiveAt(ClockTime clock, const TriggerState *trigger)
 {
     int active = 0;
-    for (InstrumentInstance *instance : mInstances)
-        active += (!model || &instance->instrumentModel() == model) && instance->isActiveAt(clockFor(*instance, clock));
+    eachActiveAt(clock, trigger, [&](InstrumentInstance &) { ++active; });
     return active;
 }
 
-ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit)
+ZIRK_RESULT InstrumentInstanceManager::stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit)
 {
     ZIRK_ASSERT_TEXT(limit > 0, "polyphonyLimit > 0", ZIRK_ERR_INTERNAL_FAULT);
     int active = 0;
     InstrumentInstance *oldest = nullptr;
-    for (InstrumentInstance *instance : mInstances)
-        if ((!model || &instance->instrumentModel() == model) && instance->isActiveAt(clockFor(*instance, clock)))
-        {
-            oldest = oldest ? oldest : instance;
-            ++active;
-        }
+    eachActiveAt(clock, trigger,
+                 [&](InstrumentInstance &instance)
+                 {
+                     oldest = oldest ? oldest : &instance;
+                     ++active;
+                 });
     if (active < limit)
         return ZIRK_OK;
     // `stop` keeps an earlier end that it has already.
@@ -311,22 +331,22 @@ ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
     return first;
 }
 
-void InstrumentInstanceManager::cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock)
+void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
+                                                         ClockTime clock)
 {
-    for (InstrumentInstance *instance : mInstances)
-        if (isActiveOn(slot, model, *instance) && instance->mEventStart >= clock)
+    for (InstrumentInstance *instance : trigger.instances)
+        if (isActiveOn(slot, *instance) && instance->mEventStart >= clock)
             cancelInstance(*instance);
 }
 
-ZIRK_RESULT InstrumentInstanceManager::dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock,
+ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock,
                                                  bool *wasDropped)
 {
     FirstFailure first;
-    for (InstrumentInstance *instance : mInstances)
+    for (InstrumentInstance *instance : trigger.instances)
     {
         const InstrumentInstance::State state = instance->state();
-        if (instance->instrumentModel().mID != model || instance->slot() != slot ||
-            state == InstrumentInstance::State::Idle)
+        if (instance->slot() != slot || state == InstrumentInstance::State::Idle)
             continue;
         const bool isCut = state == InstrumentInstance::State::Cut;
         if (instance->mEventStart >= clock)
@@ -340,11 +360,10 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const ZIRK_GUID &model, Timelin
     return first;
 }
 
-void InstrumentInstanceManager::enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock)
+void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)
 {
-    for (InstrumentInstance *instance : mInstances)
-        if (instance->instrumentModel().mID == model)
-            instance->enterTransition(clock);
+    for (InstrumentInstance *instance : trigger.instances)
+        instance->enterTransition(clock);
 }
 
 void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
@@ -424,7 +443,12 @@ EndTime InstrumentInstanceManager::getEndTime()
         if (each.state == EndTime::Never)
             end.state = EndTime::Never;
         const BusInstance *track = mPlaylist.group ? nullptr : instance->track();
-        end.clock = std::max(end.clock, track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock);
+        const ClockTime clock = track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock;
+        if (clock > end.clock || (clock == end.clock && each.rest > end.rest))
+        {
+            end.clock = clock;
+            end.rest = each.rest;
+        }
     }
     return end;
 }

@@ -16,6 +16,8 @@
 #include "zirk.hpp"
 
 class PlaylistInstrumentInstance;
+struct InTrigger;
+struct TriggerState;
 
 // When something comes to its end by itself.
 struct EndTime
@@ -28,6 +30,9 @@ struct EndTime
     };
     State state = Known;
     ClockTime clock = 0; // if it is known
+    double rest = 0;     // and so much later, in parts of a clock: what follows takes it over, else it adds up
+
+    static EndTime at(double time);
 };
 
 // Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.
@@ -39,6 +44,7 @@ struct InstrumentStart
     float percent = 0; // of its sound, on top
     int32_t loopCount = 0;
     bool keepsTime = false; // when it is late, it goes in where it would be by then
+    double rest = 0;        // in parts of a clock: so much later it would start if it could
 };
 
 struct InstrumentStop
@@ -49,7 +55,9 @@ struct InstrumentStop
     bool forceCancel = false; // what has not begun by then never will
 };
 
-class InstrumentInstance : public PlaybackPropertyOwner, public ListNode<InstrumentInstance>
+class InstrumentInstance : public PlaybackPropertyOwner,
+                           public ListNode<InstrumentInstance>,
+                           public ListNode<InstrumentInstance, InTrigger>
 {
 public:
     enum class State : uint8_t
@@ -201,22 +209,22 @@ public:
 
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
-    // Those of a model that are not ending yet, on one slot of the timeline.
-    ZIRK_RESULT stopInstrument(const ZIRK_GUID &model, TimelineSlot slot, const InstrumentStop &how);
-    // Of one model, or without it of all.
-    int countActiveAt(ClockTime clock, const InstrumentModel *model);
-    // Makes room for one more; without a model, whatever plays longest goes.
-    ZIRK_RESULT stopOldestInstrument(const InstrumentModel *model, ClockTime clock, int limit);
+    // Those of a trigger that are not ending yet, on one slot of the timeline.
+    ZIRK_RESULT stopInstrument(const TriggerState &trigger, TimelineSlot slot, const InstrumentStop &how);
+    // Of one trigger, or without it of all.
+    int countActiveAt(ClockTime clock, const TriggerState *trigger);
+    // Makes room for one more; without a trigger, whatever plays longest goes.
+    ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
     // At the end of the event; see InstrumentInstance.
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
     ZIRK_RESULT fadeOut(bool sparesReleases);
     // What has not begun by then never does, and what is to end later ends then.
-    ZIRK_RESULT dropPlans(const ZIRK_GUID &model, TimelineSlot slot, ClockTime clock, bool *wasDropped);
-    void cancelPendingInstruments(const ZIRK_GUID &model, TimelineSlot slot,
+    ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
+    void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
                                   ClockTime clock); // that begin from then on
-    void enterTransitionForModel(const ZIRK_GUID &model, ClockTime clock);
+    void enterTransition(const TriggerState &trigger, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 
     // The first failure is the result; an instrument that fails ends alone.
@@ -239,6 +247,7 @@ private:
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);
     void onEnded(InstrumentInstance &instance);
+    template <class Step> void eachActiveAt(ClockTime clock, const TriggerState *trigger, Step step);
 
     PlaybackCore &mCore;
     Stage &mStage;

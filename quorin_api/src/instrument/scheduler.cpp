@@ -18,7 +18,7 @@ bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
 {
     const InstrumentModel &model = *trigger.model;
     return model.mStealingMode == StealingMode_None && trigger.instanceCount >= model.mMaxPolyphony &&
-           managerOf(trigger).countActiveAt(start, &model) >= model.mMaxPolyphony;
+           managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
 ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const
@@ -136,9 +136,10 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)
-        ZIRK_TRY(manager.stopOldestInstrument(&model, all.start, model.mMaxPolyphony));
+        ZIRK_TRY(manager.stopOldestInstrument(&trigger, all.start, model.mMaxPolyphony));
     InstrumentInstance *instance;
     ZIRK_TRY(manager.scheduleInstrument(model, all, &instance));
+    ZIRK_TRY(trigger.instances.pushBack(instance));
     ++trigger.instanceCount;
     if (slot == kLeavingSlot)
         instance->enterTransition(all.start);

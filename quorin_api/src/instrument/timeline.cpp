@@ -170,13 +170,6 @@ Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ti
 ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
 {
     FirstFailure first;
-    // The host may seek or stop in the callback: each record is gone before it hears of it.
-    while (!mMarkers.isEmpty() && mMarkers.first().clock <= clock)
-    {
-        const MarkerRecord marker = mMarkers.first();
-        mMarkers.removeAt(0);
-        first.note(fireMarker(marker));
-    }
     while (!mRecords.isEmpty() && mRecords.first().clock <= clock)
     {
         const CursorRecord next = mRecords.first();
@@ -191,6 +184,13 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mPendingSeek = {};
     mCursor = cursorAt(mBase, clock, &mTransitionCursor);
     showPosition();
+    // The host may ask where it is in the callback, and seek or stop: each record is gone before it hears of it.
+    while (!mMarkers.isEmpty() && mMarkers.first().clock <= clock)
+    {
+        const MarkerRecord marker = mMarkers.first();
+        mMarkers.removeAt(0);
+        first.note(fireMarker(marker));
+    }
     return first;
 }
 

@@ -52,6 +52,7 @@ public:
     void reset();
 
     ZIRK_RESULT keyOff(ClockTime horizon);
+    void forgetKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // After a live update. The event knows all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
@@ -156,7 +157,14 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    ZIRK_RESULT joinPieces(const Ref<InstrumentModel> &next, ClockTime clock);
+    struct Joint // where a sound goes on in its middle
+    {
+        ZIRK_GUID waveform;
+        ClockTime clock;
+        bool operator==(const Joint &) const = default;
+    };
+    ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, DynamicArray<Joint> &joints);
+    ZIRK_RESULT joinPieces(DynamicArray<Joint> &joints);
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.

@@ -340,27 +340,44 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
 {
     const ZIRK_RESULT locked = scheduleInstruments(anchor, window, mModel.timeLocked(), true, spanning, slot);
     const ZIRK_RESULT triggered = scheduleInstruments(anchor, window, mModel.triggered(), false, spanning, slot);
+    DynamicArray<Joint> joints;
     for (const TriggerRecord &place : mModel.timeLocked())
         if (window.contains(place.start) && place.start > 0)
             if (const InstrumentModel *model = mCore.mLookup->find(place.instrument); model && model->mStartOffset)
-                ZIRK_TRY(joinPieces(place.instrument, anchor.clockAt(place.start, mCore.mRate)));
+                ZIRK_TRY(addJoint(place.instrument, anchor.clockAt(place.start, mCore.mRate), joints));
+    ZIRK_TRY(joinPieces(joints));
     return locked != ZIRK_OK ? locked : triggered;
+}
+
+ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, DynamicArray<Joint> &joints)
+{
+    const InstrumentModel *model = mCore.mLookup->find(next);
+    const auto *waveform = model ? modelAs<const WaveformInstrumentModel>(model) : nullptr;
+    return waveform ? joints.pushBack({waveform->mWaveform, clock}) : ZIRK_OK;
 }
 
 // A sound that is cut off where it begins again in its middle: the first piece fades out behind its end, not before it,
 // while the next one fades in.
-ZIRK_RESULT TimelineInstance::joinPieces(const Ref<InstrumentModel> &next, ClockTime clock)
+ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
 {
-    const InstrumentModel *model = mCore.mLookup->find(next);
-    const auto *waveform = model ? modelAs<const WaveformInstrumentModel>(model) : nullptr;
-    if (!waveform)
+    if (joints.isEmpty())
         return ZIRK_OK;
-    InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
+    const auto isWaveformBefore = [](const Joint &a, const Joint &b) { return isBefore(a.waveform, b.waveform); };
+    const auto isEarlier = [&](const Joint &a, const Joint &b)
+    { return a.waveform == b.waveform ? a.clock < b.clock : isWaveformBefore(a, b); };
+    std::sort(joints.begin(), joints.end(), isEarlier);
+    ZIRK_TRY(joints.resize(int(std::unique(joints.begin(), joints.end()) - joints.begin())));
+    const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {
-        const auto *other = modelAs<const WaveformInstrumentModel>(&instance->instrumentModel());
-        if (other && other->mWaveform == waveform->mWaveform &&
-            instance->getStopTime() == manager.clockFor(*instance, clock))
+        const auto *piece = modelAs<const WaveformInstrumentModel>(&instance->instrumentModel());
+        const ClockTime stop = piece ? instance->getStopTime() : 0;
+        if (!stop)
+            continue;
+        const auto [first, last] =
+            std::equal_range(joints.begin(), joints.end(), Joint{piece->mWaveform, 0}, isWaveformBefore);
+        const auto isEnd = [&](const Joint &joint) { return manager.clockFor(*instance, joint.clock) == stop; };
+        if (std::any_of(first, last, isEnd))
             ZIRK_TRY(instance->overlapSuccessor());
     }
     return ZIRK_OK;
@@ -381,9 +398,11 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks dest
 {
     const ClockTime clock = from.clock;
     ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, slot));
+    DynamicArray<Joint> joints;
     for (const TriggerRecord &place : mModel.timeLocked())
         if (place.start < destination && destination < place.end())
-            ZIRK_TRY(joinPieces(place.instrument, clock));
+            ZIRK_TRY(addJoint(place.instrument, clock, joints));
+    ZIRK_TRY(joinPieces(joints));
     for (const TriggerRecord &place : mModel.triggered())
         if (destination < place.start || destination >= place.end() || place.end() <= from.position)
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, slot));

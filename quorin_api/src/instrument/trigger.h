@@ -4,12 +4,15 @@
 #include "instrument/stage.h"
 #include "model/instrument.h"
 
+struct InTrigger;
+
 struct TriggerState : ListNode<TriggerState>
 {
     explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
 
     const Held<const InstrumentModel> model;
-    int instanceCount = 0; // that were started here and have not ended
+    IntrusiveList<InstrumentInstance, InTrigger> instances; // that were started here, oldest first
+    int instanceCount = 0;                                  // of them that have not ended
 
     bool isOnTimeline = false;    // it stands on the event's timeline or in a transition
     bool isInTransition = false;  // the latter

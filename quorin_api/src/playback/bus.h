@@ -112,6 +112,7 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
+    IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents; // of an input of the mixer; without stopped ones
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
     ClockTime mLeftInPause = 0; // of the mixer, when it had no references any more; 0 for one that went on

@@ -59,22 +59,27 @@ ZIRK_RESULT LFOModulatorInstance::onPropertyChangedFloat(uint32_t index, ClockTi
     return refresh();
 }
 
-float LFOModulatorInstance::angularRate() const
+double LFOModulatorInstance::cyclesPerSecond() const
 {
     if (!isTempoSynced())
-        return kTurn * mRate;
-    const float tempo = mContext.event ? mContext.event->tempo() : 120;
-    return mRate > 0 ? kTurn * tempo / mRate / 60 : 0; // a cycle of no beats stands still
+        return mRate;
+    const double tempo = mContext.event ? mContext.event->tempo() : 120;
+    return mRate > 0 ? tempo / mRate / 60 : 0; // a cycle of no beats stands still
+}
+
+float LFOModulatorInstance::phase() const
+{
+    return float(mPhase * 2 * std::numbers::pi);
 }
 
 ZIRK_RESULT LFOModulatorInstance::start()
 {
-    mPhase = mInitialPhase * kPi / 180;
+    mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
-        mPhase += angularRate() * float(mContext.event->timelinePosition()) / kTicksPerSecond;
-    mPhase = std::fmod(mPhase, kTurn);
+        mPhase += cyclesPerSecond() * mContext.event->timelinePosition() / kTicksPerSecond;
+    mPhase = std::fmod(mPhase, 1);
     mLastTime = elapsedTime();
-    mHalfCycle = sampleLFO(LFOModulatorModel::Square, mPhase);
+    mHalfCycle = sampleLFO(LFOModulatorModel::Square, phase());
     if (oscillator().mShape == LFOModulatorModel::Noise || oscillator().mShape == LFOModulatorModel::SmoothNoise)
         mPreviousNoise = mContext.core.random(-1, 1);
     mIsRunning = true;
@@ -90,24 +95,20 @@ ZIRK_RESULT LFOModulatorInstance::stop()
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
     const double time = elapsedTime();
-    const float rate = angularRate();
-    const float phase = std::fmod(mPhase + rate * float(time - mLastTime), kTurn);
-    if (phase == mPhase && rate != 0) // a very slow one needs several passes for a step that its phase can show
-        return ZIRK_OK;
+    mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
     mLastTime = time;
-    mPhase = phase;
     return refresh();
 }
 
 // A new value for each half of a cycle.
 float LFOModulatorInstance::sampleNoise()
 {
-    const float half = sampleLFO(LFOModulatorModel::Square, mPhase);
+    const float half = sampleLFO(LFOModulatorModel::Square, phase());
     if (std::exchange(mHalfCycle, half) != half)
         mPreviousNoise = std::exchange(mNextNoise, mContext.core.random(-1, 1));
     if (oscillator().mShape == LFOModulatorModel::Noise)
         return mPreviousNoise;
-    return mPreviousNoise + (mNextNoise - mPreviousNoise) * std::fmod(mPhase, kPi) / kPi;
+    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(std::fmod(mPhase * 2, 1));
 }
 
 ZIRK_RESULT LFOModulatorInstance::refresh()
@@ -116,6 +117,6 @@ ZIRK_RESULT LFOModulatorInstance::refresh()
         return ZIRK_OK;
     const uint32_t shape = oscillator().mShape;
     const bool isNoise = shape == LFOModulatorModel::Noise || shape == LFOModulatorModel::SmoothNoise;
-    const float sample = isNoise ? sampleNoise() : sampleLFO(shape, mPhase);
+    const float sample = isNoise ? sampleNoise() : sampleLFO(shape, phase());
     return setValue((sample + mDirection * 0.01f) * mDepth * 0.5f);
 }

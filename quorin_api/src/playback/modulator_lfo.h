@@ -16,7 +16,8 @@ private:
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh();
-    float angularRate() const;
+    double cyclesPerSecond() const;
+    float phase() const; // in radians
     float sampleNoise();
     bool isTempoSynced() const { return oscillator().mLFOFlags & LFOModulatorModel::TempoSync; }
     const LFOModulatorModel &oscillator() const { return modulatorAs<LFOModulatorModel>(mModel); }
@@ -27,7 +28,7 @@ private:
     float mDirection = 0;    // percent
     bool mIsRunning = false;
     double mLastTime = 0;
-    float mPhase = 0; // radians, below a full turn
+    double mPhase = 0; // in cycles, below 1: a float would lose the steps of a wave that takes hours
     float mHalfCycle = 0;
     float mPreviousNoise = 0, mNextNoise = 0;
 };

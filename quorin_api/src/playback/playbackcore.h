@@ -74,7 +74,9 @@ public:
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
     bool mMeasuresTime = false; // of events, for hosts and tools
-    bool mInUpdate = false;     // what a host releases now goes at the end of the pass
+    // What comes from callbacks: 0 while the host's own calls are done, 1 while events start, 2 while all move on, 3
+    // while those start that had to wait meanwhile.
+    int mPhase = 0;
 
     // In [minimum, maximum); the order of calls decides who gets which number.
     float random(float minimum, float maximum);
