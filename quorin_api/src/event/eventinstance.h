@@ -186,6 +186,7 @@ public:
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
+    ZIRK_RESULT rescheduleWaitingTriggers() override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
@@ -372,8 +373,8 @@ private:
     bool mIsIdleReported = false;
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;  // 0: never yet
-    uint32_t mKeyOffPass = 0; // of the last one
+    uint32_t mStartPass = 0;           // 0: never yet
+    uint32_t mKeyOffPass = 0;          // of the last one
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
