@@ -115,13 +115,13 @@ public:
 
     /* The host's own files in place of the disk: `useropen` and `userclose`, and either `userread` and `userseek` or
        the two asynchronous ones; anything less goes back to the disk. Reads are multiples of `blockalign` bytes; below
-       0 keeps it, 2048 at first. */
+       0 keeps it, 2048 at first. What is open already stays with those that opened it. */
     ZIRK_RESULT setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the engine's file access; any may be null. `useropen` gets the address of the others' `userdata`. For
-       `userread`, `sizebytes` and `bytesread` are both what was read. */
+    /* Watches the files that the engine opens from now on, to their end; any may be null. `useropen` gets the address of
+       the others' `userdata`. For `userread`, `sizebytes` and `bytesread` are both what was read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */

@@ -274,7 +274,7 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 /* The ZIRK_SOUND itself. It belongs to the bank: don't release it, or the event is silent from then on. This comes when
    the sound is planned, up to a bar before it is heard, and also for one that is called off meanwhile. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000
-#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000 /* the ZIRK_SOUND itself */
+#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000 /* the ZIRK_SOUND itself; one for each that has played */
 #define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000    /* a limit keeps it silent; it plays on unheard */
 #define ZIRK_QUORIN_EVENT_CALLBACK_TOREAL 0x00010000
 #define ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED 0x00020000 /* the ZIRK_QUORIN_EVENTINSTANCE that it has started */

@@ -223,3 +223,41 @@ TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
     for (size_t i = 0; i < captured.size(); ++i)
         ASSERT_EQ(captured[i], i < repeated.size() ? repeated[i] : "") << i;
 }
+
+// The game sets the ground behind the start of a step, in the same frame.
+TEST(CaptureSession, BeginsEventsWithAllThatTheirFrameHasSet)
+{
+    Street street;
+    EventItem step{.number = 300};
+    const uint32_t ground = street.next();
+    for (const float each : {0.0f, 1.0f})
+        step.triggered.push_back({street.instrument(street.waveform(constant(each ? 0.5f : 0.1f, 2000)), step,
+                                                    {.conditions = street.within(ground, each, each)}),
+                                  0, 2000});
+    step.parameters = {street.parameter({.name = "Ground", .number = ground})};
+    street.add(step);
+    const std::string bank = street.save("street.bank"), file = testing::TempDir() + "steps.txt";
+    Samples played;
+    {
+        EventRuntime runtime;
+        ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        Quorin::Bank *loaded = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
+        for (int i = 0; i < 6; ++i)
+        {
+            Quorin::EventInstance *instance = runtime.create(300);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            EXPECT_EQ(instance->setParameterByName("Ground", float(i % 2)), ZIRK_OK);
+            const Signal heard = runtime.renderBlocks(10);
+            EXPECT_NEAR(peak(heard.left()), (i % 2 ? 0.5f : 0.1f) * std::sqrt(0.5f), 1e-3f);
+            played.insert(played.end(), heard.samples.begin(), heard.samples.end());
+        }
+        ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+        played = soundOf({played, 2});
+    }
+    EventRuntime runtime;
+    Quorin::CommandReplay *replay = nullptr;
+    ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    ASSERT_EQ(replay->start(), ZIRK_OK);
+    EXPECT_EQ(soundOf(runtime.renderBlocks(70), int(played.size())), played);
+}

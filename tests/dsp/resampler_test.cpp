@@ -207,8 +207,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
     rig.sound.mMode = ZIRK_LOOP_NORMAL;
-    rig.sound.mLoopStart = 18; // inside a block, as its end
-    rig.sound.mLoopLength = 22;
+    rig.sound.mLoopPoints = LoopPoints{18, 22}; // from inside a block to inside another
     rig.sound.mLoopCount = 2;
     DSPSource *unit = rig.play();
     Samples expected;

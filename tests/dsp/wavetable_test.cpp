@@ -17,8 +17,7 @@ struct Playback
         sound.mMode = mode;
         sound.mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
         sound.mLength = uint32_t(samples.size());
-        sound.mLoopStart = loopStart;
-        sound.mLoopLength = loopEnd - loopStart;
+        sound.mLoopPoints = LoopPoints{loopStart, loopEnd - loopStart};
         sound.mLoopCount = loopCount;
         sound.mData = data.get();
         EXPECT_EQ(unit->setSound(&sound), ZIRK_OK);
@@ -163,7 +162,8 @@ TEST(WaveTable, KeepsTimeAtAnyRate)
     EXPECT_NEAR(place, 0, 1e-4) << "after a second of 100 rounds";
 }
 
-TEST(WaveTable, FadesIntoSilenceBehindTheLastFrame)
+// So that the next sound can join it.
+TEST(WaveTable, HoldsItsLastFrameUntilItsEnd)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
     {
@@ -171,8 +171,8 @@ TEST(WaveTable, FadesIntoSilenceBehindTheLastFrame)
         playback.unit->mResamplerMethod = method;
         playback.unit->setFrequency(0.25f * float(playback.rig.mDSPSampleRate));
         const Samples out = playback.play(64);
-        EXPECT_EQ(out[4 * 9], 1.0f);
-        EXPECT_NEAR(out[4 * 9 + 2], 0.5f, 0.1f);
+        for (int i = 4 * 9; i < 4 * 10; ++i)
+            EXPECT_EQ(out[i], 1.0f);
         EXPECT_EQ(out[4 * 10], 0.0f);
     }
 }

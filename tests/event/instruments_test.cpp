@@ -260,6 +260,36 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
+// Only what plays fades out.
+TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
+{
+    constexpr uint32_t kEcho = 6;
+    EventBank bank;
+    EventItem inner{.number = 100}, outer{.number = 200};
+    inner.effects = {bank.effect(kEcho, {})};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), inner), 0, 48000}};
+    outer.triggered = {{bank.nested(100, outer), 0, 480000}};
+    bank.add(inner);
+    bank.add(outer);
+    const auto echo = [&](uint32_t event)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(50);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        runtime.renderBlocks(10);
+        const float level = peakOf(runtime.renderBlocks(40).left());
+        runtime.renderBlocks(3000);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+        return level;
+    };
+    const float alone = echo(100);
+    EXPECT_GT(alone, 0.1f);
+    EXPECT_NEAR(echo(200), alone, 1e-3f);
+}
+
 TEST(Instruments, TheHostGivesASound)
 {
     Rig rig;
@@ -514,6 +544,40 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
 }
 
 // Whether they stand still for a while, become faster or slower: neither silence nor both of them lie between two.
+// Its sounds seldom last whole samples of the mixer. What is left over must neither add up nor leave a gap.
+TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
+{
+    constexpr int kFrames = 2411;
+    for (const int rate : {44100, 22050, 48000})
+        for (const float pauseMs : {0.0f, 3.33f})
+        {
+            SCOPED_TRACE(testing::Message() << rate << " Hz, pauses of " << pauseMs << " ms");
+            Rig rig;
+            Samples bar = constant(0.25f, kFrames);
+            std::fill_n(bar.begin(), 40, 0.5f);
+            std::vector<uint32_t> entries = {
+                rig.bank.instrument(rig.bank.waveform(mono(bar), 1, rate), rig.event, {.isEntry = true})};
+            if (pauseMs > 0)
+                entries.push_back(rig.bank.silence(pauseMs, rig.event, {.isEntry = true}));
+            rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = -1}), 0, 4800000}};
+            EventRuntime runtime;
+            rig.play(runtime);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(1600).left();
+            const double round = kFrames * 48000.0 / rate + double(pauseMs) * 48;
+            int bars = 1;
+            for (int i = 1; i < int(out.size()); ++i)
+                if (out[i] > 0.4f * kSide && out[i - 1] <= 0.4f * kSide)
+                {
+                    ASSERT_NEAR(i, bars * round, 1) << "bar " << bars;
+                    ++bars;
+                }
+            EXPECT_GT(bars, 100);
+            const float lowest = *std::min_element(out.begin(), out.end());
+            EXPECT_NEAR(lowest, pauseMs > 0 ? 0 : 0.25f * kSide, 1e-3f);
+        }
+}
+
 TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
 {
     constexpr int kLength = 24000, kBefore = 20 * 512;

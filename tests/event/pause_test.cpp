@@ -129,9 +129,79 @@ TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
         {
             EXPECT_EQ(c.steps[i].act(stage), ZIRK_OK);
             EXPECT_NEAR(peak(stage.runtime.renderBlocks(c.steps[i].blocks).left()) / (0.5f * std::sqrt(0.5f)),
-                        c.steps[i].loudest, 1e-4f)
+                        c.steps[i].loudest, c.steps[i].loudest > 0 ? 1.0f / 64 : 1e-4f) // a fade may begin at once
                 << "in step " << i + 1;
         }
         EXPECT_EQ(stateOf(stage.tone), c.state);
     }
+}
+
+// Wherever it is heard, also in a reverb or on a return that goes on.
+TEST(Pause, NeitherItNorItsEndClicks)
+{
+    enum Where
+    {
+        Nowhere,
+        OnEvent,
+        OnBus,
+        BehindFader,
+        InEngine
+    };
+    const struct
+    {
+        const char *what;
+        bool isSend;
+        Where where;
+    } places[] = {
+        {"plain", false, Nowhere},
+        {"a reverb on the event", false, OnEvent},
+        {"a reverb on its bus", false, OnBus},
+        {"a reverb behind the bus's fader", false, BehindFader},
+        {"the engine's own reverb", false, InEngine},
+        {"a send on the event", true, OnEvent},
+        {"a send on its bus", true, OnBus},
+        {"a send behind the bus's fader", true, BehindFader},
+    };
+    for (const auto &[what, isSend, where] : places)
+        for (const char *paused : {"event", "bus:/Group", "bus:/"})
+        {
+            SCOPED_TRACE(std::string(what) + ", a pause of " + paused);
+            EventBank bank;
+            const auto at = [&](Where place) -> std::vector<uint32_t>
+            {
+                if (place != where)
+                    return {};
+                return {isSend ? bank.send(bank.returnBus("bus:/Return", {}), 0)
+                               : bank.effect(ZIRK_DSP_TYPE_SFXREVERB, {bytes(0u, 1500.0f)}, {.dryLevel = 0})};
+            };
+            bank.inputBus(10, bank.groupBus("bus:/Group", {.effects = at(OnBus), .postEffects = at(BehindFader)}));
+            EventItem event{.number = 100, .effects = at(OnEvent), .inputBus = 10};
+            const uint32_t tone = bank.waveform(constant(0.5f, 4800));
+            event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};
+            event.sustainPoints = {24000};
+            bank.add(event);
+            EventRuntime runtime;
+            if (where == InEngine)
+            {
+                const ZIRK_REVERB_PROPERTIES hall = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 5650, 80, -2};
+                ZIRK::System *engine = nullptr;
+                EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+                EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+            }
+            runtime.load(bank);
+            Instance *const instance = runtime.create(100);
+            ZIRK::Quorin::Bus *bus = nullptr;
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            EXPECT_EQ(runtime->getBus(paused, &bus), paused[0] == 'b' ? ZIRK_OK : ZIRK_ERR_NOT_FOUND);
+            float last = runtime.renderBlocks(300).left().back();
+            EXPECT_GT(std::fabs(last), 0.3f);
+            for (const bool isPaused : {true, false, true, false})
+            {
+                EXPECT_EQ(bus ? bus->setPaused(isPaused) : instance->setPaused(isPaused), ZIRK_OK);
+                float step = 0;
+                for (const float sample : runtime.renderBlocks(isPaused ? 300 : 2).left())
+                    step = std::max(step, std::fabs(sample - std::exchange(last, sample)));
+                EXPECT_LT(step, 0.02f) << (isPaused ? "paused" : "resumed");
+            }
+        }
 }

@@ -112,6 +112,25 @@ TEST(Space, OnlyTheDirectionsOfAnEventCount)
     }
 }
 
+// Whenever it is set.
+TEST(Space, ADistanceRangeReachesItsParameter)
+{
+    Scene scene;
+    EventItem event{.number = kEvent, .maximumDistance = 20};
+    event.parameters = {scene.bank.parameter({.name = "Ratio", .kind = ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO})};
+    scene.add(event, scene.drone(event));
+    scene.runtime.load(scene.bank);
+    ZIRK::Quorin::EventInstance *instance = scene.start(at(0, 0, 11));
+    for (const float maximum : {101.0f, 41.0f}) // in the frame of the start, and later
+    {
+        EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, maximum), ZIRK_OK);
+        scene.levels(2);
+        float ratio = 0;
+        EXPECT_EQ(instance->getParameterByName("Ratio", nullptr, &ratio), ZIRK_OK);
+        EXPECT_NEAR(ratio, 10 / (maximum - 1), 1e-5f);
+    }
+}
+
 // The calls of one frame belong together, whatever their order. Here the listener that is near doesn't count.
 TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
 {

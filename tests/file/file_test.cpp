@@ -438,6 +438,56 @@ TEST(File, IsCancelledJustWhenItAsksTheHost)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
+// A stream that is stopped and played again reads on while the host may still be at the cancel. That must not end the
+// next read, whose memory would go while the host fills it.
+TEST(File, ReadsOnOnlyWhenACancelIsThrough)
+{
+    const Bytes content = noise(10000);
+    HostFiles host(content, true);
+    host.stalled = true;
+    static std::atomic<bool> isCancelling;
+    static const ZIRK_FILE_ASYNCREAD_CALLBACK ask = host.callbacks.asyncread;
+    host.callbacks.asyncread = [](ZIRK_ASYNCREADINFO *info, void *user)
+    {
+        EXPECT_FALSE(isCancelling);
+        return ask(info, user);
+    };
+    host.callbacks.asynccancel = [](ZIRK_ASYNCREADINFO *info, void *user)
+    {
+        auto *host = static_cast<HostFiles *>(user);
+        isCancelling = true;
+        {
+            std::lock_guard lock(host->mutex);
+            std::erase(host->asked, info);
+            host->stalled = false;
+        }
+        info->done(info, ZIRK_ERR_FILE_EOF);
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        isCancelling = false;
+        return ZIRK_OK;
+    };
+    UserFile file(host.callbacks, FileCallbacks{}, &host);
+    file.init(nullptr, 0, 2048);
+    ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
+    std::thread reader(
+        [&]
+        {
+            uint8_t byte = 0;
+            EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
+            Bytes read(5000);
+            EXPECT_EQ(file.read(read.data(), 1, 5000, nullptr), ZIRK_OK);
+            EXPECT_TRUE(std::equal(read.begin(), read.end(), content.begin()));
+        });
+    for (bool waits = false; !waits; std::this_thread::yield())
+    {
+        std::lock_guard lock(host.mutex);
+        waits = !host.asked.empty();
+    }
+    EXPECT_EQ(file.cancel(), ZIRK_OK);
+    reader.join();
+    EXPECT_EQ(file.close(), ZIRK_OK);
+}
+
 // What a host shows of a stream that runs dry.
 TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
 {

@@ -51,6 +51,52 @@ TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
     }
 }
 
+// Two projects in one game. What the host calls by name belongs to the first, until that goes.
+TEST(Banks, KeepTheirNamesWhenAnotherProjectComes)
+{
+    const auto project = [](uint32_t number)
+    {
+        EventBank bank;
+        bank.bankID = number;
+        bank.section("project " + std::to_string(number));
+        EventItem song{.number = 100 * number};
+        song.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1}), 0, 480000}};
+        bank.parameter({.name = number == 1 ? "Power" : "POWER", .maximum = float(number), .flags = 1});
+        bank.add(song);
+        std::string file = bank.bytes();
+        if (number == 2) // its buses have IDs of their own
+            for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
+                for (size_t at = 0; (at = file.find(id(bus), at)) != std::string::npos;)
+                    file.replace(at, id(bus).size(), id(8000 + bus));
+        return file;
+    };
+    EventRuntime runtime;
+    ZIRK::Quorin::Bank *banks[2] = {};
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        const std::string file = project(i + 1);
+        ASSERT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                          ZIRK_QUORIN_LOAD_BANK_NORMAL, &banks[i]),
+                  ZIRK_OK);
+    }
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        EXPECT_EQ(runtime.create(100 * (i + 1))->start(), ZIRK_OK);
+        EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
+        ZIRK::Quorin::Bus *master = nullptr;
+        EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
+        EXPECT_EQ(master->setVolume(0), ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0) << i;
+        float value = 0;
+        EXPECT_EQ(runtime->setParameterByName("power", 5), ZIRK_OK);
+        EXPECT_EQ(runtime->getParameterByName("Power", &value), ZIRK_OK);
+        EXPECT_EQ(value, float(i + 1)); // its maximum
+        EXPECT_EQ(banks[i]->unload(), ZIRK_OK);
+        runtime.renderBlocks(1);
+    }
+}
+
 // The last event of the first bank calls back as it goes. Both banks have the other event; the sound is still to be
 // read from the file that leaves.
 TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)

@@ -100,7 +100,7 @@ TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
     EXPECT_TRUE(core->mObject3DList.isEmpty());
 }
 
-// A read of several blocks may hold the end of one sound and the begin of the next.
+// A read of several blocks may hold the end of one sound and the begin of the next. One that breaks off fades out.
 TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -130,7 +130,8 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
     ASSERT_GT(left.size(), begin + 512 * 16);
     for (size_t i = 0; i < 512 * 16; ++i)
     {
-        ASSERT_EQ(left[begin + i], i / 512 % 4 == 0) << i;
-        ASSERT_EQ(right[begin + i], i / 512 % 4 == 2) << i;
+        const float heard = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
+        ASSERT_EQ(left[begin + i], i / 512 % 4 < 2 ? heard : 0) << i;
+        ASSERT_EQ(right[begin + i], i / 512 % 4 < 2 ? 0 : heard) << i;
     }
 }

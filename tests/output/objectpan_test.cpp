@@ -132,6 +132,32 @@ TEST(ObjectPanOnSpeakers, BeginsEachSoundAtItsPlace)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+// The sound leaves its place, and is heard where it enters the group.
+TEST(ObjectPanOnSpeakers, GoesWithoutAStep)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
+    ASSERT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+    for (const bool isBypassed : {false, true})
+    {
+        EXPECT_EQ(unit->setBypass(false), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512 * 40))));
+        float last = engine.renderBlocks(6).left().back(), largest = 0;
+        EXPECT_GT(last, 0.1f);
+        EXPECT_EQ(isBypassed ? unit->setBypass(true) : group->removeDSP(unit), ZIRK_OK);
+        for (const float sample : engine.renderBlocks(6).left())
+            largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+        EXPECT_LE(largest, 2.0f / 64);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        engine.renderBlocks(4);
+    }
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 // Wherever the unit stands: its voice leaves the graph before some of the faders, but is as loud as if it passed them.
 TEST(ObjectPanOnSpeakers, IsAsLoudAsTheFadersAroundItSay)
 {

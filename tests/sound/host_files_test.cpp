@@ -114,6 +114,28 @@ TEST_F(HostFilesTest, LetsTheHostWatchItsFiles)
     EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
 }
 
+// A game goes from one pack of files to the next while music still streams from the first.
+TEST_F(HostFilesTest, KeepTheCallbacksThatOpenedThem)
+{
+    HostDisk::reset(makeWav(mono(ramp(30000)), 48000));
+    ASSERT_EQ(
+        engine->setFileSystem(HostDisk::open, HostDisk::close, HostDisk::read, HostDisk::seek, nullptr, nullptr, 512),
+        ZIRK_OK);
+    static std::string watched;
+    watched.clear();
+    ASSERT_EQ(engine->attachFileSystem([](const char *, unsigned *, void **, void *)
+                                       { return watched += "open; ", ZIRK_OK; },
+                                       [](void *, void *) { return watched += "close; ", ZIRK_OK; }, nullptr, nullptr),
+              ZIRK_OK);
+    ZIRK::Sound *music = nullptr;
+    ASSERT_EQ(engine->createStream("music", ZIRK_DEFAULT, nullptr, &music), ZIRK_OK);
+    ASSERT_EQ(engine->setFileSystem(nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, -1), ZIRK_OK);
+    ASSERT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
+    EXPECT_EQ(music->release(), ZIRK_OK);
+    EXPECT_EQ(HostDisk::events, "open music; close; ");
+    EXPECT_EQ(watched, "open; close; ");
+}
+
 // While a host has the disk to itself, the engine's own threads wait for it.
 TEST_F(HostFilesTest, LeavesTheDiskToTheHost)
 {

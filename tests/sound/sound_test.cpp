@@ -1,5 +1,6 @@
 // Sounds as a host handles them: made from anywhere, changed, read and released.
 #include "sound/sound_rig.h"
+#include "sound/stream.h"
 #include "support/flac_file.h"
 #include "support/log_capture.h"
 #include "support/wav_file.h"
@@ -352,6 +353,17 @@ TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
 }
 
 // --- Data, loops and points
+
+// A host may release a sound twice, and what the engine makes for itself may lie where that was.
+TEST_F(SoundTest, OnlyWhatAHostGetsIsAHandle)
+{
+    const std::string wav = makeWav(mono(ramp(30000)), 48000);
+    ZIRK::Sound *const music = fromMemory(wav, ZIRK_CREATESTREAM);
+    SoundI *inside = nullptr, *found = nullptr;
+    ASSERT_EQ(SoundI::validate(music, &inside, nullptr), ZIRK_OK);
+    EXPECT_EQ(SoundI::validate(static_cast<Stream *>(inside)->mRing, &found, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_EQ(music->release(), ZIRK_OK);
+}
 
 TEST_F(SoundTest, LocksItsDataInOneOrTwoParts)
 {

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <span>
 
 namespace
 {
@@ -93,6 +94,8 @@ constexpr Deed kDeeds[] = {
     {"plays again", [](Twin &t, unsigned a, unsigned b) { return t.playAgain(a % 2, std::min(a, b), std::max(a, b)); }},
     {"goes on", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
 };
+constexpr const Deed &kSeek = kDeeds[1];
+constexpr std::span<const Deed> kLoopDeeds{&kDeeds[2], 3};
 
 class Twins
 {
@@ -112,6 +115,14 @@ public:
             done += std::string(deed.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
             SCOPED_TRACE(done);
             ASSERT_EQ(deed.act(twin, a, b), deed.act(sample, a, b));
+            if (&deed == &kSeek && below(2)) // and sets another loop while a stream still seeks
+            {
+                const Deed &next = kLoopDeeds[below(std::size(kLoopDeeds))];
+                const unsigned c = below(length), d = below(length);
+                done += std::string("at once ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
+                SCOPED_TRACE(done);
+                ASSERT_EQ(next.act(twin, c, d), next.act(sample, c, d));
+            }
             twin.waitForBackground();
             const int blocks = 1 + int(below(6));
             const Signal heard = twin.engine.renderBlocks(blocks), expected = sample.engine.renderBlocks(blocks);

@@ -44,7 +44,8 @@ enum ControlFlag : uint32_t
     kGroupPaused = 0x10,       // the group or one above it
     kGroupAlwaysUpdate = 0x40, // the host's sends read its levels
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
-    kGroupOutOfTime = 0x100,   // outside its time, or that of a group above it
+    kGroupOutOfTime = 0x100,   // held or outside its time, or a group above it is
+    kGroupHeld = 0x200,
 
     kChannelStarting = 0x10000,  // until the first time that it is not paused
     kChannelMadeReal = 0x80000,  // the voice got its source back in this update: it fades in

@@ -64,7 +64,7 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 static bool fadesWhenCut(const DSPI &head)
 {
     for (const DSPConnectionI *output : head.mOutputs)
-        if (output->mLastFrame)
+        if (output->mFades == Fades::WhenCut)
             return true;
     return false;
 }
@@ -95,8 +95,8 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->mChannelGroupParent = this;
         }
         DSPConnectionI *added = nullptr;
-        ZIRK_TRY(fades ? mDSPTail->addFadingBranch(child->mDSPHead, &added)
-                       : mDSPTail->addBranch(child->mDSPHead, &added));
+        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added, ZIRK_DSPCONNECTION_TYPE_STANDARD,
+                                     fades ? Fades::WhenCut : Fades::WhenHeld));
         if (fades)
             ZIRK_TRY(added->setMix(1.0f, {.isFromSilence = true}));
         if (child->mPort && !child->mPortPassThrough)
@@ -283,6 +283,15 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     return mDSPHead ? mDSPHead->setActive(!paused) : ZIRK_OK;
 }
 
+ZIRK_RESULT ChannelGroupI::hold(bool held)
+{
+    if (held == bool(mFlags & kGroupHeld))
+        return ZIRK_OK;
+    setFlag(kGroupHeld, held);
+    ZIRK_TRY(queueForUpdate()); // which sees who needs a voice
+    return mDSPHead ? mDSPHead->hold(held) : ZIRK_OK;
+}
+
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
@@ -300,7 +309,7 @@ void ChannelGroupI::markPaused(bool parentPaused)
 // Nothing below is heard, and so nothing there needs a voice.
 void ChannelGroupI::markOutOfTime(bool parentOutOfTime)
 {
-    const bool outOfTime = parentOutOfTime || isOutOfTime();
+    const bool outOfTime = parentOutOfTime || mFlags & kGroupHeld || isOutOfTime();
     if (outOfTime == bool(mFlags & kGroupOutOfTime))
         return;
     setFlag(kGroupOutOfTime, outOfTime);

@@ -32,6 +32,10 @@ public:
     ZIRK_RESULT getParentGroup(ChannelGroupI *&group);
     ZIRK_RESULT getName(char *name, int length);
 
+    // Stands still with all below it, and goes on, with a short fade. Unlike a pause it is nothing that channels know
+    // of, so it costs nothing for each of them.
+    ZIRK_RESULT hold(bool held);
+
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateReverbConnectionRecursive(int instance);
 

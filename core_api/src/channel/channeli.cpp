@@ -231,8 +231,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         mRealChannel->mChannel = this;
         mRealChannel->mSound = sound;
         mRealChannel->mMode = sound->mMode;
-        mRealChannel->mLoopStart = sound->mLoopStart;
-        mRealChannel->mLoopLength = sound->mLoopLength;
+        mRealChannel->mLoopPoints = sound->mLoopPoints;
         mRealChannel->mLoopCount = sound->mLoopCount;
         mRolloffPoints = sound->mRolloffPoints;
         mNumRolloffPoints = sound->mNumRolloffPoints;
@@ -267,8 +266,7 @@ ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted)
     mOwnVoice.mChannel = this;
     mOwnVoice.mDSP = dsp;
     mOwnVoice.mMode = ZIRK_2D;
-    mOwnVoice.mLoopStart = 0;
-    mOwnVoice.mLoopLength = UINT32_MAX;
+    mOwnVoice.mLoopPoints = LoopPoints{0, UINT32_MAX};
     mOwnVoice.mLoopCount = -1;
     ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
     ZIRK_TRY(mOwnVoice.alloc(dsp));

@@ -79,7 +79,7 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     const uint32_t first = units().toSamples(start, startUnit);
     const uint32_t last = units().toSamples(end, endUnit);
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
-    return mRealChannel->setLoopPoints(first, last - first + 1);
+    return mRealChannel->setLoopPoints({first, last - first + 1});
 }
 
 ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end,
@@ -88,10 +88,9 @@ ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit
     ZIRK_REQUIRE(start || end, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
-    const uint32_t first = mRealChannel->mLoopStart;
-    const uint32_t length = mRealChannel->mLoopLength;
-    give(start, units().fromSamples(first, startUnit));
-    give(end, units().fromSamples(length ? first + length - 1 : first, endUnit));
+    const LoopPoints loop = mRealChannel->mLoopPoints;
+    give(start, units().fromSamples(loop.start, startUnit));
+    give(end, units().fromSamples(loop.last(), endUnit));
     return ZIRK_OK;
 }
 
@@ -135,8 +134,8 @@ void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) c
         ends = 1;
     else if (isAhead)
         ends = 0;
-    const uint32_t start = mRealChannel->mLoopStart;
-    const uint32_t end = start + mRealChannel->mLoopLength;
+    const LoopPoints loop = mRealChannel->mLoopPoints;
+    const uint32_t start = loop.start, end = uint32_t(loop.end());
     for (; ends > 0; --ends)
     {
         from.backwards ? pass(start, from.sample + 1, true) : pass(from.sample, end, false);

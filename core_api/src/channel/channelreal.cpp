@@ -51,12 +51,11 @@ ZIRK_RESULT ChannelReal::getPosition(uint64_t *position)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelReal::setLoopPoints(uint32_t start, uint32_t length)
+ZIRK_RESULT ChannelReal::setLoopPoints(LoopPoints points)
 {
-    ZIRK_REQUIRE(mSound && start < mSound->mLength, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(length <= mSound->mLength - start, ZIRK_ERR_BAD_ARGUMENT);
-    mLoopStart = start;
-    mLoopLength = length;
+    ZIRK_REQUIRE(mSound && points.start < mSound->mLength, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(points.end() <= mSound->mLength, ZIRK_ERR_BAD_ARGUMENT);
+    mLoopPoints = points;
     return ZIRK_OK;
 }
 

@@ -1,5 +1,6 @@
 // A voice: what makes a channel's sound. The base keeps the settings; the voices that play derive from it.
 #pragma once
+#include "core/loop.h"
 #include "core/position.h"
 #include "runtime/relaxed.h"
 #include "zirk_common.h"
@@ -53,7 +54,7 @@ public:
     // In the units that are not a count of samples, milliseconds or bytes.
     virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
-    virtual ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length);
+    virtual ZIRK_RESULT setLoopPoints(LoopPoints points);
     virtual ZIRK_RESULT setLoopCount(int count);
     virtual int getLoopCount() const { return mLoopCount; }
 
@@ -70,8 +71,7 @@ public:
     std::atomic<uint32_t> mFlags = kVoiceStopped;
     Relaxed<uint64_t> mPosition;
     Relaxed<int> mLoopCount = -1;
-    Relaxed<uint32_t> mLoopStart;
-    Relaxed<uint32_t> mLoopLength;
+    Relaxed<LoopPoints> mLoopPoints;
 
     float mMinFrequency = 100; // Hz; negative plays backwards
     float mMaxFrequency = 1000000;

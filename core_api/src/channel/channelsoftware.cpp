@@ -78,7 +78,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     }
     ZIRK_TRY(mSource->setSound(sound));
     mSource->mMode = sourceMode();
-    mSource->mLoopPoints = LoopPoints{mLoopStart, mLoopLength};
+    mSource->mLoopPoints = mLoopPoints;
     mSource->postLoopCount(mLoopCount);
     return connectSource();
 }
@@ -445,7 +445,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
     if (mSound)
     {
         const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && getLoopCount() != 0;
-        const uint32_t end = loops ? mLoopStart + mLoopLength : mSound->mLength;
+        const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : mSound->mLength;
         ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
     ZIRK_TRY(ChannelReal::setPosition(position));
@@ -497,11 +497,11 @@ ZIRK_RESULT ChannelSoftware::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelSoftware::setLoopPoints(uint32_t start, uint32_t length)
+ZIRK_RESULT ChannelSoftware::setLoopPoints(LoopPoints points)
 {
-    ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
+    ZIRK_TRY(ChannelReal::setLoopPoints(points));
     if (mSource)
-        mSource->mLoopPoints = LoopPoints{start, length};
+        mSource->mLoopPoints = points;
     return ZIRK_OK;
 }
 

@@ -38,7 +38,7 @@ public:
     ZIRK_RESULT getPosition(uint64_t *position) override;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) override;
-    ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
+    ZIRK_RESULT setLoopPoints(LoopPoints points) override;
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 

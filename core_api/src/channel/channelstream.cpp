@@ -59,7 +59,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         ++mPlay;
         mDriven = &channel->mOwnVoice;
         mFinished = false;
-        mSoundLoopCount = stream.mLoopCount;
+        mSoundLoop = here().loop;
         restartRing(stream, 0, startOf(stream));
         if (whole)
             ring.mFilledTo = UINT64_MAX;
@@ -70,8 +70,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mDriven->mSound = &ring;
         mDriven->mDSP = nullptr;
         mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
-        mDriven->mLoopStart = whole ? uint32_t(mLoopStart) : 0;
-        mDriven->mLoopLength = whole ? uint32_t(mLoopLength) : ring.mLength;
+        mDriven->mLoopPoints = whole ? LoopPoints(mLoopPoints) : LoopPoints{0, ring.mLength};
         mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
     }
     for (SoundI *played = sound; played; played = played->mSubSoundParent)
@@ -212,27 +211,28 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
     Stream &stream = *this->stream();
     const uint32_t old = stream.mMode;
     {
-        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // followSound compares the two
+        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(ChannelReal::setMode(mode));
         ZIRK_TRY(stream.setMode(mode));
+        mSoundLoop.isOn = here().loop.isOn;
     }
     const bool whole = stream.hasFlag(SOUND_IN_RING);
     ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopModes));
     return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !whole ? decodeAgain(stream) : ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelStream::setLoopPoints(uint32_t start, uint32_t length)
+ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(followVoice());
     Stream &stream = *this->stream();
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        ZIRK_TRY(ChannelReal::setLoopPoints(start, length));
-        ZIRK_TRY(stream.setLoopPoints(start, ZIRK_TIMEUNIT_PCM, start + length - 1, ZIRK_TIMEUNIT_PCM));
+        ZIRK_TRY(ChannelReal::setLoopPoints(points));
+        stream.mLoopPoints = mSoundLoop.points = points;
     }
     if (stream.hasFlag(SOUND_IN_RING))
-        return mDriven->setLoopPoints(start, length);
+        return mDriven->setLoopPoints(points);
     return mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
 }
 
@@ -246,7 +246,7 @@ ZIRK_RESULT ChannelStream::setLoopCount(int count)
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (changed)
             ZIRK_TRY(stream.setLoopCount(count));
-        mSoundLoopCount = count;
+        mSoundLoop.count = count;
         ZIRK_TRY(ChannelReal::setLoopCount(count));
     }
     if (stream.hasFlag(SOUND_IN_RING))
@@ -287,7 +287,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && stream.bytesToSamples(position, &position))
         unit = ZIRK_TIMEUNIT_PCM;
     const bool loops = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
-    const uint32_t end = loops ? mLoopStart + mLoopLength : stream.mLength;
+    const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
     if (position && mChannel->mFlags & kChannelStarting)
         mDriven->set(kVoiceMoved);
@@ -354,8 +354,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
         return mDriven->getPosition(position);
     uint64_t place = 0;
     ZIRK_TRY(measure(stream, &place));
-    int loopsLeft = mLoopCount;
-    *position = positionAt(stream, place, &loopsLeft);
+    *position = positionOf(placeAt(stream, place).frame);
     return ZIRK_OK;
 }
 
@@ -387,30 +386,26 @@ ZIRK_RESULT ChannelStream::measure(const Stream &stream, uint64_t *place) const
     return ZIRK_OK;
 }
 
-// The codec goes where the voice is to go on, with the loops that the voice has left.
-ZIRK_RESULT ChannelStream::moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
-{
-    stream.mLoopsLeft = mLoopCount;
-    ZIRK_TRY(stream.setPosition(position, unit));
-    stream.mLoopsLeft = mLoopCount;
-    return ZIRK_OK;
-}
-
 // Fills the ring from another place of the stream. The caller holds CRIT_STREAM_UPDATE, or is the background thread for
 // which the stream waits.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
 {
+    StreamPlace next;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mDriven || mSound != &stream)
             return ZIRK_OK;
+        next = {0, position, here().loop};
+        if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it asked for this
+            next = next.insideLoop();
         ZIRK_TRY(mDriven->setUnitsActive(false));
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
-    ZIRK_RESULT result = moveStream(stream, position, unit);
+    const LoopPoints asked = next.loop.points;
+    ZIRK_RESULT result = stream.setPosition(next.frame, unit);
     const uint32_t now = stream.mPosition;
     if (result == ZIRK_OK)
-        result = stream.flush();
+        result = stream.flush(next.loop);
     // The next play can't begin with what the ring has now.
     if (canSeek(stream) && (result != ZIRK_OK || now != startOf(stream)))
         stream.setFlags(SOUND_RING_MOVED);
@@ -418,9 +413,11 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mSound != &stream)
         return ZIRK_OK; // stopped meanwhile
+    learnLoopEnd(asked, next.loop.points);
     if (result == ZIRK_OK)
     {
-        restartRing(stream, uint64_t(mDriven->getTurns()) * stream.mRing->mLength, now);
+        restartRing(stream, uint64_t(mDriven->getTurns()) * stream.mRing->mLength,
+                    unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
     if (stream.isMediumGone())
@@ -460,9 +457,9 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
     const uint64_t read = position + ahead;
-    const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopCount != 0;
+    const Loop loop = here().loop;
     return ahead >= stream.mRing->mLength / 2 && stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) &&
-           (!loops || read <= uint64_t(mLoopStart) + mLoopLength);
+           (!loop.goesBack() || read <= loop.points.end());
 }
 
 // After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
@@ -476,46 +473,41 @@ bool ChannelStream::hasWhatFollows(const Stream &stream)
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
-    uint64_t place;
-    uint32_t next;
-    int loopsLeft;
+    StreamPlace next;
+    uint32_t play;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mDriven || mSound != &stream)
             return ZIRK_OK;
         ZIRK_TRY(followPosition(stream));
-        place = mPlace;
-        const uint32_t position = frameOf(mPosition);
-        loopsLeft = mLoopCount;
-        next = enterLoop(position, &loopsLeft);
-        if (next && next >= stream.mLength)
+        next = here().insideLoop();
+        if (next.frame && next.frame >= stream.mLength)
         {
             set(kVoiceRefill); // nothing follows: the next look ends the voice
             return ZIRK_OK;
         }
-        if (isAhead(stream, position))
+        if (isAhead(stream, frameOf(mPosition)))
         {
             stream.mLoopsLeft = mLoopCount;
             set(kVoiceRefill | kVoiceMissed, false);
             return ZIRK_OK;
         }
         set(kVoiceMissed, false);
+        play = mPlay;
+        stream.setFlags(SOUND_RING_MOVED); // who stops it and plays it again does not wait for this
     }
-    const uint32_t play = mPlay;
-    const uint32_t loopLength = stream.mLoopLength;
+    const LoopPoints asked = next.loop.points;
     ZIRK_RESULT result = ZIRK_OK;
     if (canSeek(stream)) // else it goes on with what comes
-        result = moveStream(stream, next, ZIRK_TIMEUNIT_PCM);
-    stream.mLoopsLeft = loopsLeft;
+        result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
-        result = stream.fill(uint32_t(place % ringLength), ringLength, true);
-    stream.setFlags(SOUND_RING_MOVED);
+        result = stream.fill(uint32_t(next.inRing % ringLength), ringLength, next.loop, true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mPlay != play)
         return ZIRK_OK;
-    learnLoopEnd(stream, loopLength);
-    stream.mRing->mFilledTo = place + (result == ZIRK_OK ? ringLength : 0);
+    learnLoopEnd(asked, next.loop.points);
+    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ringLength : 0);
     set(kVoiceRefill, false);
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
@@ -588,73 +580,49 @@ bool ChannelStream::isOver(const Stream &stream) const
 // The host may change the loop of the sound too while it plays.
 bool ChannelStream::followSound(const Stream &stream)
 {
-    const bool newCount = mSoundLoopCount != stream.mLoopCount;
-    if (!newCount && !((mMode ^ stream.mMode) & ZIRK_LOOP_NORMAL) && mLoopStart == stream.mLoopStart &&
-        mLoopLength == stream.mLoopLength)
+    const Loop loop = stream.loop();
+    if (loop == mSoundLoop)
         return false;
-    mMode = (mMode & ~kLoopModes) | (stream.mMode & kLoopModes);
-    mLoopStart = stream.mLoopStart;
-    mLoopLength = stream.mLoopLength;
-    if (newCount)
-        mLoopCount = mSoundLoopCount = stream.mLoopCount;
+    if (loop.count != mSoundLoop.count)
+        mLoopCount = loop.count;
+    mMode = (mMode & ~kLoopModes) | (loop.isOn ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+    mLoopPoints = loop.points;
+    mSoundLoop = loop;
     return true;
 }
 
 // A loop may go up to an end that was a guess before this fill. To know it now is no change by the host. The caller
 // holds CRIT_STREAM_CHANNEL.
-void ChannelStream::learnLoopEnd(const Stream &stream, uint32_t lengthBefore)
+void ChannelStream::learnLoopEnd(LoopPoints guessed, LoopPoints learned)
 {
-    if (mLoopLength == lengthBefore)
-        mLoopLength = stream.mLoopLength;
+    if (mLoopPoints == guessed)
+        mLoopPoints = mSoundLoop.points = learned;
 }
 
-bool ChannelStream::isThroughLoop(uint64_t position, int loopsLeft) const
+// As last seen. The caller holds CRIT_STREAM_CHANNEL.
+StreamPlace ChannelStream::here() const
 {
-    return mMode & ZIRK_LOOP_NORMAL && loopsLeft != 0 && mLoopLength && position >= uint64_t(mLoopStart) + mLoopLength;
+    return {mPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// Where the voice goes on. From behind a loop that was set meanwhile it goes into that, as a sample does.
-uint32_t ChannelStream::enterLoop(uint32_t position, int *loopsLeft) const
-{
-    if (!isThroughLoop(position, *loopsLeft))
-        return position;
-    *loopsLeft -= *loopsLeft > 0;
-    return mLoopStart + (position - mLoopStart) % mLoopLength;
-}
-
-// Where in the stream the voice is when it has come so far in the ring, and how many loops it then has left. A station
-// waits while there is nothing in the ring; for all others time goes on.
-uint64_t ChannelStream::positionAt(const Stream &stream, uint64_t place, int *loopsLeft) const
+// Where it is when it has come so far in the ring. A station waits while there is nothing there; for all others time
+// goes on.
+StreamPlace ChannelStream::placeAt(const Stream &stream, uint64_t inRing) const
 {
     if (!canSeek(stream))
-        place = std::clamp(place, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
-    const uint64_t consumed = place - mPlace;
-    ZIRK_REQUIRE(consumed, mPosition);
-    uint64_t position = enterLoop(frameOf(mPosition), loopsLeft) + consumed;
-    if (isThroughLoop(position, *loopsLeft))
-    {
-        uint64_t loops = (position - mLoopStart) / mLoopLength;
-        if (*loopsLeft > 0)
-        {
-            loops = std::min<uint64_t>(loops, uint64_t(*loopsLeft));
-            *loopsLeft -= int(loops);
-        }
-        position -= loops * mLoopLength;
-    }
-    if (stream.mLength == kUnknownLength)
-        position %= kUnknownLength; // as the stream counts
-    return positionOf(uint32_t(std::min<uint64_t>(position, stream.mLength)));
+        inRing = std::clamp(inRing, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
+    return here().at(inRing, stream.mLength);
 }
 
 // The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
 {
-    uint64_t place = 0;
-    ZIRK_TRY(measure(stream, &place));
-    int loopsLeft = mLoopCount;
-    mPosition = positionAt(stream, place, &loopsLeft);
-    mLoopCount = loopsLeft;
-    mPlace = place;
+    uint64_t inRing = 0;
+    ZIRK_TRY(measure(stream, &inRing));
+    const StreamPlace now = placeAt(stream, inRing);
+    mPosition = positionOf(now.frame);
+    mLoopCount = now.loop.count;
+    mPlace = inRing;
     return ZIRK_OK;
 }
 
@@ -673,7 +641,7 @@ ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
     if (!followSound(stream))
         return ZIRK_OK;
     ZIRK_TRY(mDriven->setMode(mMode & kLoopModes));
-    ZIRK_TRY(mDriven->setLoopPoints(mLoopStart, mLoopLength));
+    ZIRK_TRY(mDriven->setLoopPoints(mLoopPoints));
     return mDriven->setLoopCount(mLoopCount);
 }
 
@@ -755,13 +723,15 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const uint32_t offset = uint32_t(filledTo % ringLength);
         const uint32_t chunk = std::min(stream.mBlockLength, ringLength - offset);
         stream.setFlags(SOUND_RING_MOVED);
-        const uint32_t loopLength = stream.mLoopLength;
+        Loop loop = here().loop;
+        const LoopPoints asked = loop.points;
+        loop.count = stream.mLoopsLeft;
         lock.leave();
-        const ZIRK_RESULT result = stream.fill(offset, chunk);
+        const ZIRK_RESULT result = stream.fill(offset, chunk, loop);
         lock.enter();
         if (!mDriven || mPlay != play)
             return ZIRK_OK;
-        learnLoopEnd(stream, loopLength);
+        learnLoopEnd(asked, loop.points);
         const bool isGone = result != ZIRK_OK && stream.isMediumGone();
         if (result != ZIRK_OK && !isGone)
             return giveUp(stream, result);

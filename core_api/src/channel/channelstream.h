@@ -8,6 +8,7 @@
 // CRIT_STREAM_CHANNEL; the ring and the stream's codec by CRIT_STREAM_UPDATE, which is taken first.
 #pragma once
 #include "channel/channelreal.h"
+#include "channel/streamplace.h"
 #include "sound/player.h"
 
 class ChannelSoftware;
@@ -42,7 +43,7 @@ public:
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT getPosition(uint64_t *position) override;
-    ZIRK_RESULT setLoopPoints(uint32_t start, uint32_t length) override;
+    ZIRK_RESULT setLoopPoints(LoopPoints points) override;
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 
@@ -60,7 +61,6 @@ public:
 
 private:
     Stream *stream() const;
-    ZIRK_RESULT moveStream(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     bool refillsInBackground(const Stream &stream) const;
@@ -70,11 +70,10 @@ private:
     ZIRK_RESULT decodeAgain(Stream &stream);
     ZIRK_RESULT followVoice();
     bool followSound(const Stream &stream);
-    void learnLoopEnd(const Stream &stream, uint32_t lengthBefore);
-    bool isThroughLoop(uint64_t position, int loopsLeft) const;
-    uint32_t enterLoop(uint32_t position, int *loopsLeft) const;
+    void learnLoopEnd(LoopPoints guessed, LoopPoints learned);
     ZIRK_RESULT measure(const Stream &stream, uint64_t *place) const;
-    uint64_t positionAt(const Stream &stream, uint64_t place, int *loopsLeft) const;
+    StreamPlace here() const;
+    StreamPlace placeAt(const Stream &stream, uint64_t inRing) const;
     ZIRK_RESULT followPosition(const Stream &stream);
     bool isOver(const Stream &stream) const;
     void restartRing(const Stream &stream, uint64_t place, uint32_t position);
@@ -83,8 +82,8 @@ private:
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish(Stream &stream);
 
-    int mSoundLoopCount = -1; // as the sound has it, where mLoopCount counts down
-    uint32_t mPlay = 0;       // which play this is: the stream thread may come back to another
-    uint64_t mPlace = 0;      // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
-    uint64_t mLastLook = 0;   // mPlace, when the ring was last refilled
+    Loop mSoundLoop;        // as the sound had it when last seen
+    uint32_t mPlay = 0;     // which play this is: the stream thread may come back to another
+    uint64_t mPlace = 0;    // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
+    uint64_t mLastLook = 0; // mPlace, when the ring was last refilled
 };

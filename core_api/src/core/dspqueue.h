@@ -29,6 +29,7 @@ enum DSPCommand : uint32_t
     DSP_CMD_SET_POSITION,
     DSP_CMD_SET_MIX,
     DSP_CMD_SET_ACTIVE,
+    DSP_CMD_HOLD,
     DSP_CMD_SET_DELAY,
     DSP_CMD_SET_FADER_CLOCK,
     DSP_CMD_RESET,
@@ -158,6 +159,13 @@ struct SetActiveCmd
     static constexpr DSPCommand kId = DSP_CMD_SET_ACTIVE;
     DSPI *mUnit;
     bool mActive;
+};
+
+struct HoldCmd
+{
+    static constexpr DSPCommand kId = DSP_CMD_HOLD;
+    DSPI *mHead;
+    bool mHeld;
 };
 
 struct SetDelayCmd

@@ -13,3 +13,11 @@ struct FileCallbacks
 
     bool isComplete() const { return open && close && ((read && seek) || (asyncread && asynccancel)); }
 };
+
+// What a host has set for the files of its system. Each file takes all of it when it is opened, and keeps that.
+struct HostFileSystem
+{
+    FileCallbacks callbacks;
+    FileCallbacks observer;    // open, close, read and seek, called after the engine's own
+    uint32_t blockSize = 2048; // bytes that files read at a time
+};

@@ -37,5 +37,6 @@ enum Crit : int
     CRIT_PORTS = 22,
     CRIT_SOUNDGROUP = 23,
     CRIT_STREAM_CALLBACK = 24, // the host makes or watches the data of one stream at a time; inside CRIT_STREAM_UPDATE
-    CRIT_MAX = 25
+    CRIT_HOST_FILES = 25,      // what the host has set for files; inside all others
+    CRIT_MAX = 26
 };

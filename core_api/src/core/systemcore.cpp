@@ -46,6 +46,12 @@ ZIRK_RESULT SystemCore::addFileBytesRead(int category, uint64_t bytes)
     return ZIRK_OK;
 }
 
+HostFileSystem SystemCore::hostFileSystem()
+{
+    const SystemCrit lock(this, CRIT_HOST_FILES);
+    return mHostFileSystem;
+}
+
 uint32_t SystemCore::drawRandom()
 {
     const SystemCrit lock(this, CRIT_RANDOM);

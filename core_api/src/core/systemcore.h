@@ -152,6 +152,8 @@ public:
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
+    // Any thread may ask.
+    HostFileSystem hostFileSystem();
     // Does the host, or a tool, want to know what units and events cost?
     bool isProfiled() const { return mInitFlags & ZIRK_INIT_PROFILE_ENABLE; }
     // A seed for what should sound random. Any thread may ask.
@@ -278,9 +280,7 @@ public:
     AudioEvent mStreamsRunLow; // the mixer's call for a thread that does what the stream thread did not do in time
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
-    FileCallbacks mFileSystem;                    // the host's, for all files
-    FileCallbacks mFileObserver;                  // open, close, read and seek, called after the engine's own
-    uint32_t mFileBlockSize = 2048;               // bytes that files read at a time
+    HostFileSystem mHostFileSystem;               // CRIT_HOST_FILES: ask hostFileSystem
     uint32_t mStreamBufferSize = 16384;
     ZIRK_TIMEUNIT mStreamBufferUnit = ZIRK_TIMEUNIT_RAWBYTES;
     std::atomic<uint64_t> mFileBytesRead[ZIRK_FILE_CATEGORY_MAX] = {};

@@ -169,9 +169,9 @@ void DSPConnectionI::snapToTarget()
     mVolumePrevious = mVolume;
 }
 
-void DSPConnectionI::beginBlock(uint32_t tick, bool isAfterSilence)
+void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
-    const bool wasHeard = (mMixTick + 1 == tick && !isAfterSilence) || mFromSilence;
+    const bool wasHeard = ((mMixTick + 1 == tick || goesOn(unit)) && !isAfterSilence) || mFromSilence;
     if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
         dropMatrix();
     if (!wasHeard)

@@ -96,9 +96,17 @@ public:
     ZIRK_RESULT calculateRampSteps(uint32_t length);
     // Ends the level ramp at its target.
     void snapToTarget();
-    // Before each block of a graph. Where nothing was heard before there is nothing to smooth: the sound starts at the
-    // level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
-    void beginBlock(uint32_t tick, bool isAfterSilence = false);
+    // Before each block of a graph, with the clock of the unit whose output is carried, or that owns the connection.
+    // Where nothing was heard in the block before, or before the unit was held, there is nothing to smooth: the sound
+    // starts at the level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
+    void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
+    // Does the unit go on in this block, after it was held, with what was heard before?
+    bool goesOn(const DSPClock &unit) const
+    {
+        return unit.mGoesOn && mMixTick == unit.mTickBefore && mMixTick + 1 != unit.mTick;
+    }
+    // In the block before this one, and so that it can fade out.
+    bool wasHeardBefore(uint32_t tick) const { return mMixTick + 1 == tick && mLastFrame; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -141,8 +149,9 @@ public:
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
     LastFrame *mLastFrame = nullptr; // only where it is wanted; from the pool of the matrices
-    MixMatrix mMixMatrix;            // target, without the level
-    MixMatrix mMixMatrixCurrent;     // in force, with the level
+    Fades mFades = Fades::Never;
+    MixMatrix mMixMatrix;        // target, without the level
+    MixMatrix mMixMatrixCurrent; // in force, with the level
 
     // As last asked for: API lock.
     float mVolumeUser = 1.0f;

@@ -316,7 +316,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (length)
         updateFadeState();
     if (length && !inputsIdle)
-        mConnection->beginBlock(mJob.mTick, mJob.mBlockOffset > 0);
+        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
     if (mConnection->mMixMatrix.mData)
     {

@@ -90,7 +90,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     const uint64_t clock = parent.mClock; // at the start of the parent's window
     const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
     uint32_t offset = parent.mBlockOffset;
-    uint32_t length = increment && unit.is(DSP_ACTIVE) ? std::min(parent.mBlockLength, parent.mInputWindow) : 0;
+    uint32_t length =
+        increment && unit.is(DSP_ACTIVE) && !unit.mIsHeld ? std::min(parent.mBlockLength, parent.mInputWindow) : 0;
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
@@ -195,7 +196,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             unit.mUnit->runClockEvent();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
-            unit.mTick = tick;
+            unit.reach(tick);
+            unit.mGoesOn = std::exchange(unit.mWasHeld, false) || (from.mGoesOn && &from != &unit);
         }
         unit.mBySend = bySend;
         unit.mWalkedFrom = &from;
@@ -212,6 +214,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             DSPClock &input = connection->mInputUnit->mJob;
             const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
+            if ((bySend || input.mIsHeld) && connection->wasHeardBefore(tick))
+                at->mMayMissInput = true;
             if (enter(input, *at, bySend))
                 at = &input;
             continue;
@@ -239,6 +243,7 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
         DSPClock &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
-        unit.mTick = tick;
+        unit.reach(tick);
+        unit.mGoesOn = false;
     }
 }

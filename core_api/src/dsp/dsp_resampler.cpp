@@ -164,8 +164,9 @@ ZIRK_RESULT DSPResampler::refill(int channels)
         mResampleFilled = 0;
 
         uint32_t frames = mResampleBufferLength;
-        if (mEndFrame != kNoEnd)
-            std::fill_n(data, frames * frameBytes, 0);
+        if (mEndFrame != kNoEnd) // the last frame holds its value, as in a wavetable
+            for (uint32_t i = 0; i < frames; ++i)
+                std::memcpy(data + i * frameBytes, data - frameBytes, frameBytes);
         else
         {
             const ZIRK_RESULT result = readSource(data, &frames, channels);

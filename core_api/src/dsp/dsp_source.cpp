@@ -36,7 +36,7 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
     mSound = sound;
     mMode = sound->mMode;
     mLength = sound->mLength;
-    mLoopPoints = LoopPoints{sound->mLoopStart, sound->mLoopLength};
+    mLoopPoints = sound->mLoopPoints;
     mLoopCount = sound->mLoopCount;
     ZIRK_TRY(setChannelFormat(0, sound->mChannels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;

@@ -2,6 +2,7 @@
 // position, direction and loops, and the bookkeeping by which a channel takes a unit from a pool, plays and gives it
 // back without the mixer ever meeting a half-released one.
 #pragma once
+#include "core/loop.h"
 #include "core/position.h"
 #include "dsp/dspi.h"
 #include "runtime/convert.h"
@@ -20,8 +21,7 @@ struct SoundData
     int mChannelOrder = 0;
     Relaxed<float> mDefaultFrequency = 44100.0f;
     uint32_t mLength = 0; // 0xFFFFFFFF when unknown
-    Relaxed<uint32_t> mLoopStart;
-    Relaxed<uint32_t> mLoopLength;
+    Relaxed<LoopPoints> mLoopPoints;
     Relaxed<int> mLoopCount = -1;
 
     // The samples, or the compressed bytes; null when there are none in memory.
@@ -30,16 +30,11 @@ struct SoundData
     std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
     // Of the ring of a stream, how far it is filled: in frames, counted on from turn to turn. Behind that is silence.
     std::atomic<uint64_t> mFilledTo = UINT64_MAX;
+    static constexpr uint32_t kNoEnd = UINT32_MAX;
+    Relaxed<uint32_t> mRingEnd = kNoEnd; // the frame of the ring behind the stream's last one
 
     Codec *mCodec = nullptr; // of a compressed sample
     int mSubSoundIndex = 0;  // within its codec
-};
-
-// In frames.
-struct LoopPoints
-{
-    uint32_t start = 0;
-    uint32_t length = 0;
 };
 
 class DSPSource : public DSPI
@@ -111,7 +106,7 @@ public:
 
     // Host threads write these while the mixer plays; it takes each as it finds it.
     std::atomic<uint32_t> mMode = 0;
-    Relaxed<LoopPoints> mLoopPoints; // one value: half of a change would be heard
+    Relaxed<LoopPoints> mLoopPoints;
     Relaxed<uint32_t> mLength = UINT32_MAX;
     Relaxed<float> mFrequency; // never negative
     Relaxed<int> mDirection;   // 1 backwards

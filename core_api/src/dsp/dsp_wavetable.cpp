@@ -32,12 +32,17 @@ struct DSPWaveTable::Track
     int64_t loopEnd = 0;
     bool loops = false;
     bool bidirectional = false;
-    bool ringBefore = false; // what is heard beside the loop's first frame is the other end of the loop
-    bool ringBehind = false; // and beside its last
+    bool ringBefore = false;     // what is heard beside the loop's first frame is the other end of the loop
+    bool ringBehind = false;     // and beside its last
+    int64_t ringEnd = INT64_MAX; // of a stream, behind its last frame
 
+    // The first frame that is not heard any more. The one before it holds its value until then, so that at any rate the
+    // next sound joins without a gap.
+    int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
     // Which frame of the sample is heard in the place of this one; -1 is silence.
     int64_t heard(int64_t frame) const
     {
+        frame = std::min(frame, silence() - 1);
         const int64_t loopLength = loopEnd - loopStart;
         if (ringBehind && frame >= loopEnd)
             return bidirectional ? std::max(2 * loopEnd - 1 - frame, loopStart)
@@ -45,7 +50,7 @@ struct DSPWaveTable::Track
         if (ringBefore && frame < loopStart)
             return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
                                  : loopEnd - 1 - (loopStart - 1 - frame) % loopLength;
-        return frame >= 0 && frame < length ? frame : -1;
+        return std::max<int64_t>(frame, -1);
     }
 };
 
@@ -55,6 +60,8 @@ DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
     const LoopPoints loop = mLoopPoints;
     Track track = {.length = length, .end = length, .loopStart = loop.start};
+    if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
+        track.ringEnd = end > frameOf(uint64_t(position)) ? end : end + length;
     track.loopEnd = std::min(track.loopStart + loop.length, length);
     if (track.loopStart >= track.loopEnd)
         return track;
@@ -88,7 +95,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     const auto framesTo = [&](int64_t first, int64_t end)
     {
         const int64_t distance = backwards ? *position - std::max(first, track.start) * kOneFrame + 1
-                                           : std::min(end, track.end) * kOneFrame - *position;
+                                           : std::min({end, track.end, track.silence()}) * kOneFrame - *position;
         return uint32_t(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
@@ -102,7 +109,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
 
     // The frames whose neighbours lie in memory as they are heard.
     int64_t first = (track.ringBefore ? track.loopStart : 0) + resampling.before;
-    int64_t end = (track.ringBehind ? track.loopEnd : track.length) - resampling.after;
+    int64_t end = std::min(track.ringBehind ? track.loopEnd : track.length, track.silence()) - resampling.after;
     const void *source = mSound->mData;
     int64_t base = 0; // the frame at `source`
 

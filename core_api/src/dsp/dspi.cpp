@@ -191,6 +191,22 @@ ZIRK_RESULT DSPI::setActiveInternal(bool active)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT DSPI::hold(bool held)
+{
+    if (inGraph())
+        ZIRK_TRY(mSystem->post(HoldCmd{this, held}));
+    else
+        holdInternal(held);
+    return ZIRK_OK;
+}
+
+void DSPI::holdInternal(bool held)
+{
+    markGraphChanged();
+    mJob.mIsHeld = held;
+    mJob.mWasHeld |= held;
+}
+
 ZIRK_RESULT DSPI::setBypass(bool bypass)
 {
     mJob.set(DSP_BYPASS, bypass); // the mixer sees it with the next block

@@ -130,6 +130,7 @@ struct DSPClock
     uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
     Relaxed<uint32_t> mTick;          // the mixer block that reached the unit last
+    uint32_t mTickBefore = 0;         // and the one before that
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
@@ -139,6 +140,12 @@ struct DSPClock
     int8_t mInputFade = 0;              // of what feeds it, in this block: 1 in, -1 out
     uint32_t mInputWindow = UINT32_MAX; // and for so many samples of it
 
+    // A group that is held stands still with all below it, effects as well. What is heard of it fades.
+    bool mIsHeld = false;       // the head
+    bool mWasHeld = false;      // until it goes on
+    bool mGoesOn = false;       // in this block, after such a standstill, whose ever it was
+    bool mMayMissInput = false; // that was heard in the last block
+
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
     uint32_t mListedBy = 0;
     uint32_t mSentBy = 0;
@@ -146,6 +153,11 @@ struct DSPClock
     DSPClock *mWalkedFrom = nullptr;
     DSPConnectionI *mNextInput = nullptr;
 
+    void reach(uint32_t tick)
+    {
+        mTickBefore = mTick;
+        mTick = tick;
+    }
     // Follows a pitch of 0; `before` is how fast time ran in the last block.
     void followStandstill(uint32_t before, uint32_t length, DSPJobList &jobs);
     // How fast time runs in a unit of that pitch below this one.
@@ -164,6 +176,14 @@ struct DSPClock
     uint64_t mDelayStartUser = 0;
     uint64_t mDelayEndUser = 0;
     bool mStopAtEndUser = false;
+};
+
+// When a connection that is heard lets what it carried fade out.
+enum class Fades : uint8_t
+{
+    Never,
+    WhenHeld, // with its unit
+    WhenCut   // too
 };
 
 class DSPI : public ListNode<DSPI, HostUnits>,
@@ -197,6 +217,9 @@ public:
     ZIRK_RESULT resetInternal();
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
+    // The head of a group: softly, where setActive cuts.
+    ZIRK_RESULT hold(bool held);
+    void holdInternal(bool held);
     ZIRK_RESULT setBypass(bool bypass);
     template <DSPFlag flag> ZIRK_RESULT getFlag(bool &isSet)
     {
@@ -254,9 +277,7 @@ public:
     // connections of hosts stay between the two units that they named. Who has a branch, but for a send, is on the time
     // of that one.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
-                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
-    // The same for a sound that may be cut off at any time: it fades out behind that.
-    ZIRK_RESULT addFadingBranch(DSPI *input, DSPConnectionI **connection = nullptr);
+                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD, Fades fades = Fades::Never);
     // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
@@ -450,7 +471,7 @@ private:
 
     // Topology.
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
-                        bool fadesWhenCut = false);
+                        Fades fades);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
     void keepLastFrame(DSPConnectionI &connection);
@@ -486,6 +507,7 @@ private:
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT fadeOutHeld(uint32_t length, uint32_t tick);
     ZIRK_RESULT fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
     ZIRK_RESULT fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
     ZIRK_RESULT clearOutsideWindow(uint32_t length);

@@ -116,7 +116,7 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Another unit leads the chain, and has its pitch.
+// Another unit leads the chain: it has its pitch, and is held in its place.
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
     if (std::exchange(from.mStandsStill, false))
@@ -124,6 +124,8 @@ static void passStandstillOn(DSPClock &from, DSPClock &to)
         to.mStandsStill = true;
         to.mWasHeard = from.mWasHeard;
     }
+    to.mIsHeld |= std::exchange(from.mIsHeld, false);
+    to.mWasHeld |= std::exchange(from.mWasHeld, false);
 }
 
 // --- Connecting.
@@ -168,21 +170,16 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
-    return connect(input, connection, type, 0);
+    return connect(input, connection, type, 0, type == ZIRK_DSPCONNECTION_TYPE_SEND ? Fades::WhenHeld : Fades::Never);
 }
 
-ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
+ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, Fades fades)
 {
-    return connect(input, connection, type, CONNECTION_TREE);
-}
-
-ZIRK_RESULT DSPI::addFadingBranch(DSPI *input, DSPConnectionI **connection)
-{
-    return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_STANDARD, CONNECTION_TREE, true);
+    return connect(input, connection, type, CONNECTION_TREE, fades);
 }
 
 ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
-                          bool fadesWhenCut)
+                          Fades fades)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
@@ -196,7 +193,8 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
     used->setType(type); // which the host may ask for at once
-    if (void *memory = fadesWhenCut ? mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)) : nullptr)
+    used->mFades = fades;
+    if (void *memory = fades != Fades::Never ? mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)) : nullptr)
         used->mLastFrame = new (memory) LastFrame;
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
@@ -286,7 +284,8 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
 // Of an input that is cut, if the last block was heard through it.
 void DSPI::keepLastFrame(DSPConnectionI &connection)
 {
-    if (!connection.mLastFrame || !inGraph() || connection.mMixTick + 1 != uint32_t(mSystem->mMixerClock))
+    if (connection.mFades != Fades::WhenCut || !connection.mLastFrame || !inGraph() ||
+        connection.mMixTick + 1 != uint32_t(mSystem->mMixerClock))
         return;
     LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
     last->mTick = connection.mMixTick;

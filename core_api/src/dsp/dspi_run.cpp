@@ -153,6 +153,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     dropStale(mSidechainBuffer, tick);
     if (mCut) [[unlikely]]
         ZIRK_TRY(fadeOutCut(mCut, mOutputBuffer, length, tick));
+    if (mJob.mMayMissInput) [[unlikely]]
+        ZIRK_TRY(fadeOutHeld(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -262,6 +264,23 @@ ZIRK_RESULT DSPI::fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t 
         mSystem->mDSPLevelsPool.free(last);
     }
     return result;
+}
+
+// Inputs that were heard and do not run any more: they are held, or are only sent here, and have ended somehow.
+ZIRK_RESULT DSPI::fadeOutHeld(uint32_t length, uint32_t tick)
+{
+    mJob.mMayMissInput = false;
+    for (const DSPConnectionI *input : mJob.mInputs)
+    {
+        const DSPClock &source = input->mInputUnit->mJob;
+        const bool ends = source.mIsHeld || input->mFlags & CONNECTION_SEND;
+        if (!ends || source.mTick == tick || !input->wasHeardBefore(tick) || input->mFlags & CONNECTION_SIDECHAIN)
+            continue;
+        LastFrame last = *input->mLastFrame;
+        if (last.mNumChannels)
+            ZIRK_TRY(fadeOut(last, mOutputBuffer, length, tick));
+    }
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
@@ -574,10 +593,10 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !(connection->mFlags & CONNECTION_SIDECHAIN) &&
-        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+    if (!isHead && inTime && connection->isUnity() && !connection->goesOn(mJob) &&
+        !(connection->mFlags & CONNECTION_SIDECHAIN) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
-        connection->beginBlock(tick);
+        connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
         LastFrame *const last = connection->mLastFrame;
         if (last)
@@ -629,7 +648,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        connection->beginBlock(tick);
+        if (connection->goesOn(mJob) && !unit->mJob.mGoesOn) // which was not held with it
+            connection->setMixInternal(kRampSamples, true, connection->mVolume);
+        connection->beginBlock(tick, mJob);
 
         LastFrame *const last = connection->mLastFrame;
         if (last)

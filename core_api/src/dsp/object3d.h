@@ -18,6 +18,7 @@ struct Object3DPlace
 struct Object3DSlot : Object3DPlace
 {
     std::atomic<bool> mValid = false; // committed, and not read to its end yet
+    bool mIsEnd = false;              // the output has filled it, as nobody went on
     float *mBuffer = nullptr;
 };
 
@@ -46,6 +47,8 @@ public:
     std::atomic<bool> mFinished = false;
     float mRank = 0;            // while the output sorts
     bool mWasHeard = false;     // in the last frames that the output read: else there is no place to glide from
+    float mLastSample = 0;      // of the last slot that the output has come to
+    Object3DPlace mLastPlace;   // and its place
     DSPConnectionI mConnection; // onto the speakers
 
 private:

@@ -4,6 +4,7 @@
 #include "runtime/debug.h"
 #include "runtime/memory.h"
 
+#include <algorithm>
 #include <utility>
 
 class CarryBuffer
@@ -29,6 +30,15 @@ public:
     {
         exchange(block);
         return mRead.hasData ? mRead.samples : nullptr;
+    }
+    // What is gathered in a block, this one or the one before it, to add to; null when it has been heard.
+    float *late(uint32_t gathered, uint32_t block)
+    {
+        exchange(block);
+        Half *const half = gathered == block ? &mWrite : gathered + 1 == block ? &mRead : nullptr;
+        if (half && !std::exchange(half->hasData, true))
+            std::fill_n(half->samples, uint64_t(mFrames) * mChannels, 0.0f);
+        return half ? half->samples : nullptr;
     }
     // Where this block's sound belongs. `overwrite` says that nobody has brought anything yet. Null when there is no
     // room.

@@ -243,7 +243,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
 
     Object3DSlot *slot = mVoice->prepare();
     mMono.setMixInternal(kRampSamples, false, outputGain());
-    mMono.beginBlock(mJob.mTick);
+    mMono.beginBlock(mJob.mTick, mJob);
     mMono.setEnvelope(fadeBehind(0), fadeBehind(frames), frames);
     ZIRK_TRY(mMono.mix(slot->mBuffer, in->buffers[0], 1, in->buffernumchannels[0], frames, true));
     std::fill(slot->mBuffer + frames, slot->mBuffer + mSystem->mDSPBlockSize, 0.0f);

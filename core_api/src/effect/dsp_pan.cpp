@@ -609,7 +609,7 @@ ZIRK_RESULT DSPPanner::query(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY &in, Z
     const int channels = in.buffernumchannels[0];
     if (!mInput || mode != mInputMode || channels != mInputChannels || mReset)
         ZIRK_TRY(updateMatrix(mode, channels));
-    mConnection->beginBlock(mJob.mTick);
+    mConnection->beginBlock(mJob.mTick, mJob);
     const bool settled = mConnection->mRampCount == 0 && mConnection->mPendingRamp == 0;
     const bool isSame = canPan() ? isPlain() : mConnection->isUnity();
     return isSame && settled ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;

@@ -82,9 +82,15 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
+        const uint32_t block = mSystem->mMixerClock;
+        for (auto send = mSounding.begin(); send.isValid();)
+            if (send->hasSent(block))
+                send.advance();
+            else
+                send.removeAndAdvance()->fadeOutUnlessRun(block);
         out->buffernumchannels[0] = mCarried->channels();
         out->speakermode = mCarried->mode;
-        return mCarried->read(mSystem->mMixerClock) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        return mCarried->read(block) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
     const float *carried = mCarried->read(mSystem->mMixerClock);
     ZIRK_ASSERT(carried && frames <= mSystem->mDSPBlockSize, ZIRK_ERR_INTERNAL_FAULT);

@@ -7,6 +7,7 @@
 #include "runtime/handover.h"
 
 class DSPSend;
+struct SoundingSends;
 
 inline constexpr auto kReturnParameters = parameterTable<ZIRK_DSP_RETURN_NUM_PARAMETERS>(
     intParameter(ZIRK_DSP_RETURN_ID, "ID", "", -1, 1000000, -1,
@@ -36,6 +37,7 @@ public:
     // Of the mixer.
     CarryBuffer &carried() { return *mCarried; }
     IntrusiveList<DSPSend> mSends;
+    IntrusiveList<DSPSend, SoundingSends> mSounding;
 
 private:
     struct Buffer : CarryBuffer

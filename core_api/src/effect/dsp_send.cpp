@@ -30,8 +30,9 @@ void DSPSend::connect(DSPReturn *to)
 {
     if (to == mReturn)
         return;
-    fadeOutCut();
+    fadeOutUnlessRun(mSystem->mMixerClock + 1);
     IntrusiveList<DSPSend>::unlink(this);
+    IntrusiveList<DSPSend, SoundingSends>::unlink(this);
     mReturn = to;
     if (to)
         to->mSends.pushBack(this);
@@ -39,24 +40,18 @@ void DSPSend::connect(DSPReturn *to)
 
 void DSPSend::clear()
 {
-    mLevel->snapToTarget();
-    fadeOutCut();
+    mLevel->reset(false, false);
+    const uint32_t block = mSystem->mMixerClock;
+    fadeOutUnlessRun(hasSent(block) ? block + 1 : block); // else it may be that block which wakes the unit
 }
 
-// Between two blocks: what it has sent until now does not go on.
-void DSPSend::fadeOutCut()
+void DSPSend::fadeOutUnlessRun(uint32_t block)
 {
-    const uint32_t block = mSystem->mMixerClock, frames = mSystem->mDSPBlockSize;
-    if (!mReturn || std::exchange(mLastFrame.mTick, 0) != block ||
-        mReturn->carried().channels() != mLastFrame.mNumChannels)
+    const uint32_t last = std::exchange(mLastFrame.mTick, 0);
+    if (!mReturn || last != mLastBlock || mReturn->carried().channels() != mLastFrame.mNumChannels)
         return;
-    const int channels = mLastFrame.mNumChannels;
-    bool overwrite = false;
-    float *const to = mReturn->carried().gather(block + 1, frames, &overwrite);
-    if (to && overwrite)
-        std::fill_n(to, uint64_t(frames) * channels, 0.0f);
-    if (to)
-        LastFrame::fadeOut(mLastFrame.mSamples, to, channels, frames);
+    if (float *const to = mReturn->carried().late(last + 1, block))
+        LastFrame::fadeOut(mLastFrame.mSamples, to, mLastFrame.mNumChannels, mSystem->mDSPBlockSize);
 }
 
 ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -70,12 +65,18 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         out->speakermode = in->speakermode;
         if (mReturn) // in silence too: a voice that is inaudible through it may come back when it is louder
             mReturnGain = mReturn->gain();
+        const uint32_t block = mSystem->mMixerClock;
+        if (!hasSent(block))
+            fadeOutUnlessRun(block);
+        mLastBlock = block;
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
         if (frames > 0) // at level 0 too: it rises from there while sound passes
         {
-            mLevel->setMixInternal(kRampSamples, false, level);
-            mLevel->beginBlock(mSystem->mMixerClock);
+            // It may come into sound that plays already: after a standstill, from a bypass, or new in its chain.
+            const bool comesIn = mLevel->goesOn(mJob) || (mWetDryRamp && mWetDryCurrent.mPostWet == 0);
+            mLevel->setMixInternal(kRampSamples, comesIn, level);
+            mLevel->beginBlock(mJob.mTick, mJob);
         }
         return mReturn && (level != 0 || !mLevel->isSilent()) ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
@@ -94,6 +95,8 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
     ZIRK_TRY(mLevel->mix(to, in->buffers[0], carried.channels(), channels, frames, overwrite));
     mLastFrame.take(to, carried.channels(), frames);
     mLastFrame.mTick = mSystem->mMixerClock;
+    if (!mReturn->mSounding.isLinked(this))
+        mReturn->mSounding.pushBack(this);
     return ZIRK_OK;
 }
 

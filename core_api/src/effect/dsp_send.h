@@ -4,6 +4,7 @@
 #include "effect/effect.h"
 
 class DSPReturn;
+struct SoundingSends; // of a return: those that have sent something in the last blocks
 
 inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMETERS>(
     intParameter(ZIRK_DSP_SEND_RETURN_ID, "Return ID", "", -1, 1000000, -1,
@@ -13,7 +14,9 @@ inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMET
     dataParameter(ZIRK_DSP_SEND_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
                   "Overall Gain"));
 
-class DSPSend final : public Effect<DSPSend, kSendParameters>, public ListNode<DSPSend>
+class DSPSend final : public Effect<DSPSend, kSendParameters>,
+                      public ListNode<DSPSend>,
+                      public ListNode<DSPSend, SoundingSends>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
@@ -31,12 +34,16 @@ public:
     // The mixer. Null for none.
     void connect(DSPReturn *to);
     DSPReturn *getReturn() const { return mReturn; }
+    // In this block or the one before it.
+    bool hasSent(uint32_t block) const { return mLastFrame.mTick + 1 >= block; }
+    // Where it has not run since it has sent something, that does not go on: by a pause, a bypass, or as it was
+    // removed. `block` is the one that runs, or the next one.
+    void fadeOutUnlessRun(uint32_t block);
 
 private:
-    void fadeOutCut();
-
     DSPReturn *mReturn = nullptr;
     LastFrame mLastFrame;         // that it has sent
+    uint32_t mLastBlock = 0;      // in which it has run
     Owned<DSPConnectionI> mLevel; // brings changes in as ramps
     Relaxed<float> mReturnGain = 1.0f;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};

@@ -100,7 +100,7 @@ public:
         return shared().open(index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
                              mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
-    void clear() { mLevel->snapToTarget(); }
+    void clear() { mLevel->reset(false, false); }
 
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation)
@@ -127,7 +127,7 @@ public:
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
         if (const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL)); level != mLevel->mVolume)
             mLevel->setMixInternal(kRampSamples, false, level);
-        mLevel->beginBlock(mSystem->mMixerClock);
+        mLevel->beginBlock(mJob.mTick, mJob);
         return transmits ? transmit(channel, in->buffers[0], frames, channels)
                          : receive(channel, out->buffers[0], frames, channels);
     }

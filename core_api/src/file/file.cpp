@@ -78,8 +78,9 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
         if (!mBuffer)
             ZIRK_TRY(allocateBuffer());
     }
-    if (mSystem && mSystem->mFileObserver.open)
-        mSystem->mFileObserver.open(name, &mFileSize, &mHandle, &mUserData);
+    mObserver = mSystem ? mSystem->hostFileSystem().observer : FileCallbacks();
+    if (mObserver.open)
+        mObserver.open(name, &mFileSize, &mHandle, &mUserData);
 
     if (mFileSize == kUnknownLength)
         mLength = length ? length : kUnknownLength;
@@ -106,10 +107,10 @@ ZIRK_RESULT File::close()
     FileThread::leave(this);
     const ZIRK_RESULT result = reallyClose();
     mGivenUp = false;
-    if (mSystem && mSystem->mFileObserver.close)
+    if (mObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
-        mSystem->mFileObserver.close(mHandle, mUserData);
+        mObserver.close(mHandle, mUserData);
     }
     mEncryptionKey.reset();
     mBufferMemory.reset();
@@ -421,8 +422,8 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     if (mSystem && mCategory != FILE_CATEGORY_NONE)
         mSystem->addFileBytesRead(mCategory, *read);
     uint32_t seen = *read; // the observer's own: it may write there
-    if (mSystem && mSystem->mFileObserver.read)
-        mSystem->mFileObserver.read(mHandle, buffer, seen, &seen, mUserData);
+    if (mObserver.read)
+        mObserver.read(mHandle, buffer, seen, &seen, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
     const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
@@ -443,8 +444,8 @@ ZIRK_RESULT File::moveSource(uint64_t position)
     ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
     mFilePosition = kNowhere;
     const ZIRK_RESULT result = reallySeek(uint32_t(position));
-    if (mSystem && mSystem->mFileObserver.seek)
-        mSystem->mFileObserver.seek(mHandle, uint32_t(position), mUserData);
+    if (mObserver.seek)
+        mObserver.seek(mHandle, uint32_t(position), mUserData);
     if (result == ZIRK_OK)
         mFilePosition = position;
     return result;

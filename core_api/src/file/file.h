@@ -7,6 +7,7 @@
 //     ZIRK_TRY(file->read(header, 1, sizeof(header), &got));
 #pragma once
 #include "container/intrusivelist.h"
+#include "core/filecallbacks.h"
 #include "runtime/memory.h"
 #include "runtime/relaxed.h"
 #include "zirk_common.h"
@@ -225,7 +226,8 @@ private:
     bool takeFillBack();
     void decipher(uint8_t *bytes, uint32_t count);
 
-    // The host's observer, see System::attachFileSystem.
+    // Who watches the file, see System::attachFileSystem.
+    FileCallbacks mObserver;
     void *mUserData = nullptr;
     void *mHandle = nullptr;
 

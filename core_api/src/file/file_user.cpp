@@ -67,22 +67,38 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
     return callHost(mCallbacks.seek, mUserHandle, position);
 }
 
-// The host calls it from any thread. After a cancel nobody waits any more, and it changes nothing.
+// The host calls it from any thread. After a cancel it changes nothing.
 void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 {
-    std::atomic<ZIRK_RESULT> &answer = static_cast<UserFile *>(static_cast<Request *>(request)->file)->mRequestResult;
-    ZIRK_RESULT waiting = ZIRK_ERR_NOT_YET_READY;
-    if (answer.compare_exchange_strong(waiting, result, std::memory_order_acq_rel))
-        answer.notify_all();
+    static_cast<UserFile *>(static_cast<Request *>(request)->file)->answer(result);
+}
+
+// The first answer counts.
+void UserFile::answer(ZIRK_RESULT result)
+{
+    ZIRK_RESULT none = ZIRK_ERR_NOT_YET_READY;
+    if (mAnswer.compare_exchange_strong(none, result))
+        letGoOfRequest();
+}
+
+void UserFile::letGoOfRequest()
+{
+    if (--mRequestHolders)
+        return;
+    mRequestResult.store(mAnswer, std::memory_order_release);
+    mRequestResult.notify_all();
 }
 
 // A host that has not heard of the request can't cancel it: then the thread that asks for it does that next.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
-    if (mRequestResult.load(std::memory_order_acquire) != ZIRK_ERR_NOT_YET_READY || !mHostHasRequest.exchange(false))
+    int theHost = 1;
+    if (!mRequestHolders.compare_exchange_strong(theHost, 2))
         return ZIRK_OK;
     const ZIRK_RESULT result = mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : missing(__func__);
-    done(request, ZIRK_ERR_FILE_EOF);
+    mCancelled = true; // the reader may have begun anew since
+    answer(ZIRK_ERR_FILE_EOF);
+    letGoOfRequest();
     return result;
 }
 
@@ -94,17 +110,14 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     ZIRK_REQUIRE(mCallbacks.asyncread, missing(__func__));
 
     request->done = done;
-    mHostHasRequest = false;
-    mRequestResult.store(ZIRK_ERR_NOT_YET_READY, std::memory_order_release);
+    mRequestResult = mAnswer = ZIRK_ERR_NOT_YET_READY;
+    mRequestHolders = 2;
     const ZIRK_RESULT started = callHost(mCallbacks.asyncread, request);
     if (started != ZIRK_OK)
-        done(request, started); // it may have been answered with more detail
-    else
-    {
-        mHostHasRequest = true;
-        if (mCancelled)
-            reallyCancel(request);
-    }
+        answer(started); // it may have been answered with more detail
+    letGoOfRequest();
+    if (mCancelled)
+        reallyCancel(request);
     if (blocking)
         mRequestResult.wait(ZIRK_ERR_NOT_YET_READY, std::memory_order_acquire);
     const ZIRK_RESULT result = mRequestResult.load(std::memory_order_acquire);

@@ -20,10 +20,15 @@ protected:
 private:
     template <class Callback, class... Args> ZIRK_RESULT callHost(Callback callback, Args... args);
     static void done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
+    void answer(ZIRK_RESULT result);
+    void letGoOfRequest();
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;
-    std::atomic<bool> mHostHasRequest = false; // and nobody has cancelled it
+    // The host has the request until it answers, and so has who asks for it or cancels it: the reader goes on when all
+    // are through, for the record serves the next request then.
+    std::atomic<int> mRequestHolders = 0;
+    std::atomic<ZIRK_RESULT> mAnswer = ZIRK_OK;
     void *mUserHandle = nullptr;
     void *mFileUserData;
 };

@@ -58,8 +58,7 @@ void MusicSample::setLoop(uint32_t kind, uint32_t start, uint32_t length)
 {
     const bool loops = kind && start < mLength && length;
     mMode = loops ? kind : 0;
-    mLoopStart = loops ? start : 0;
-    mLoopLength = loops ? std::min(length, mLength - start) : mLength;
+    mLoopPoints = loops ? LoopPoints{start, std::min(length, mLength - start)} : LoopPoints{0, mLength};
 }
 
 int MusicSong::retriggeredVolume(int volume, int action)

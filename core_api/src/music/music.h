@@ -38,7 +38,7 @@ struct MusicSample : SoundData
     // Behind the last frame that plays.
     uint32_t end() const
     {
-        return mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) ? mLoopStart + mLoopLength : mLength;
+        return mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) ? uint32_t(LoopPoints(mLoopPoints).end()) : mLength;
     }
 
     uint32_t mMiddleCRate = 8363; // Hz

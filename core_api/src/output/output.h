@@ -120,6 +120,7 @@ private:
     // `frames` of the `length` frames in the buffer are there: the device starved for the rest.
     ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames);
     void rankObjects3D(uint32_t frames);
+    void endObject3D(Object3DVoice &voice, uint32_t frames) const;
     bool readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
                       ZIRK_OUTPUT_OBJECT3DINFO *info) const;
     ZIRK_RESULT passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels);

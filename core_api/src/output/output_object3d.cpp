@@ -43,6 +43,32 @@ void Output::rankObjects3D(uint32_t frames)
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
+// A voice that breaks off, as its unit has left the graph, fades out in the slot after its last one.
+void Output::endObject3D(Object3DVoice &voice, uint32_t frames) const
+{
+    walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
+              [&](uint32_t index, uint32_t offset, uint32_t, uint32_t)
+              {
+                  if (offset > 0) // the beginning of the slot has been read
+                      return;
+                  Object3DSlot &slot = voice.mSlots[index];
+                  const uint32_t length = mSystem->mDSPBlockSize;
+                  if (slot.mValid.load(std::memory_order_acquire))
+                  {
+                      voice.mLastPlace = slot;
+                      voice.mLastSample = slot.mBuffer[length - 1];
+                  }
+                  else if (const float last = std::exchange(voice.mLastSample, 0.0f); last != 0)
+                  {
+                      static_cast<Object3DPlace &>(slot) = voice.mLastPlace;
+                      std::fill_n(slot.mBuffer, length, 0.0f);
+                      LastFrame::fadeOut(&last, slot.mBuffer, 1, length);
+                      slot.mIsEnd = true;
+                      slot.mValid.store(true, std::memory_order_release);
+                  }
+              });
+}
+
 // Reads `frames` frames of the voice. An object of the device has one place for all of them: that of the first valid
 // slot.
 bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
@@ -79,7 +105,7 @@ ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uin
               {
                   Object3DSlot &slot = voice.mSlots[index];
                   const bool isHeard = slot.mValid.load(std::memory_order_acquire);
-                  const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard) ? kRampSamples : 0;
+                  const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? kRampSamples : 0;
                   if (isHeard)
                   {
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
@@ -91,7 +117,10 @@ ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uin
                                                          channels, 1, length, false);
                   }
                   if (isHeard && offset + length == mSystem->mDSPBlockSize)
+                  {
+                      slot.mIsEnd = false;
                       slot.mValid.store(false, std::memory_order_release);
+                  }
               });
     return result;
 }
@@ -107,6 +136,8 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             mDescription.object3dupdate)
             ZIRK_TRY(mDescription.object3dgetinfo(&mState, &capacity));
         const int excess = std::max(voices.count() - std::max(capacity, 0), 0);
+        for (Object3DVoice *voice : voices)
+            endObject3D(*voice, frames);
         if (capacity > 0 && excess > 0)
             rankObjects3D(frames);
 

@@ -14,6 +14,8 @@ public:
         mValue.store(value, std::memory_order_relaxed);
         return *this;
     }
+    // If it is still what the caller has seen.
+    void replace(T seen, T value) { mValue.compare_exchange_strong(seen, value, std::memory_order_relaxed); }
     operator T() const { return mValue.load(std::memory_order_relaxed); }
     T operator->() const { return *this; } // of a pointer
 

@@ -53,8 +53,8 @@ void Sample::setFrames(uint32_t length, int channels, int channelOrder)
 void Sample::endAt(uint32_t length)
 {
     mLength = length;
-    const uint32_t start = mLoopStart < length ? uint32_t(mLoopStart) : 0;
-    setLoop(start, uint32_t(std::min<uint64_t>(uint64_t(mLoopStart) + mLoopLength, length)) - 1);
+    const LoopPoints loop = mLoopPoints;
+    setLoop(loop.start < length ? loop.start : 0, uint32_t(std::min<uint64_t>(loop.end(), length)) - 1);
 }
 
 void Sample::releaseData()

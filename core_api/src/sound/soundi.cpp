@@ -552,15 +552,14 @@ ZIRK_RESULT SoundI::setLoopPoints(uint32_t start, ZIRK_TIMEUNIT startUnit, uint3
 
 void SoundI::setLoop(uint32_t start, uint32_t end)
 {
-    mLoopStart = start;
-    mLoopLength = end - start + 1;
+    mLoopPoints = LoopPoints{start, end - start + 1};
 }
 
 ZIRK_RESULT SoundI::getLoopPoints(uint32_t *start, ZIRK_TIMEUNIT startUnit, uint32_t *end, ZIRK_TIMEUNIT endUnit)
 {
-    const uint32_t last = mLoopStart + mLoopLength - (mLoopLength ? 1 : 0);
-    ZIRK_REQUIRE(!start || fromSamples(mLoopStart, startUnit, start), ZIRK_ERR_FORMAT);
-    ZIRK_REQUIRE(!end || fromSamples(last, endUnit, end), ZIRK_ERR_FORMAT);
+    const LoopPoints loop = mLoopPoints;
+    ZIRK_REQUIRE(!start || fromSamples(loop.start, startUnit, start), ZIRK_ERR_FORMAT);
+    ZIRK_REQUIRE(!end || fromSamples(loop.last(), endUnit, end), ZIRK_ERR_FORMAT);
     return ZIRK_OK;
 }
 

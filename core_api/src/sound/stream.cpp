@@ -126,9 +126,10 @@ ZIRK_RESULT Stream::setLoopCount(int count)
 
 // --- Filling the ring
 
-ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
+ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing)
 {
     const uint32_t ringLength = mRing->mLength;
+    mLoopsLeft = loop.count;
     mPreviousPosition = mPosition;
     uint32_t done = 0;
     uint32_t inThisPass = 1; // a loop without a sample must not go round for ever
@@ -137,13 +138,13 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
     {
         // Songs find their end anew when the host changes their speed.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
-        const uint32_t loopEnd = mLoopStart + mLoopLength;
+        const uint64_t loopEnd = loop.points.end();
         const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
         const bool hasEnd = mLength != kUnknownLength || mMode & ZIRK_OPENUSER || (loopEnd < mLength && canGoBack);
-        const bool loops = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 && hasEnd && !fitsIntoRing();
+        const bool loops = loop.isOn && loop.count != 0 && hasEnd && !fitsIntoRing();
         // Where the length is a guess, sound and loop go on up to the end of the data.
         const bool loopsToEnd = loopEnd == mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
-        const uint32_t end = isGuess ? kUnknownLength : loops ? loopEnd : uint32_t(mLength);
+        const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
         uint32_t got = 0;
         const ZIRK_RESULT result = chunk ? decodeIntoRing(offset, chunk, playing, &got) : ZIRK_OK;
@@ -157,8 +158,12 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
         if (mPosition > mLength || (isGuess && loops && isOver))
         {
             mLength = mPosition;
-            if (loopsToEnd && mPosition > mLoopStart)
-                mLoopLength = mPosition - mLoopStart;
+            if (loopsToEnd && mPosition > loop.points.start)
+            {
+                const LoopPoints guess = loop.points;
+                loop.points.length = mPosition - guess.start;
+                mLoopPoints.replace(guess, loop.points);
+            }
         }
         done += got;
         inThisPass += got;
@@ -171,17 +176,17 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, bool playing)
             continue;
         }
         if (!loops || !inThisPass)
-            markEnded();
+            markEnded(offset);
         else
         {
-            const uint32_t round = mPosition - mLoopStart;
+            const uint32_t round = mPosition - loop.points.start;
             if (round && decodedInPass >= round && !(mMode & ZIRK_OPENUSER))
             {
-                const uint32_t copied = repeatLoop(offset, round, samples - done);
+                const uint32_t copied = repeatLoop(offset, round, samples - done, loop);
                 offset = (offset + copied) % ringLength;
                 done += copied;
             }
-            ZIRK_TRY(returnToLoopStart());
+            ZIRK_TRY(returnToStart(loop));
         }
         inThisPass = decodedInPass = 0;
     }
@@ -221,30 +226,37 @@ bool Stream::isMediumGone() const
 
 // The samples before `offset` are a whole loop. More rounds of a short one come as copies: to seek for each of them
 // would take longer than the sound lasts.
-uint32_t Stream::repeatLoop(uint32_t offset, uint32_t round, uint32_t samples)
+uint32_t Stream::repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop)
 {
     uint32_t copied = 0;
-    for (; samples - copied >= round && (mLoopsLeft < 0 || mLoopsLeft > 1); copied += round)
+    for (; samples - copied >= round && (loop.count < 0 || loop.count > 1); copied += round)
     {
         mRing->repeat((offset + copied) % mRing->mLength, round);
-        mLoopsLeft = mLoopsLeft - (mLoopsLeft > 0);
+        countDown(loop);
     }
     return copied;
 }
 
-ZIRK_RESULT Stream::returnToLoopStart()
+void Stream::countDown(Loop &loop)
+{
+    loop.count -= loop.count > 0;
+    mLoopsLeft = loop.count;
+}
+
+ZIRK_RESULT Stream::returnToStart(Loop &loop)
 {
     if (mCodec->mFile)
         mCodec->mFile->set(File::URGENT);
-    ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mLoopStart, ZIRK_TIMEUNIT_PCM));
-    mPosition = mLoopStart;
-    if (mLoopsLeft > 0)
-        mLoopsLeft = mLoopsLeft - 1;
+    ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, loop.points.start, ZIRK_TIMEUNIT_PCM));
+    mPosition = loop.points.start;
+    countDown(loop);
     return ZIRK_OK;
 }
 
-void Stream::markEnded()
+void Stream::markEnded(uint32_t offset)
 {
+    if (!fitsIntoRing())
+        mRing->mRingEnd = offset;
     if (mLength == kUnknownLength)
         mLength = mPosition;
     setFlags(SOUND_ENDED);
@@ -258,20 +270,21 @@ bool Stream::fitsIntoRing() const
            !(mCodec && mCodec->mDescription.getmusicnumchannels);
 }
 
-ZIRK_RESULT Stream::flush()
+ZIRK_RESULT Stream::flush(Loop &loop)
 {
     if (!mRing)
         return ZIRK_OK;
     if (fitsIntoRing() && mPosition)
         ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
-    const ZIRK_RESULT result = fill(0, mRing->mLength);
+    const int count = loop.count;
+    const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
     if (mVoice->mFinished && fitsIntoRing()) // one of unknown length may have shown its end just now
         mRing->setFrames(std::max(mLength, 1u), mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
     if (result != ZIRK_OK) // what is missing may come until it is played
         setFlags(SOUND_RING_MOVED);
-    mFilledFor = loop();
+    mFilledFor = {loop.isOn, loop.points, count};
     return ZIRK_OK;
 }
 
@@ -279,6 +292,8 @@ ZIRK_RESULT Stream::flush()
 
 void Stream::forgetEnd()
 {
+    if (mRing)
+        mRing->mRingEnd = SoundData::kNoEnd;
     clearFlags(SOUND_PLAYED | SOUND_ENDED);
     if (mSubSoundParent)
         mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);
@@ -294,11 +309,7 @@ bool Stream::bytesToSamples(uint32_t bytes, uint32_t *samples) const
 
 ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    if (unit == ZIRK_TIMEUNIT_PCM && position)
-    {
-        const uint32_t end = mMode & ZIRK_LOOP_NORMAL && mLoopsLeft != 0 ? mLoopStart + mLoopLength : mLength;
-        ZIRK_REQUIRE(position < end, ZIRK_ERR_BAD_POSITION);
-    }
+    ZIRK_REQUIRE(unit != ZIRK_TIMEUNIT_PCM || !position || position < mLength, ZIRK_ERR_BAD_POSITION);
     if (mCodec->mFile && !mCodec->mFile->has(File::SEEKABLE))
     {
         ZIRK_REQUIRE(!position && !mPosition, ZIRK_ERR_SEEK_FAILED);
@@ -311,7 +322,6 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     if (!toSamples(position, unit, &position))
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;
-    mLoopsLeft = mLoopCount;
     return ZIRK_OK;
 }
 

@@ -15,20 +15,27 @@ public:
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
 
-    // Decodes into the ring, in samples; what the stream no longer has becomes silence. With `playing` the mixer may be
-    // anywhere in these samples. ZIRK_ERR_MEDIA_EJECTED when the data may come back later.
-    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, bool playing = false);
+    // Decodes into the ring, in samples; what the stream no longer has becomes silence. It goes round by `loop`, which
+    // has the rounds that are left, and learns an end that was a guess. With `playing` the mixer may be anywhere in
+    // these samples. ZIRK_ERR_MEDIA_EJECTED when the data may come back later.
+    ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing = false);
     bool isMediumGone() const;
     // How many bytes of its file so many samples take, as far as is known: what must be there before they are decoded.
     uint32_t fileBytesFor(uint32_t samples) const;
     // Fills the whole ring from the current position on. A stream that fits into the ring is there from its beginning,
     // as a sample would be.
-    ZIRK_RESULT flush();
+    ZIRK_RESULT flush(Loop &loop);
+    ZIRK_RESULT flush()
+    {
+        Loop own = loop();
+        return flush(own);
+    }
     bool fitsIntoRing() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // The sample at which so many bytes of the file's data are passed: no decoder can begin at any byte. False when the
     // length is unknown, or the codec does not count bytes.
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
+    Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
     // Has the loop changed since the ring was filled for a play from the start?
     bool hasNewLoop() const { return !(mFilledFor == loop()); }
     // Where the last fill began.
@@ -48,24 +55,17 @@ public:
     int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
     Relaxed<uint32_t> mPosition;         // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill
-    Relaxed<int> mLoopsLeft = -1;
+    Relaxed<int> mLoopsLeft = -1;        // there
 
 protected:
     void releaseData() override;
     StreamVoice *streamVoice() override { return mVoice; }
 
 private:
-    struct Loop
-    {
-        uint32_t mode = 0, start = 0, length = 0;
-        int count = 0;
-        bool operator==(const Loop &) const = default;
-    };
-    Loop loop() const { return {mMode & ZIRK_LOOP_NORMAL, mLoopStart, mLoopLength, mLoopCount}; }
-
-    uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples);
-    ZIRK_RESULT returnToLoopStart();
-    void markEnded();
+    uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop);
+    ZIRK_RESULT returnToStart(Loop &loop);
+    void countDown(Loop &loop);
+    void markEnded(uint32_t offset); // in the ring
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
     bool canAnswer() const;

@@ -117,6 +117,11 @@ static void run(SystemCore *, const SetActiveCmd &command)
     command.mUnit->setActiveInternal(command.mActive);
 }
 
+static void run(SystemCore *, const HoldCmd &command)
+{
+    command.mHead->holdInternal(command.mHeld);
+}
+
 static void run(SystemCore *, const SetDelayCmd &command)
 {
     command.mUnit->setDelayInternal(command.mStart, command.mEnd, command.mStopAtEnd);
@@ -182,8 +187,8 @@ ZIRK_RESULT SystemCore::flushDSPQueueCmd(bool takeGraphLock)
             at += command.mSize;
             execute<AddInputCmd, InsertChainCmd, DisconnectConnectionCmd, DisconnectCmd, DisconnectAllCmd,
                     RemoveChainCmd, UnitEventCmd, SetMatrixCmd, RemoveMatrixCmd, SetPositionCmd, SetMixCmd,
-                    SetActiveCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd, SetPitchCmd, SetWetDryCmd,
-                    ReplaceSourceCmd, RestCmd, WakeCmd>(this, command);
+                    SetActiveCmd, HoldCmd, SetDelayCmd, SetFaderClockCmd, ResetCmd, ResetFaderCmd, SetPitchCmd,
+                    SetWetDryCmd, ReplaceSourceCmd, RestCmd, WakeCmd>(this, command);
         }
         mDSPQueue.mUsed = 0;
         mDSPQueue.mFlushing = false;

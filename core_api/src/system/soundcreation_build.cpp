@@ -311,7 +311,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     ringFormat.loopstart = ringFormat.loopend = 0;
     Sample *const ring = stream.mRing = make<Sample>().release();
     ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(ring->setSystem(mSystem));
+    ring->mSystem = mSystem; // a host never gets it, so no handle of a host's may mean it
     ring->mCodec = mCodec;
     ring->mSharesCodec = true;
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
@@ -370,9 +370,8 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     if (first.mLength)
         position %= first.mLength;
     // From behind its loop a stream goes on inside, as a sample does. Who plays it may change the loop and seek.
-    const uint32_t loopEnd = first.mLoopStart + first.mLoopLength;
-    if (first.mMode & ZIRK_LOOP_NORMAL && first.mLoopCount != 0 && first.mLoopLength && position >= loopEnd)
-        position = first.mLoopStart + (position - first.mLoopStart) % first.mLoopLength;
+    if (const Loop loop = first.loop(); loop.goesBackAt(position))
+        position = uint32_t(loop.points.enter(position));
     stream.mInitialPosition = first.mInitialPosition = position;
     ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))

@@ -200,16 +200,18 @@ ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_C
                                    ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign)
 {
     const FileCallbacks callbacks = {useropen, userclose, userread, userseek, userasyncread, userasynccancel};
-    mFileSystem = callbacks.isComplete() ? callbacks : FileCallbacks();
+    const SystemCrit lock(this, CRIT_HOST_FILES);
+    mHostFileSystem.callbacks = callbacks.isComplete() ? callbacks : FileCallbacks();
     if (blockalign >= 0)
-        mFileBlockSize = blockalign;
+        mHostFileSystem.blockSize = uint32_t(blockalign);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                       ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek)
 {
-    mFileObserver = {useropen, userclose, userread, userseek};
+    const SystemCrit lock(this, CRIT_HOST_FILES);
+    mHostFileSystem.observer = {useropen, userclose, userread, userseek};
     return ZIRK_OK;
 }
 

@@ -153,10 +153,12 @@ static FileCallbacks callbacksOf(const ZIRK_CREATESOUNDEXINFO &info)
 ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file, bool *network)
 {
     const FileCallbacks own = info ? callbacksOf(*info) : FileCallbacks{};
-    const bool fromHost = !(info && info->ignoresetfilesystem) && (own.open || own.close || mFileSystem.isComplete());
+    const HostFileSystem host = hostFileSystem();
+    const bool fromHost =
+        !(info && info->ignoresetfilesystem) && (own.open || own.close || host.callbacks.isComplete());
     *file = nullptr;
     *network = false;
-    uint32_t blockSize = mFileBlockSize;
+    uint32_t blockSize = host.blockSize;
     if (RemoteFile::isRemoteName(name))
     {
         *file = make<RemoteFile>(mProfile).release();
@@ -167,7 +169,7 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
         ZIRK_ASSERT_TEXT(own.isComplete() || (!own.open && !own.close),
                          "(open && close && read && seek) || (open && close && asyncread && asynccancel)",
                          ZIRK_ERR_INTERNAL_FAULT);
-        *file = make<UserFile>(own, mFileSystem, info ? info->fileuserdata : nullptr).release();
+        *file = make<UserFile>(own, host.callbacks, info ? info->fileuserdata : nullptr).release();
     }
     else
     {

@@ -50,7 +50,9 @@ struct SetPaused : Command<"Bus::setPaused">
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mAPIPaused = paused;
-        return shadow.playing() ? shadow.playing()->applyPaused() : ZIRK_OK;
+        if (shadow.playing())
+            shadow.playing()->applyPaused();
+        return ZIRK_OK;
     }
 };
 
@@ -149,6 +151,8 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         FirstFailure first;
         for (EventInstance *event : events)
             first.note(event->stop(how));
+        if (BusInstance *left = shadow.playing())
+            first.note(left->forgetPaused());
         return first;
     }
 };

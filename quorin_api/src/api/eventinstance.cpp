@@ -53,7 +53,7 @@ template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, int Shadow::*queued, 
 
 ZIRK_RESULT Start::onUpdate(Shadow &shadow)
 {
-    return doQueued(shadow, &Shadow::mQueuedCommands, [](EventInstance &event) { return event.start(); });
+    return doQueued(shadow, &Shadow::mQueuedCommands, [](EventInstance &event) { return event.startForHost(); });
 }
 
 ZIRK_RESULT Stop::onUpdate(Shadow &shadow)

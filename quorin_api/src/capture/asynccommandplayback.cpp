@@ -106,10 +106,7 @@ private:
         {
             CommandEntry &creator = mReplay.mCommandEntries[entry.parent];
             if (parsed.role == ParseRole::Start)
-            {
                 creator.start = index;
-                entry.hasPlayed = std::exchange(creator.hasPlayed, true);
-            }
             else if (parsed.role == ParseRole::Stop)
                 creator.start = 0;
             else if (parsed.role == ParseRole::Release)

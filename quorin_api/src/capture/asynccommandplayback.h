@@ -61,7 +61,6 @@ private:
         int frame;              // that it belongs to
         int start;              // of what it makes, the last one; 0 when that doesn't play
         int release;            // the same; 0 when it stays
-        bool hasPlayed;         // what it makes; of a start, that there was one before
         bool isDead;            // it made nothing this time, so what follows from it can't be done
     };
     struct Frame
@@ -136,6 +135,7 @@ private:
     ClockTime mStep = 0;         // since the one before
     bool mHasLoaded = false;     // since the last frame
     bool mIsBehindUpdate = false;
+    bool mMayPassMarker = false; // one each time
     Map<uint32_t, Live> mHandleMap;
     DynamicArray<Setting> mSettings;
 };

@@ -86,9 +86,9 @@ ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
                             mCommandEntries[mCurrentCommand].parsed->role == ParseRole::EventsUpdated;
     if (!isAtMarker || !mIsRunning || mIsStopWanted || mIsPaused)
         return ZIRK_OK;
-    mIsBehindUpdate = true;
+    mIsBehindUpdate = mMayPassMarker = true;
     const ZIRK_RESULT result = playOn();
-    mIsBehindUpdate = false;
+    mIsBehindUpdate = mMayPassMarker = false;
     return result;
 }
 
@@ -216,15 +216,8 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
 // For what the host that was captured had waited for.
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
-    switch (entry.parsed->role)
-    {
-    case ParseRole::EventsUpdated:
-        return !mIsBehindUpdate && mSeekTarget == kNone && !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
-    case ParseRole::Start: // an event that starts again in its own callback begins with the next update
-        return mIsBehindUpdate && entry.hasPlayed;
-    default:
-        break;
-    }
+    if (entry.parsed->role == ParseRole::EventsUpdated)
+        return !std::exchange(mMayPassMarker, false) && mSeekTarget == kNone && !(mFlags & ZIRK_QUORIN_REPLAY_FAST);
     const bool isLoading = isStillLoading(entry);
     mHasLoaded |= isLoading;
     return isLoading;

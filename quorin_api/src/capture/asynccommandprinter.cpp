@@ -20,7 +20,7 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
     constexpr uint64_t kIdleTicks = 48000; // a second without commands gets a line, too
     mInFrame = true;
     mNow = mPassClock = readClock();
-    mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && !mIsBehindUpdate; // the one before the pass
+    mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && mPhase == 0; // the one before the pass
     if (!mIsFramePrinted && (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks))
         printFrame();
 }
@@ -29,13 +29,13 @@ void AsyncCommandPrinter::startFrame(bool hasCommands)
 // replay counts frames.
 void AsyncCommandPrinter::startCallback()
 {
-    const bool isInUpdate = mManager.mPlayback->mInUpdate;
+    const int phase = mManager.mPlayback->mPhase;
     mInFrame = true;
-    mNow = std::max(isInUpdate ? mPassClock : readClock(), mLastFrame);
+    mNow = std::max(phase > 0 ? mPassClock : readClock(), mLastFrame);
     if (!mHasFrame || mNow != mLastFrame)
         printFrame();
     mIsFromCallback = true;
-    if (isInUpdate && !std::exchange(mIsBehindUpdate, true))
+    for (; mPhase < phase; ++mPhase)
         printLine(Queued<EventsUpdatedMarker>(0));
 }
 
@@ -45,7 +45,8 @@ void AsyncCommandPrinter::printFrame()
     marker.fields.ticks = mHasFrame ? mNow - mLastFrame : 0;
     mLastFrame = mNow;
     mHasFrame = mIsFramePrinted = true;
-    mIsBehindUpdate = mIsFromCallback = false;
+    mPhase = 0;
+    mIsFromCallback = false;
     printLine(marker);
 }
 

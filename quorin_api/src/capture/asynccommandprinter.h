@@ -43,7 +43,7 @@ private:
     bool mInFrame = false;
     bool mIsFramePrinted = false; // the one that is open
     bool mIsFromCallback = false; // the last one that was printed
-    bool mIsBehindUpdate = false; // what follows in it comes from callbacks of events
+    int mPhase = 0;               // of the pass, for what follows in it; see PlaybackCore
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter

@@ -314,9 +314,9 @@ ZIRK_RESULT AsyncManager::processCommands()
     }
     FirstFailure result;
     result.note(mSources.isEmpty() ? ZIRK_OK : updateSources());
-    result.note(mRuntime.finishCalls());
     for (int i = 0; i < mPrinters.count(); ++i)
         mPrinters[i]->finishFrame();
+    result.note(mRuntime.finishCalls());
     return result;
 }
 

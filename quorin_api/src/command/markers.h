@@ -18,7 +18,8 @@ struct FrameMarker : Command<"Playback::frame">
     uint64_t ticks; // of 48 kHz, since the frame before
 };
 
-// The commands behind it came from callbacks of events, which had moved on in that update already.
+// The commands behind it came from callbacks of events that had started in that update; behind a second one, of events
+// that moved on; behind a third one, of those that started again after that.
 struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 {
 };

@@ -42,7 +42,10 @@ uint32_t EventInstance::getPlaybackState() const
 
 void EventInstance::setState(State state)
 {
+    const bool hasBegunOrEnded = (state == State::Stopped) != (mState == State::Stopped);
     mState = state;
+    if (hasBegunOrEnded)
+        joinInputBus();
     if (mShadow)
         mShadow->setPlaybackState(getPlaybackState());
 }
@@ -82,12 +85,6 @@ bool EventInstance::hasBegun() const
     return mState >= State::Playing && clock() != mStartClock;
 }
 
-// Until this pass, while the mixer has gone on.
-bool EventInstance::hasStoodStill() const
-{
-    return clock() == mSeenClock && mSystem.mMasterClock != mSeenMixerClock;
-}
-
 bool EventInstance::isStill() const
 {
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
@@ -99,25 +96,24 @@ bool EventInstance::isPausing() const
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
 
-// What begins while its bus is fading out into a pause waits until that has come.
-ZIRK_RESULT EventInstance::holdStart()
-{
-    return mMasterTrack->setPausedAtOnce(mIsPaused || (mInputBus && mInputBus->isFadingOut()));
-}
-
 // --- Starting.
+
+// The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares it
+// with. In a callback only the event itself has to wait, which is in the midst of its work.
+ZIRK_RESULT EventInstance::startForHost()
+{
+    if (mSystem.mPhase > 0 && mBusy == 0)
+        return start();
+    if (mShadow && mState == State::Stopped)
+        mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
+    mOwesAnswer = true;
+    mSystem.startLater(*this);
+    return ZIRK_OK;
+}
 
 ZIRK_RESULT EventInstance::start()
 {
-    // The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares
-    // it with. In a callback of its own it waits, too.
-    if (mBusy > 0 || (mSystem.mAreCallsToCome && !mParent))
-    {
-        if (mShadow && mState == State::Stopped)
-            mShadow->setPlaybackState(ZIRK_QUORIN_PLAYBACK_STARTING);
-        mSystem.startLater(*this);
-        return ZIRK_OK;
-    }
+    mOwesAnswer = false;
     FirstFailure result;
     {
         const BusyScope busy(*this);
@@ -200,10 +196,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     refreshEstimatedAudibility();
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
-    bool isGroupPaused; // by the host, who has the group
-    ZIRK_TRY(group->getPaused(&isGroupPaused));
-    mIsPaused |= isGroupPaused && !mMasterTrack->isPausing();
-    ZIRK_TRY(mMasterTrack->setPausedAtOnce(true));
+    ZIRK_TRY(mMasterTrack->holdNow(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     ZIRK_TRY(mTimeline.start(clock()));
@@ -237,7 +230,7 @@ bool EventInstance::mayStart()
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    mMasterTrack->setPausedAtOnce(mIsPaused);
+    mMasterTrack->holdNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->detachParameter();
     for (ParameterInstance *parameter : mParameters)
@@ -302,7 +295,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    ZIRK_TRY(holdStart());
+    ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
@@ -329,8 +322,6 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result = updatePlaying();
     }
-    mSeenClock = clock();
-    mSeenMixerClock = mSystem.mMasterClock;
     const ZIRK_RESULT late = moveLate();
     if (mState != State::Stopped)
         setState(mState);
@@ -356,17 +347,14 @@ ZIRK_RESULT EventInstance::updatePlaying()
     FirstFailure result;
     if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
         result.note(update3DAttributes());
-    result.note(followPause());
 
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
-        if (!mMasterTrack->isStill())
-            result.note(mTimeline.updateCursorPositions(clock()));
-        else if (mIsReleased && mState > State::Playing) // it would never go on
+        if (mIsReleased && mState > State::Playing) // it would never go on
             result.note(resetToStopped(false));
         else
-            result.note(mMasterTrack->settlePause());
+            result.note(mTimeline.updateCursorPositions(clock()));
         return result;
     }
 
@@ -427,11 +415,19 @@ void EventInstance::release()
 
 // --- Stopping. One update may carry it through several of these states.
 
+bool EventInstance::isInnerHeard() const
+{
+    for (const EventInstance *inner : mNestedEvents)
+        if (inner->isTimelineActive())
+            return true;
+    return false;
+}
+
 ZIRK_RESULT EventInstance::updateStopping()
 {
     if (mState == State::Releasing && mModulators.allModulatorsFinished())
         ZIRK_TRY(endRelease());
-    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock)
+    if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
     if (mState == State::WaitingForIdle)
     {
@@ -455,9 +451,10 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    const bool wasToStart = mSystem.forgetStart(*this), hasHostCalled = mBusy > 0 || mSystem.mAreCallsToCome;
-    if (mState == State::Stopped) // each start that the host has called for has an answer
-        return wasToStart && hasHostCalled ? refuseStart() : ZIRK_OK;
+    mSystem.forgetStart(*this);
+    const bool owesAnswer = std::exchange(mOwesAnswer, false);
+    if (mState == State::Stopped)
+        return owesAnswer ? refuseStart() : ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
         // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back
@@ -558,7 +555,7 @@ ZIRK_RESULT EventInstance::endSound()
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    ZIRK_TRY(mMasterTrack->setPausedAtOnce(mIsPaused));
+    ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     return refreshOutputRouting();
 }
 
@@ -646,9 +643,18 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
     return each;
 }
 
+// Which knows those that play.
+void EventInstance::joinInputBus()
+{
+    IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
+    if (mInputBus && mState != State::Stopped)
+        mInputBus->mPlayingEvents.pushBack(this);
+}
+
 void EventInstance::forgetInputBus()
 {
     mInputBus = nullptr;
+    joinInputBus();
     mOutput = nullptr; // the engine moves the event's group, and gives it another one
 }
 
@@ -673,6 +679,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
+    joinInputBus();
     return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
 }
 
@@ -701,7 +708,8 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     DSPI *parent, *child;
     ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
     ZIRK_TRY(DSPI::validate(head, &child, nullptr));
-    return parent->addFadingBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
+    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection), ZIRK_DSPCONNECTION_TYPE_STANDARD,
+                             Fades::WhenCut);
 }
 
 // Between its events the mixer has nothing of them.

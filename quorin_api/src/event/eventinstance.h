@@ -69,6 +69,7 @@ public:
         StopPending     // by the next update
     };
     ZIRK_RESULT start();
+    ZIRK_RESULT startForHost(); // with the others that he starts in this frame
     ZIRK_RESULT stop(StopMode mode);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
@@ -260,9 +261,7 @@ private:
     // --- Life.
     ZIRK_RESULT startNow();
     ZIRK_RESULT prepareToStart();
-    ZIRK_RESULT holdStart();
     bool hasBegun() const;
-    bool hasStoodStill() const;
     bool isPausing() const;
     bool isCoolingDown() const;
     bool mayStart();
@@ -273,6 +272,7 @@ private:
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
+    bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
@@ -282,6 +282,7 @@ private:
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
+    void joinInputBus();
     void publishFigures();
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses();
@@ -303,7 +304,6 @@ private:
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();
-    ZIRK_RESULT followPause();
     ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
     ZIRK_RESULT applyPitch();
@@ -362,6 +362,7 @@ private:
     std::optional<SeekInPass> mLastSeek; // since its start
     std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
     int mLateKeyOffs = 0;
+    bool mOwesAnswer = false; // to the host, who has called for a start
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // on its way to the end, by its conditions
@@ -378,7 +379,6 @@ private:
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
-    ClockTime mSeenClock = 0, mSeenMixerClock = 0;     // by the last update
     ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
 

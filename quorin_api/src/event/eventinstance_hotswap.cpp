@@ -61,6 +61,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *bus;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
     mSystem.relinquishBusInstance(std::exchange(mInputBus, bus));
+    joinInputBus();
     ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
     return refreshOutputRouting();

@@ -68,7 +68,7 @@ ZIRK_RESULT EventInstance::updateAudibility()
     const BusyScope busy(*this);
     // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
     // moved.
-    const bool haveListenersMoved = !mSystem.mInUpdate && mSystem.mListeners.haveChanged();
+    const bool haveListenersMoved = mSystem.mListeners.haveChanged();
     if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
@@ -82,20 +82,14 @@ ZIRK_RESULT EventInstance::updateAudibility()
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
     mIsPaused = paused;
-    return mState == State::Stopped && !isFadingBehindEnd() ? mMasterTrack->setPausedAtOnce(paused) : ZIRK_OK;
-}
-
-ZIRK_RESULT EventInstance::followPause()
-{
-    if (!hasBegun())
-        return holdStart();
-    if (mMasterTrack->isPausing() == mIsPaused)
+    const bool isYetToStart = mState != State::Stopped && mState < State::Playing; // until then it is held
+    if (isYetToStart || isFadingBehindEnd())
         return ZIRK_OK;
-    if (!mIsPaused)
+    if (mMasterTrack->isHeld() && !paused)
         for (EffectInstance *effect : mPositionDependentEffects)
             ZIRK_TRY(effect->notifyPanStart());
-    const ClockTime ahead = std::max(mTimeline.scheduleDelay(false), kFadeClocks);
-    return mMasterTrack->fadePaused(mIsPaused, mInputBus, mIsPaused && hasStoodStill() ? 0 : ahead);
+    mMasterTrack->hold(paused);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)

@@ -205,8 +205,7 @@ ZIRK_RESULT EventInstrumentInstance::fadeOut(bool sparesReleases)
 {
     if (!mInner || (sparesReleases && isReleasing()))
         return ZIRK_OK;
-    ZIRK_TRY(mInner->masterTrack()->setVirtualMute(true));
-    return mInner->stop(StopMode_Quick);
+    return mInner->stop(StopMode_Quick); // its effects ring out, as those of the outer event do
 }
 
 // --- Settings.

@@ -34,21 +34,12 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 {
     const auto eachRival = [&](auto step)
     {
-        mActiveContainers.each(
-            [&](EventContainer *container)
-            {
-                const BusInstance *way = findSharedBus(container->eventModel().mInputBus);
-                while (way && way != &bus)
-                    way = way->output();
-                if (!way)
-                    return;
-                container->mPlaying.each(
-                    [&](EventInstance *event)
-                    {
-                        if (event != newcomer && event->inputBus() && event->countsOnBuses())
-                            step(*event);
-                    });
-            });
+        eachEventThrough(bus,
+                         [&](EventInstance &event)
+                         {
+                             if (&event != newcomer && event.countsOnBuses())
+                                 step(event);
+                         });
     };
     const BusModel &model = bus.busModel();
     return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);

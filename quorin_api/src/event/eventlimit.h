@@ -1,5 +1,5 @@
-// A limit on how many events play: on those of one event, or on all that lead through a bus. Nobody keeps lists for it:
-// who counts is seen when another one begins.
+// A limit on how many events play: on those of one event, or on all that lead through a bus. Who counts is seen when
+// another one begins.
 #pragma once
 #include "event/eventinstance.h"
 #include "model/bus.h"
@@ -50,7 +50,10 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t st
     const EventLimit limit = countAll();
     if (!limit.isReached() || stealingMode != StealingMode_Quietest)
         return limit;
-    eachRival([](EventInstance &event) { event.updateAudibility(); });
+    LocalArray<EventInstance *, 64> rivals;
+    eachRival([&](EventInstance &event) { rivals.pushBack(&event); });
+    for (EventInstance *event : rivals)
+        event->updateAudibility();
     return countAll();
 }
 

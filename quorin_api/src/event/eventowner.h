@@ -56,5 +56,5 @@ class EventHostSide
 public:
     virtual ~EventHostSide() = default;
     virtual ZIRK_RESULT onEventStarted(EventInstance &started, EventInstance &by) = 0;
-    virtual ZIRK_RESULT onEventsUpdated() = 0; // in each pass
+    virtual ZIRK_RESULT onPhaseEnd() = 0; // see PlaybackCore::mPhase
 };

@@ -90,20 +90,29 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
     mActiveContainers.each([&](EventContainer *container) { result.note(container->cacheClocks()); });
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->unlockDSP());
-    mAreCallsToCome = true;
     return result;
 }
 
 ZIRK_RESULT PlaybackSystem::finishCalls()
 {
-    mAreCallsToCome = false;
-    return startLateOnes();
+    FirstFailure result;
+    mPhase = 1;
+    result.note(applyPauses());
+    result.note(startLateOnes());
+    result.note(endPhase());
+    mPhase = 0;
+    return result;
+}
+
+ZIRK_RESULT PlaybackSystem::endPhase()
+{
+    return mHostSide ? mHostSide->onPhaseEnd() : ZIRK_OK;
 }
 
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 {
     FirstFailure result;
-    mInUpdate = true;
+    mPhase = 2;
     ++mUpdateCounter;
     countStartsAnew();
     if (std::exchange(mHasLeftOut, false))
@@ -129,8 +138,14 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
-    if (mHostSide)
-        result.note(mHostSide->onEventsUpdated());
+    result.note(endPhase());
+    mPhase = 3;
+    if (!mLateStarts.isEmpty()) // in callbacks of their own
+    {
+        result.note(startLateOnes());
+        mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
+    }
+    result.note(endPhase());
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
@@ -140,7 +155,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         sumTimeUsage();
     if (mMemoryTracking)
         result.note(sumMemoryUsage());
-    mInUpdate = false;
+    mPhase = 0;
 
     if (timer)
         timer->setPaused(true);
@@ -349,15 +364,10 @@ void PlaybackSystem::releaseAllEvents()
 ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events)
 {
     FirstFailure result;
-    const auto list = [&](EventInstance *event)
-    {
-        if (event->leadsThrough(bus))
-            result.note(events.pushBack(event));
-    };
-    mActiveContainers.each([&](EventContainer *container) { container->mPlaying.each(list); });
+    eachEventThrough(bus, [&](EventInstance &event) { result.note(events.pushBack(&event)); });
     for (EventInstance *event : mLateStarts)
-        if (event->state() == EventInstance::State::Stopped)
-            list(event);
+        if (event->state() == EventInstance::State::Stopped && event->leadsThrough(bus))
+            result.note(events.pushBack(event));
     return result;
 }
 

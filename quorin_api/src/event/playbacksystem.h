@@ -1,6 +1,7 @@
 // Everything that plays in one runtime, and the pass over it. All of it belongs to the update thread.
 #pragma once
 #include "event/eventcontainer.h"
+#include "playback/bus.h"
 #include "playback/parameterindex.h"
 #include "playback/playbackcore.h"
 #include "runtime/memory_tracking.h"
@@ -44,6 +45,14 @@ public:
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
     IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
     IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
+    // Those that have not stopped. The step must start and stop none.
+    template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
+    {
+        for (PlayingEvent *event : bus.mPlayingEvents)
+            step(static_cast<EventInstance &>(*event));
+        for (const BusInstance *input : bus.inputs())
+            eachEventThrough(*input, step);
+    }
     EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer); // who doesn't count yet
     // That play through it, or are to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
@@ -55,7 +64,7 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // An event that a host starts in one of the event's own callbacks, or while more of his calls are to come.
+    // Once the host's calls are done, or when all events have moved on.
     void startLater(EventInstance &event)
     {
         if (!isToStart(event))
@@ -97,7 +106,6 @@ public:
 
     Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // with memory tracking, as the last pass saw them
 
-    bool mAreCallsToCome = false;   // of the host, in this pass
     Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
@@ -112,6 +120,7 @@ private:
     void onInputBusLeaving(BusInstance &bus) override;
     ZIRK_RESULT updateModulatedProperties();
     ZIRK_RESULT startLateOnes();
+    ZIRK_RESULT endPhase();
     void adaptLookahead(Ticks mixed);
     void reportLostLoops();
     ZIRK_RESULT returnSounds();

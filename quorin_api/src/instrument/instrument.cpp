@@ -15,6 +15,14 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const I
     ++mCore.mInstrumentCount;
 }
 
+// What lies a trifle before a clock is on it.
+EndTime EndTime::at(double time)
+{
+    constexpr double kNothing = 1e-3;
+    const ClockTime clock = saturate<uint64_t>(time + kNothing);
+    return {Known, clock, std::max(time - double(clock), 0.0)};
+}
+
 // --- One instrument.
 
 // When the game has hung, one pass finds all places that are over by now. What is heard late is the last half second:
@@ -435,7 +443,12 @@ EndTime InstrumentInstanceManager::getEndTime()
         if (each.state == EndTime::Never)
             end.state = EndTime::Never;
         const BusInstance *track = mPlaylist.group ? nullptr : instance->track();
-        end.clock = std::max(end.clock, track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock);
+        const ClockTime clock = track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock;
+        if (clock > end.clock || (clock == end.clock && each.rest > end.rest))
+        {
+            end.clock = clock;
+            end.rest = each.rest;
+        }
     }
     return end;
 }

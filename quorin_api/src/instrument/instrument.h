@@ -30,6 +30,9 @@ struct EndTime
     };
     State state = Known;
     ClockTime clock = 0; // if it is known
+    double rest = 0;     // and so much later, in parts of a clock: what follows takes it over, else it adds up
+
+    static EndTime at(double time);
 };
 
 // Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.
@@ -41,6 +44,7 @@ struct InstrumentStart
     float percent = 0; // of its sound, on top
     int32_t loopCount = 0;
     bool keepsTime = false; // when it is late, it goes in where it would be by then
+    double rest = 0;        // in parts of a clock: so much later it would start if it could
 };
 
 struct InstrumentStop

@@ -15,7 +15,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mEntriesLeft = all.loopCount;
     mKeepsTime = all.keepsTime;
 
-    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0};
+    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, all.rest * getPitch()};
     const PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
     const PlaylistPlace place = places.contains(mModel.mID) ? places.get(mModel.mID) : PlaylistPlace{-1};
     if (place.entry >= 0 && place.entry < playlist().mEntries.count())
@@ -80,7 +80,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         }
         if (InstrumentInstance *latest = mChildren.instances().last())
             ZIRK_TRY(latest->makeWay(start));
-        const ZIRK_RESULT result = scheduleNext(start, mLocalStop, 0, 0);
+        const ZIRK_RESULT result = scheduleNext({.start = start, .stop = mLocalStop, .rest = mChildrenEnd.rest});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;
         else

@@ -32,11 +32,11 @@ ClockTime PlaylistInstrumentInstance::toLocal(ClockTime parent) const
     return saturate<uint64_t>((double(parent) - from) * getPitch() + double(mGroupClock));
 }
 
-ClockTime PlaylistInstrumentInstance::toParent(ClockTime local) const
+double PlaylistInstrumentInstance::toParentTime(double local) const
 {
     const double from = double(std::max(mStart, mNow));
     const float pitch = getPitch();
-    return pitch > 0 ? saturate<uint64_t>((double(local) - double(mGroupClock)) / pitch + from + 0.5) : 0;
+    return pitch > 0 ? std::max((local - double(mGroupClock)) / pitch + from, 0.0) : 0;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::updateClocks()
@@ -66,11 +66,11 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     return ZIRK_OK;
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(ClockTime start, ClockTime stop, Ticks offset, float percent)
+ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &start)
 {
     const int entry = mOrder.getNextEntry();
     ZIRK_REQUIRE(entry >= 0, ZIRK_ERR_NOT_FOUND);
-    return scheduleEntry(entry, {start, stop, offset, percent, 0});
+    return scheduleEntry(entry, start);
 }
 
 // --- Life.
@@ -133,10 +133,8 @@ void PlaylistInstrumentInstance::stopNow()
 
 EndTime PlaylistInstrumentInstance::getEndTime()
 {
-    EndTime end = childrenEnd();
-    if (end.state == EndTime::Known)
-        end.clock = toParent(end.clock);
-    return end;
+    const EndTime end = childrenEnd();
+    return end.state == EndTime::Known ? EndTime::at(toParentTime(double(end.clock) + end.rest)) : end;
 }
 
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.

@@ -38,10 +38,11 @@ protected:
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
     // ZIRK_ERR_NOT_FOUND when there is none.
-    ZIRK_RESULT scheduleNext(ClockTime start, ClockTime stop, Ticks offset, float percent);
+    ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
     ClockTime toLocal(ClockTime parent) const;
-    ClockTime toParent(ClockTime local) const;
+    ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
+    double toParentTime(double local) const;
 
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;

@@ -133,7 +133,7 @@ ZIRK_RESULT ScattererInstrumentInstance::spawn(ClockTime parent)
     if (!hasRoom)
         return ZIRK_OK;
     ++mSpawned;
-    return scheduleNext(local, 0, 0, 0);
+    return scheduleNext({.start = local});
 }
 
 ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool immediate)

@@ -19,7 +19,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
         return ZIRK_OK;
     const double length = double(mLengthMs) * kTicksPerMs;
     const double left = std::max(length * (1 - start.percent * 0.01) - start.offset, 0.0) / pitch;
-    mNaturalEnd = mStart + mCore.mRate.clocks(saturate<uint32_t>(left));
+    mNaturalEnd = double(mStart) + start.rest + left * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
 
@@ -27,7 +27,7 @@ EndTime SilenceInstrumentInstance::getEndTime()
 {
     if (!mNaturalEnd)
         return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
-    return {EndTime::Known, mIsCut && mStop ? std::min(mStop, mNaturalEnd) : mNaturalEnd};
+    return EndTime::at(mIsCut && mStop ? std::min(double(mStop), mNaturalEnd) : mNaturalEnd);
 }
 
 ZIRK_RESULT SilenceInstrumentInstance::updateHook(ClockTime now, ClockTime)

@@ -24,7 +24,7 @@ private:
 
     float mLengthMs = 0; // below 0: until it is stopped
     ClockTime mStop = 0;
-    ClockTime mNaturalEnd = 0; // 0: never
+    double mNaturalEnd = 0; // 0: never
     bool mIsPlaying = false;
     bool mIsCut = false;
 };

@@ -314,7 +314,7 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
 void SoundSourceInstrumentInstance::measureEnd()
 {
     if (!mEnd.isMeasured())
-        mEnd.measure(double(std::max(mNow, mStart)), timing(), mInfo, clocksPerSample());
+        mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mBegin.rest, timing(), mInfo, clocksPerSample());
 }
 
 // Once it has been asked to stop.

@@ -81,7 +81,7 @@ private:
     bool mIsPlaying = false; // the channel, as the last pass found it
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    InstrumentStart mBegin; // as it was asked to, then as it does
+    InstrumentStart mBegin; // with its own offsets; a late one, or a loop that leaves, changes them
     SoundEnd mEnd;
     // Of an endless loop that has lost its channel, or found no memory; on the master clock.
     ClockTime mReturnClock = 0; // when it comes back; 0: it has always played

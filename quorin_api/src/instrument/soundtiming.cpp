@@ -70,5 +70,5 @@ bool SoundEnd::fades() const
 EndTime SoundEnd::time() const
 {
     const double end = isCut() ? std::min(own(), double(mAsked)) : own();
-    return end == kNever ? EndTime{EndTime::Unknown, 0} : EndTime{EndTime::Known, saturate<uint64_t>(end + kNothing)};
+    return end == kNever ? EndTime{EndTime::Unknown} : EndTime::at(end);
 }

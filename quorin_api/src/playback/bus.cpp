@@ -37,12 +37,8 @@ ZIRK_RESULT BusInstance::init()
     ZIRK_TRY(resetProperty(PropertyIndex::Pitch));
     ZIRK_TRY(resetProperty(PropertyIndex::Volume));
     ZIRK_TRY(applyMute());
-    if (mModel.mAPIPaused) // nothing of it has been heard, so it stands still at once
-    {
-        ClockTime now;
-        ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
-        ZIRK_TRY(planPause(true, now, false));
-    }
+    if (mModel.mAPIPaused)
+        ZIRK_TRY(holdNow(true));
     return mGroup->setVolumeRamp(true);
 }
 
@@ -375,33 +371,34 @@ void BusInstance::setInheritedPaused(bool paused)
         input->setInheritedPaused(paused || mModel.mAPIPaused);
 }
 
-ZIRK_RESULT BusInstance::applyPaused()
+void BusInstance::applyPaused()
 {
-    ZIRK_TRY(fadePaused(mModel.mAPIPaused, mOutput, 2 * ClockTime(mCore.mDSPBufferLength)));
+    hold(mModel.mAPIPaused);
     setInheritedPaused(mOutput && mOutput->isPaused());
-    return ZIRK_OK;
-}
-
-bool BusInstance::hasFadedOut() const
-{
-    ClockTime now = 0;
-    return mIsPausing && mGroup->getDSPClock(nullptr, &now) == ZIRK_OK && now >= mPauseClock;
 }
 
 bool BusInstance::isStill() const
 {
     const BusInstance *bus = this;
-    while (bus && !bus->hasFadedOut() && bus->mFinalPitch > 0)
+    while (bus && !bus->mIsHeld && bus->mFinalPitch > 0)
         bus = bus->mOutput;
     return bus;
 }
 
-bool BusInstance::isFadingOut() const
+void BusInstance::hold(bool held)
 {
-    const BusInstance *bus = this;
-    while (bus && !bus->mIsPausing)
-        bus = bus->mOutput;
-    return bus && !isStill();
+    if (std::exchange(mIsHeld, held) != held && !mCore.mPauses.isLinked(this))
+        mCore.mPauses.pushBack(this);
+}
+
+ZIRK_RESULT BusInstance::holdNow(bool held)
+{
+    mIsHeld = held;
+    mCore.mPauses.unlink(this);
+    SystemLockScope scope;
+    ChannelGroupI *group;
+    ZIRK_TRY(ChannelGroupI::validate(mGroup, &group, &scope));
+    return group->hold(held);
 }
 
 // The product of the pitches from here up to a group, that one included: so much faster than its parent's clock this
@@ -423,120 +420,6 @@ static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
 float BusInstance::speed() const
 {
     return pitchUpTo(mGroup, nullptr);
-}
-
-// The last block had nothing of it: a bus may have been muted until now.
-bool BusInstance::isSilent(const BusInstance *output) const
-{
-    bool idle = false;
-    for (const BusInstance *bus = this; bus && !idle; bus = bus == this ? output : bus->mOutput)
-        bus->isIdle(&idle);
-    return idle;
-}
-
-// When a change would be heard, or the silence around it end, on this group's parent clock.
-ZIRK_RESULT BusInstance::findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
-                                       bool *isRamp) const
-{
-    *target = now;
-    *isRamp = false;
-    const BusInstance *fading = nullptr;
-    ClockTime fadingClock = 0;
-    for (const BusInstance *above = output; above; above = above->mOutput)
-    {
-        if (!above->mIsPausing && above->mPauseClock == 0)
-            continue;
-        ClockTime clock;
-        ZIRK_TRY(above->mGroup->getDSPClock(nullptr, &clock));
-        if (above->mIsPausing == (clock >= above->mPauseClock))
-            return ZIRK_OK; // silent already, or not heard yet
-        if (above->mIsPausing && !fading)
-        {
-            fading = above;
-            fadingClock = clock;
-        }
-    }
-    if (fading)
-    {
-        const float pitch = pitchUpTo(output->mGroup, fading->mGroup);
-        *target = now + ClockTime(std::ceil(float(fading->mPauseClock - fadingClock) * pitch));
-        *isRamp = true; // that pause may still be taken back
-        return ZIRK_OK;
-    }
-    const float pitch = output ? pitchUpTo(output->mGroup, nullptr) : 1;
-    if (pitch == 0 || ahead == 0) // it stands still, too
-        return ZIRK_OK;
-    *target = now + std::max(ClockTime(pitch * float(ahead)), kFadeClocks);
-    *isRamp = true;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT BusInstance::fadePaused(bool paused, const BusInstance *output, ClockTime ahead)
-{
-    if (mIsPausing == paused)
-        return ZIRK_OK;
-    ClockTime now, target;
-    bool isRamp;
-    ZIRK_TRY(mGroup->getDSPClock(nullptr, &now));
-    if (!paused)
-        ZIRK_TRY(mGroup->setPaused(false));
-    const bool hasSetIn = now > mPauseClock || (now == mPauseClock && !isSilent(output));
-    if (!paused && !hasSetIn)
-    {
-        // The pause has not come yet, and never will. The end of the one before may still be to come.
-        ClockTime begin;
-        ZIRK_TRY(mGroup->getDelay(&begin, nullptr));
-        mPauseClock = begin + kFadeClocks > now ? begin : 0;
-        ZIRK_TRY(mGroup->setDelay(mPauseClock, 0, false));
-        ZIRK_TRY(mGroup->removeFadePoints(0, UINT64_MAX));
-        if (mPauseClock)
-        {
-            ZIRK_TRY(mGroup->addFadePoint(mPauseClock, 0));
-            ZIRK_TRY(mGroup->addFadePoint(mPauseClock + kFadeClocks, 1));
-        }
-        mIsPausing = false;
-        return ZIRK_OK;
-    }
-    ZIRK_TRY(findPauseTime(now, output, paused && isSilent(output) ? 0 : ahead, &target, &isRamp));
-    return planPause(paused, std::max(target, mPauseClock), isRamp);
-}
-
-ZIRK_RESULT BusInstance::planPause(bool paused, ClockTime clock, bool isRamp)
-{
-    clock = std::max<ClockTime>(clock, 1);
-    if (paused)
-    {
-        ZIRK_TRY(mGroup->setDelay(mPauseClock, clock, false));
-        if (!isRamp) // nor does a resume come any more
-            ZIRK_TRY(mGroup->removeFadePoints(clock, UINT64_MAX));
-        ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock, 0) : mGroup->addFadePoint(clock, 0));
-    }
-    else
-    {
-        ZIRK_TRY(mGroup->setDelay(clock, 0, false));
-        ZIRK_TRY(isRamp ? mGroup->setFadePointRamp(clock + kFadeClocks, 1) : mGroup->addFadePoint(clock, 1));
-    }
-    mPauseClock = clock;
-    mIsPausing = paused;
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT BusInstance::setPausedAtOnce(bool paused)
-{
-    if (mIsPausing == paused && mPauseClock == 0)
-        return ZIRK_OK;
-    if (std::exchange(mPauseClock, 0) != 0)
-    {
-        ZIRK_TRY(mGroup->setDelay(0, 0, false));
-        ZIRK_TRY(mGroup->removeFadePoints(0, UINT64_MAX));
-    }
-    mIsPausing = paused;
-    return mGroup->setPaused(paused);
-}
-
-ZIRK_RESULT BusInstance::settlePause()
-{
-    return hasFadedOut() ? mGroup->setPaused(true) : ZIRK_OK;
 }
 
 // --- For events.
@@ -589,6 +472,16 @@ ZIRK_RESULT BusInstance::resetDSPs()
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->resetDSPs());
     return ZIRK_OK;
+}
+
+ZIRK_RESULT BusInstance::forgetPaused()
+{
+    if (isStill())
+        return resetDSPs();
+    FirstFailure result;
+    for (BusInstance *input : mInputs)
+        result.note(input->forgetPaused());
+    return result;
 }
 
 ZIRK_RESULT BusInstance::isIdle(bool *idle) const

@@ -26,7 +26,8 @@ public:
 
 class BusInstance final : public PlaybackPropertyOwner,
                           public ListNode<BusInstance, InBuses>,
-                          public ListNode<BusInstance, InEvent>
+                          public ListNode<BusInstance, InEvent>,
+                          public ListNode<BusInstance, InPauses>
 {
 public:
     BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *event);
@@ -68,23 +69,19 @@ public:
 
     // --- The host's settings stand in the model; these make them heard.
     ZIRK_RESULT applyMute();
-    ZIRK_RESULT applyPaused();
+    void applyPaused();
     ZIRK_RESULT attachToOutputPort();
     ZIRK_RESULT setVirtualMute(bool muted); // its event plays on unheard
     bool isMuted() const;
     bool isPaused() const;
 
-    // --- Pauses. A bus, or an event by its master track, fades out and stands still from then on, with all that leads
-    // to it. What resumes fades in. Where nothing is heard that could fade, it is done at once.
-    // `output`: what it leads to. `ahead`: when the change is to be heard, in samples of the mixer; 0 for one that has
-    // stood still until now.
-    ZIRK_RESULT fadePaused(bool paused, const BusInstance *output, ClockTime ahead);
-    ZIRK_RESULT setPausedAtOnce(bool paused); // before it has begun
-    bool isPausing() const { return mIsPausing; }
-    ZIRK_RESULT settlePause(); // in each pass: once it is silent, the engine may know
+    // --- Pauses: a bus, or an event by its master track, stands still with all that leads to it, once all calls of the
+    // frame are known. The mixer fades it.
+    void hold(bool held);
+    ZIRK_RESULT holdNow(bool held);
+    bool isHeld() const { return mIsHeld; } // itself
     // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
     bool isStill() const;
-    bool isFadingOut() const; // into a pause, here or further on
     // How fast its clock runs, against the mixer's.
     float speed() const;
 
@@ -94,7 +91,8 @@ public:
 
     // --- For the event whose master track it is.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT resetDSPs(); // nothing of what was heard comes back
+    ZIRK_RESULT resetDSPs();    // nothing of what was heard comes back
+    ZIRK_RESULT forgetPaused(); // the same for what stands still, here or further down
     ZIRK_RESULT isIdle(bool *idle) const;
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const; // or null
@@ -114,8 +112,10 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
+    IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents; // of an input of the mixer; without stopped ones
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
+    ClockTime mLeftInPause = 0; // of the mixer, when it had no references any more; 0 for one that went on
 
 private:
     friend class VCAInstance;
@@ -136,11 +136,6 @@ private:
     ZIRK_RESULT applyPitch();
     ZIRK_RESULT applyMuteState(bool inherited);
     void setInheritedPaused(bool paused);
-    bool hasFadedOut() const;
-    bool isSilent(const BusInstance *output) const;
-    ZIRK_RESULT planPause(bool paused, ClockTime clock, bool isRamp);
-    ZIRK_RESULT findPauseTime(ClockTime now, const BusInstance *output, ClockTime ahead, ClockTime *target,
-                              bool *isRamp) const;
     ZIRK_RESULT updateMetering();
     BusShadow *shadow() const { return mEvent ? nullptr : static_cast<BusShadow *>(mModel.mPlayingShadow); }
 
@@ -166,8 +161,5 @@ private:
     bool mIsVirtual = false;
     bool mIsMetered = false;
     bool mIsOnPort = false;
-
-    // A pause is a fade with a stop behind it, planned on the clock of the group above.
-    bool mIsPausing = false; // or silent already
-    ClockTime mPauseClock = 0;
+    bool mIsHeld = false;
 };

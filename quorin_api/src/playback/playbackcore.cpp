@@ -1,4 +1,6 @@
 #include "playback/playbackcore.h"
+#include "channel/channelgroupi.h"
+#include "core/threadsafe.h"
 #include "model/registry.h"
 #include "playback/bus.h"
 #include "playback/instancefactory.h"
@@ -92,6 +94,7 @@ void PlaybackCore::relinquishBusInstance(BusInstance *instance)
         return;
     bool idle = false;
     instance->isIdle(&idle);
+    instance->mLeftInPause = instance->isStill() ? std::max<ClockTime>(mMasterClock, 1) : 0;
     if (idle || mReleasedBuses.pushBack(instance) != ZIRK_OK)
         destroyBusInstance(instance);
 }
@@ -102,11 +105,28 @@ void PlaybackCore::destroyIdleBuses()
     {
         if (i >= mReleasedBuses.count()) // one has taken its output along
             continue;
+        BusInstance *bus = mReleasedBuses[i];
         bool idle = false;
-        mReleasedBuses[i]->isIdle(&idle);
-        if (idle)
-            destroyBusInstance(mReleasedBuses[i]);
+        bus->isIdle(&idle);
+        // What was stopped in a pause won't come back, nor does its echo.
+        const ClockTime left = bus->isStill() ? bus->mLeftInPause : 0;
+        if (idle || (left && mMasterClock > left + 2 * ClockTime(mDSPBufferLength)))
+            destroyBusInstance(bus);
     }
+}
+
+ZIRK_RESULT PlaybackCore::applyPauses()
+{
+    if (mPauses.isEmpty())
+        return ZIRK_OK;
+    SystemLockScope scope;
+    ChannelGroupI *group;
+    ZIRK_TRY(ChannelGroupI::validate(mPauses.first()->channelGroup(), &group, &scope));
+    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // no block between them
+    FirstFailure result;
+    while (BusInstance *bus = mPauses.first())
+        result.note(bus->holdNow(bus->isHeld()));
+    return result;
 }
 
 void PlaybackCore::onBusLeaving(const BusModel &bus)

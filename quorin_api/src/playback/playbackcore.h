@@ -34,6 +34,7 @@ class System;
 struct InModulatedProperties;
 struct InBuses; // of the mixer, its inputs, or events
 struct InEvent; // that it belongs to
+struct InPauses;
 
 // For the index of what belongs to no event.
 constexpr uint32_t kSharedIndex = UINT32_MAX;
@@ -73,7 +74,9 @@ public:
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
     bool mMeasuresTime = false; // of events, for hosts and tools
-    bool mInUpdate = false;     // what a host releases now goes at the end of the pass
+    // What comes from callbacks: 0 while the host's own calls are done, 1 while events start, 2 while all move on, 3
+    // while those start that had to wait meanwhile.
+    int mPhase = 0;
 
     // In [minimum, maximum); the order of calls decides who gets which number.
     float random(float minimum, float maximum);
@@ -117,6 +120,10 @@ public:
     ZIRK_RESULT regainParts(); // and others have come
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
+    // Those that are to stand still or go on, in one block: what plays in step stays so.
+    IntrusiveList<BusInstance, InPauses> mPauses;
+    ZIRK_RESULT applyPauses();
+
     IntrusiveList<BusInstance, InBuses> mGlobalBuses;
     IntrusiveList<BusInstance, InBuses> mInputBuses;
     IntrusiveList<BusInstance, InBuses> mEventBuses;

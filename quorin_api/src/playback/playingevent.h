@@ -8,6 +8,7 @@
 #include "zirk_common.h"
 
 struct InEvent;
+struct InInputBus;
 class BusInstance;
 class EffectInstance;
 class EventModel;
@@ -31,7 +32,7 @@ enum StopMode : uint32_t
     StopMode_AtNextUpdate
 };
 
-class PlayingEvent : public EvaluatorInput
+class PlayingEvent : public EvaluatorInput, public ListNode<PlayingEvent, InInputBus>
 {
 public:
     virtual const EventModel &eventModel() const = 0;

@@ -1,0 +1,38 @@
+#include "channel/streamplace.h"
+
+#include "file/file.h"
+
+#include <algorithm>
+
+StreamPlace StreamPlace::insideLoop() const
+{
+    StreamPlace inside = *this;
+    if (!loop.goesBackAt(frame))
+        return inside;
+    inside.frame = uint32_t(loop.points.enter(frame));
+    inside.loop.count -= loop.count > 0;
+    return inside;
+}
+
+StreamPlace StreamPlace::at(uint64_t place, uint32_t length) const
+{
+    if (place == inRing)
+        return *this;
+    StreamPlace there = insideLoop();
+    uint64_t position = there.frame + (place - inRing);
+    if (there.loop.goesBackAt(position))
+    {
+        uint64_t rounds = (position - loop.points.start) / loop.points.length;
+        if (there.loop.count > 0)
+        {
+            rounds = std::min(rounds, uint64_t(there.loop.count));
+            there.loop.count -= int(rounds);
+        }
+        position -= rounds * loop.points.length;
+    }
+    if (length == kUnknownLength)
+        position %= kUnknownLength; // as the stream counts
+    there.frame = uint32_t(std::min<uint64_t>(position, length));
+    there.inRing = place;
+    return there;
+}

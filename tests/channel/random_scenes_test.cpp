@@ -1,0 +1,177 @@
+// Random scenes, each played in two ways that must sound the same: in other blocks, later, elsewhere in the world, or
+// with the same settings made by other calls. No model says what is right, so a scene may have anything in it.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <cmath>
+#include <random>
+#include <sstream>
+
+namespace
+{
+constexpr int kFrame = 2048, kFrames = 30; // of the game: a whole number of blocks in each way
+
+struct Effect
+{
+    ZIRK_DSP_TYPE type;
+    int parameter;
+    float value;
+};
+// What swings by itself does so from the block on in which its sound begins.
+constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 900},
+                               {ZIRK_DSP_TYPE_HIGHPASS, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 600},
+                               {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_ECHO_DELAY, 130},
+                               {ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_SFXREVERB_DECAY_TIME, 1200}};
+
+struct Voice
+{
+    int rate, length, loops; // of its sound
+    int begin, delay;        // in frames of the game, and then in samples
+    float volume, pitch, pan;
+    int fadeEnd; // in samples; 0: it begins at once
+    ZIRK_VECTOR place;
+    bool is3D;
+    const Effect *effect; // or null
+    enum
+    {
+        Nothing,
+        Stop,
+        Pause,
+        Seek
+    } act; // in the middle
+    int actFrame;
+};
+
+std::ostream &operator<<(std::ostream &out, const Voice &voice)
+{
+    out << "\n  " << voice.length << " samples at " << voice.rate << " Hz, " << voice.loops << " loops, at "
+        << voice.begin << " + " << voice.delay << ", volume " << voice.volume << ", pitch " << voice.pitch << ", fade "
+        << voice.fadeEnd << ", effect " << (voice.effect ? voice.effect->type : 0) << ", act " << voice.act << " at "
+        << voice.actFrame;
+    return voice.is3D ? out << ", placed at " << voice.place.x << ", " << voice.place.z : out << ", pan " << voice.pan;
+}
+
+struct Way
+{
+    const char *name;
+    unsigned blockLength = 512;
+    int idleFrames = 0;      // before the scene begins
+    float shift = 0;         // of the whole world
+    bool usesGroups = false; // which have the volumes
+    bool hasPitches = true;  // else the channel has another frequency
+};
+
+std::vector<Voice> makeScene(uint32_t seed)
+{
+    std::mt19937 random{seed};
+    const auto upTo = [&](int most) { return int(random() % uint32_t(most + 1)); };
+    const auto between = [&](float least, float most) { return least + (most - least) * float(upTo(1000)) / 1000; };
+    constexpr int kRates[] = {48000, 44100, 22050};
+    std::vector<Voice> voices(size_t(1 + upTo(3)));
+    for (Voice &voice : voices)
+        voice = {.rate = kRates[upTo(2)],
+                 .length = 3000 + upTo(40000),
+                 .loops = upTo(3) - 1,
+                 .begin = upTo(8),
+                 .delay = upTo(1) * upTo(9000),
+                 .volume = between(0.2f, 1),
+                 .pitch = upTo(1) ? 1 : float(4 + upTo(12)) / 8, // exact in each way
+                 .pan = between(-1, 1),
+                 .fadeEnd = upTo(1) * upTo(20000),
+                 .place = {between(-10, 10), 0, between(-10, 10)},
+                 .is3D = upTo(2) == 0,
+                 .effect = upTo(1) ? &kEffects[upTo(3)] : nullptr,
+                 .act = decltype(Voice::act)(upTo(3)),
+                 .actFrame = 14 + upTo(10)};
+    return voices;
+}
+
+ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Way &way)
+{
+    const Samples tone = sine(220, voice.rate, voice.length, 0.2f);
+    ZIRK::Sound *sound = engine.sound(
+        mono(tone), voice.rate, (voice.loops ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF) | (voice.is3D ? ZIRK_3D : ZIRK_2D));
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    ZIRK::ChannelGroup *group = nullptr; // its effect rings out behind the sound
+    EXPECT_EQ(engine->createChannelGroup("own", &group), ZIRK_OK);
+    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+    EXPECT_EQ(way.usesGroups ? group->setVolume(voice.volume) : channel->setVolume(voice.volume), ZIRK_OK);
+    EXPECT_EQ(way.hasPitches ? channel->setPitch(voice.pitch) : channel->setFrequency(float(voice.rate) * voice.pitch),
+              ZIRK_OK);
+    EXPECT_EQ(channel->setLoopCount(voice.loops), ZIRK_OK);
+    if (voice.effect)
+    {
+        ZIRK::DSP *unit = nullptr;
+        EXPECT_EQ(engine->createDSPByType(voice.effect->type, &unit), ZIRK_OK);
+        EXPECT_EQ(unit->setParameterFloat(voice.effect->parameter, voice.effect->value), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+    }
+    const ZIRK_VECTOR place = {voice.place.x + way.shift, voice.place.y, voice.place.z};
+    EXPECT_EQ(voice.is3D ? channel->set3DAttributes(&place, nullptr) : channel->setPan(voice.pan), ZIRK_OK);
+    uint64_t now = 0;
+    EXPECT_EQ(channel->getDSPClock(nullptr, &now), ZIRK_OK);
+    const uint64_t start = now + uint64_t(voice.delay);
+    EXPECT_EQ(channel->setDelay(voice.delay ? start : 0, 0, true), ZIRK_OK);
+    if (voice.fadeEnd)
+    {
+        EXPECT_EQ(channel->addFadePoint(start, 0), ZIRK_OK);
+        EXPECT_EQ(channel->addFadePoint(start + uint64_t(voice.fadeEnd), 1), ZIRK_OK);
+    }
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    return channel;
+}
+
+Signal play(const std::vector<Voice> &voices, const Way &way)
+{
+    OfflineEngine engine({.blockLength = way.blockLength});
+    const int blocks = kFrame / int(way.blockLength);
+    const ZIRK_VECTOR ears = {way.shift, 0, 0};
+    EXPECT_EQ(engine->set3DListenerAttributes(0, &ears, nullptr, nullptr, nullptr), ZIRK_OK);
+    engine.renderBlocks(way.idleFrames * blocks);
+    std::vector<ZIRK::Channel *> channels(voices.size());
+    Signal all{{}, 2};
+    for (int frame = 0; frame < kFrames; ++frame)
+    {
+        for (size_t i = 0; i < voices.size(); ++i)
+        {
+            const Voice &voice = voices[i];
+            if (voice.begin == frame)
+                channels[i] = begin(engine, voice, way);
+            if (voice.actFrame != frame || voice.act == Voice::Nothing) // it may have ended
+                continue;
+            voice.act == Voice::Stop    ? channels[i]->stop()
+            : voice.act == Voice::Pause ? channels[i]->setPaused(true)
+                                        : channels[i]->setPosition(1000, ZIRK_TIMEUNIT_PCM);
+        }
+        const Signal heard = engine.renderBlocks(blocks);
+        all.samples.insert(all.samples.end(), heard.samples.begin(), heard.samples.end());
+    }
+    return all;
+}
+} // namespace
+
+TEST(RandomScenes, SoundTheSameInOtherWays)
+{
+    constexpr Way kWays[] = {{.name = "in short blocks", .blockLength = 256},
+                             {.name = "in long blocks", .blockLength = 1024},
+                             {.name = "later", .idleFrames = 3},
+                             {.name = "elsewhere", .shift = 64},
+                             {.name = "with volumes of groups", .usesGroups = true},
+                             {.name = "with frequencies", .hasPitches = false}};
+    for (const int seed : Seeds(10))
+    {
+        const std::vector<Voice> voices = makeScene(uint32_t(seed));
+        std::ostringstream story;
+        for (const Voice &voice : voices)
+            story << voice;
+        const Signal expected = play(voices, {.name = "as it is"});
+        ASSERT_GT(peak(expected.samples), 0.001f) << story.str();
+        for (const Way &way : kWays)
+        {
+            const Signal heard = play(voices, way);
+            for (size_t i = 0; i < expected.samples.size(); ++i)
+                ASSERT_NEAR(heard.samples[i], expected.samples[i], 1e-3f)
+                    << way.name << ", sample " << i / 2 << ", seed " << seed << ":" << story.str();
+        }
+    }
+}

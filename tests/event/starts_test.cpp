@@ -1,0 +1,92 @@
+// Starts of events, and the calls that come with them in one frame.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+namespace Quorin = ZIRK::Quorin;
+
+namespace
+{
+int gStopped, gRefused;
+
+ZIRK_RESULT count(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+{
+    gStopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+    gRefused += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED;
+    return ZIRK_OK;
+}
+
+// An endless tone, of which two may play.
+EventItem drone(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
+{
+    EventItem drone{.number = 100, .maxInstances = 2, .stealingMode = stealingMode, .cooldown = cooldown};
+    drone.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), drone, {.loopCount = -1}), 0, 48000}};
+    drone.sustainPoints = {4800};
+    return drone;
+}
+} // namespace
+
+// The last one starts in the frame in which all of them are to stop. It has an answer, too.
+TEST(Starts, EndWithAllOthersOfTheirBus)
+{
+    for (uint32_t stealingMode = 0; stealingMode <= 4; ++stealingMode)
+        for (const int others : {0, 2})
+        {
+            EventBank bank;
+            bank.add(drone(bank, stealingMode));
+            EventRuntime runtime;
+            runtime.load(bank);
+            for (int i = 0; i < others; ++i)
+                EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            runtime.renderBlocks(4);
+            Quorin::EventInstance *last = runtime.create(100);
+            Quorin::Bus *master = nullptr;
+            gStopped = gRefused = 0;
+            EXPECT_EQ(last->setCallback(count), ZIRK_OK);
+            EXPECT_EQ(last->start(), ZIRK_OK);
+            EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
+            EXPECT_EQ(master->stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+            runtime.renderBlocks(4);
+            EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0) << stealingMode << ", " << others;
+            EXPECT_EQ(gStopped + gRefused, 1) << stealingMode << ", " << others;
+            EXPECT_EQ(stateOf(last), ZIRK_QUORIN_PLAYBACK_STOPPED);
+        }
+}
+
+TEST(Starts, CoolDownWhileTheGameHangs)
+{
+    EventBank bank;
+    bank.add(drone(bank, 1, 0.5f));
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    Quorin::EventInstance *instance = runtime.create(100);
+    for (const int blocksBetween : {0, 30, 60}) // of 512 samples; half a second are 47
+    {
+        gRefused = 0;
+        EXPECT_EQ(instance->setCallback(count), ZIRK_OK);
+        for (int i = 0; i < blocksBetween; ++i) // the sound goes on
+            EXPECT_EQ(engine->update(), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(1);
+        EXPECT_EQ(gRefused, blocksBetween == 30) << blocksBetween;
+    }
+}
+
+// What a host keeps of an earlier run names nothing in the next ones, however many there are.
+TEST(Starts, GiveNewHandlesInEachRuntime)
+{
+    EventBank bank;
+    bank.add(drone(bank, 1));
+    std::vector<Quorin::EventInstance *> earlier;
+    for (int run = 0; run < 20; ++run)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        Quorin::EventInstance *instance = runtime.create(100);
+        for (const Quorin::EventInstance *each : earlier)
+            EXPECT_FALSE(each->isValid()) << run;
+        earlier.push_back(instance);
+    }
+}
