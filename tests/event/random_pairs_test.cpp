@@ -32,6 +32,7 @@ EventBank build(uint32_t seed, const Way &way)
     EventItem inner{.number = kInner, .inputBus = kInput}, song{.number = kSong, .inputBus = kInput};
     inner.triggered = {{bank.instrument(tone(), inner), 0, 9600}, {bank.instrument(tone(), inner), 12000, 9600}};
     bank.add(inner);
+    song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
     const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
     for (uint32_t left = 1 + below(4); left > 0; --left)
     {
@@ -91,7 +92,7 @@ Samples play(uint32_t seed, const Way &way)
         switch (random() % 12)
         {
         case 0:
-            EXPECT_EQ(instance->setVolume(value), ZIRK_OK);
+            EXPECT_EQ(instance->setVolume(0.1f + value), ZIRK_OK);
             break;
         case 1:
             EXPECT_EQ(instance->setPitch(0.5f + value), ZIRK_OK);
@@ -118,6 +119,7 @@ TEST(RandomPairs, SoundTheSameInAnotherWay)
     for (const int seed : Seeds(20))
     {
         const Samples plain = play(uint32_t(seed), {});
+        ASSERT_FALSE(plain.empty());
         for (const Way &way : ways)
         {
             Samples other = play(uint32_t(seed), way);
