@@ -433,6 +433,7 @@ void InstrumentInstanceManager::destroyIdle()
 void InstrumentInstanceManager::destroy(InstrumentInstance *instance)
 {
     IntrusiveList<InstrumentInstance>::unlink(instance);
+    IntrusiveList<InstrumentInstance, InTrigger>::unlink(instance);
     PoolDelete()(instance);
 }
 
