@@ -219,22 +219,69 @@ TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
         }
 }
 
-TEST(Limits, AreNoneForHowManyEventsStartAtOnce)
+TEST(Limits, AreNoneForHowManyEventsAHostPlays)
 {
-    constexpr int kEvents = 1500;
+    constexpr int kEvents = 5000, kChannels = 4095; // as many as there can be
     EventBank bank;
     EventItem unit{.number = 100, .maxInstances = kEvents};
-    unit.triggered = {{bank.instrument(bank.waveform(constant(0.001f, 48000)), unit), 0, 48000}};
+    unit.instruments = {bank.instrument(bank.waveform(constant(0.001f, 4800)), unit, {.loopCount = -1})};
     bank.add(unit);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.maxChannels = kEvents});
+                         {.maxChannels = kChannels});
     runtime.load(bank);
+    std::vector<ZIRK::Quorin::EventInstance *> units;
     for (int i = 0; i < kEvents; ++i)
-        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    runtime.renderBlocks(1);
+    {
+        units.push_back(runtime.create(100));
+        ASSERT_EQ(units.back()->start(), ZIRK_OK);
+    }
+    runtime.renderBlocks(3);
     ZIRK::System *engine = nullptr;
     int playing = 0;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
-    EXPECT_EQ(playing, kEvents);
+    EXPECT_EQ(playing, kChannels);
+    EXPECT_EQ(std::count_if(units.begin(), units.end(),
+                            [](auto *unit) { return stateOf(unit) == ZIRK_QUORIN_PLAYBACK_PLAYING; }),
+              kEvents);
+}
+
+// A city with more loops than channels. Wherever the camera goes, at once or in a flight, all that is there is heard.
+TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
+{
+    constexpr int kPlaces = 40, kUnits = 8; // at each
+    for (const float step : {100.0f, 5.0f})
+    {
+        EventBank bank;
+        EventItem unit{.number = 100, .maxInstances = kPlaces * kUnits};
+        unit.effects = {bank.panner(1, 50)};
+        unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
+        bank.add(unit);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                             {.maxChannels = 4 * kUnits});
+        runtime.load(bank);
+        for (int i = 0; i < kPlaces * kUnits; ++i)
+        {
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            ZIRK_3D_ATTRIBUTES place = at(float(i % kPlaces) * 1000);
+            place.position.y = -0.5f - float(i / kPlaces); // each comes into hearing in its own update
+            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+        }
+        float level = 0;
+        for (int visit = 0; visit < kPlaces; ++visit)
+        {
+            ZIRK_3D_ATTRIBUTES camera = at(float(visit * 7 % kPlaces) * 1000);
+            for (camera.position.y = 100; camera.position.y > 0;)
+            {
+                camera.position.y -= step;
+                EXPECT_EQ(runtime->setListenerAttributes(0, &camera), ZIRK_OK);
+                runtime.renderBlocks(1);
+            }
+            const float heard = runtime.renderBlocks(4).left().back();
+            level = visit ? level : heard;
+            EXPECT_GT(heard, 0.3f);
+            EXPECT_NEAR(heard, level, 1e-3f) << "visit " << visit << " in steps of " << step;
+        }
+    }
 }

@@ -50,6 +50,7 @@ public:
     EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
     ~EventInstance() override;
 
+    void countForHost(); // who has made it, and for whom it plays
     void assignOwner(EventOwner *owner) { mOwner = owner; }
     // The host's side; it is the owner, too.
     void assignShadow(EventShadow *shadow);
@@ -339,6 +340,7 @@ private:
     const uint32_t mSerial;
     EventOwner *mOwner = nullptr;
     EventShadow *mShadow = nullptr;
+    bool mIsMadeByHost = false;
 
     InstanceFactory mFactory;
     ModulatorManager mModulators;
