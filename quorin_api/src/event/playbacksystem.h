@@ -113,7 +113,7 @@ public:
     Ticks mLeastLookahead = 0;
     ClockTime mNextLossReport = 0;
     SparseArray<EventContainer> mActiveContainers;
-    DynamicArray<EventInstance *> mScratch;
+    DynamicArray<EventSpan> mScratch;
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:
