@@ -183,6 +183,22 @@ TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
         }
 }
 
+TEST(Limits, LeaveTheLineThatIsAskedForLast)
+{
+    EventBank bank;
+    EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest};
+    line.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), line), 0, 48000}};
+    bank.add(line);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
+    for (ZIRK::Quorin::EventInstance *each : {first, second, first})
+        EXPECT_EQ(each->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(first), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
 // A parameter makes hits up to 20 dB quieter. Whichever comes first, and whatever its instance has played before, the
 // louder one is heard.
 TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
