@@ -210,6 +210,9 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
                         4, 0x80) +
                       sound,
                   manyFF.c_str(), true},
+             Case{id3v2(frame("TIT2", "\3Title") + frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3, 0x80) +
+                      sound,
+                  "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true}, // the flag alone
              // Sizes that lie: nothing is cut off.
              Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},
              Case{sound + "3DI\4" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f", "", true},

@@ -156,13 +156,12 @@ static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
     return left;
 }
 
-// Reads the next bytes of the frames as they were before that.
+// Reads the next bytes of the frames as they were before that. Behind the last one are zeros, as in padding: some
+// writers set the flag and add nothing, so that too much is taken away.
 ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
 {
-    while (size)
+    while (uint32_t count = std::min(size, frames.end - frames.at))
     {
-        uint32_t count = std::min(size, frames.end - frames.at);
-        ZIRK_REQUIRE(count, ZIRK_ERR_FILE_LOAD);
         ZIRK_REQUIRE_OK(readAt(frames.at, buffer, count));
         frames.at += count;
         if (frames.isUnsynchronised)
@@ -170,6 +169,7 @@ ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
         buffer += count;
         size -= count;
     }
+    std::fill_n(buffer, size, uint8_t(0));
     return ZIRK_OK;
 }
 

@@ -441,7 +441,7 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
     reset(false);
     mOrder = order;
     skipMarks();
-    if (const uint32_t first = mFirstTick[mOrder]; first && mPlaying)
+    if (const uint32_t first = mPlaying ? mFirstTick[mOrder] : 0)
     {
         order = mOrder;
         for (uint32_t tick = 1; tick < first; ++tick)
