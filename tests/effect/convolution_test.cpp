@@ -209,6 +209,30 @@ TEST(ConvolutionReverb, RefusesARoomThatItCannotPlay)
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
 }
 
+// Also one with other channels, or none: the room before it fades out.
+TEST(ConvolutionReverb, GoesFromRoomToRoomWithoutAStep)
+{
+    for (const int channels : {1, 2, 0})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
+        std::vector<int16_t> hall = {1}, next = {int16_t(channels)};
+        hall.resize(6001, 100);
+        next.resize(size_t(1 + 3000 * channels), 100);
+        set(rig, hall);
+        const Samples steady = constant(0.1f, 48000);
+        rig.play(stereo(steady, steady));
+        float last = rig.render(12288).left().back(), largest = 0;
+        EXPECT_GT(last, 1);
+        if (channels)
+            set(rig, next);
+        else
+            EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
+        for (const float sample : rig.render(12288).left())
+            largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+        EXPECT_LT(largest, 0.06f) << channels;
+    }
+}
+
 TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);

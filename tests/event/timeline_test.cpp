@@ -119,6 +119,30 @@ TEST(Timeline, LoopsHandOverOnTheSample)
     }
 }
 
+// Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
+TEST(Timeline, NestedBarsLoopWithoutATick)
+{
+    constexpr uint32_t kBar = 9600, kBars = 3;
+    for (uint32_t intro = 0; intro < kBlock; intro += 64)
+    {
+        EventBank bank;
+        EventItem bar{.number = 200}, music{.number = 100};
+        bar.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, kBar)), bar), 0, kBar}};
+        bank.add(bar);
+        for (uint32_t i = 0; i < kBars; ++i)
+            music.timeLocked.push_back({bank.nested(bar.number, music), intro + i * kBar, kBar});
+        music.markers = {{50, intro, "loop"}};
+        music.transitions = {{51, 50, intro + kBars * kBar, intro + kBars * kBar}};
+        bank.add(music);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(200).left();
+        const Samples tone(heard.begin() + int(intro) + 64, heard.end());
+        EXPECT_LT(difference(tone, constant(0.5f * kSide, int(tone.size()))), 1e-4f) << intro;
+    }
+}
+
 // It has no end of its own.
 TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
 {
@@ -248,6 +272,52 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
 }
 
 // Music with a loop in its middle.
+// The player presses, and the music goes elsewhere before the next beat: the hit comes on a beat of what plays.
+TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
+{
+    constexpr uint32_t kQuarter = 2, kBeat = 24000, kSecond = 16 * kBeat + 5000;
+    for (const bool isNested : {false, true})
+        for (const bool isSought : {false, true})
+        {
+            SCOPED_TRACE(std::string(isNested ? "nested " : "") + (isSought ? "sought" : "jumped"));
+            EventBank bank;
+            EventItem inner{.number = 200}, music{.number = 100};
+            EventItem &owner = isNested ? inner : music;
+            const uint32_t hit = bank.parameter({.name = "Hit", .flags = 1}), dead = bank.parameter({.name = "Dead"});
+            const uint32_t strike = bank.instrument(bank.waveform(constant(0.5f, 480)), owner,
+                                                    {.conditions = EventBank::within(bank.parameterOf(hit), 0.5f, 1),
+                                                     .quantizationUnit = kQuarter,
+                                                     .quantizationCount = 2});
+            music.parameters = {dead};
+            owner.parameters.push_back(bank.use(bank.parameterOf(hit), {}, {strike}));
+            inner.triggered = {{bank.silence(10000, inner), 0, 100 * kBeat}};
+            bank.add(inner);
+            music.triggered = {{bank.nested(inner.number, music), 0, 100 * kBeat}};
+            music.tempos = {{0, 120}, {kSecond, 120}};
+            music.markers = {{50, kSecond, "after"}};
+            music.transitions = {{51, 50, 0, kSecond, EventBank::within(bank.parameterOf(dead), 0.5f, 1)}};
+            bank.add(music);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            runtime.renderBlocks(50); // a little after a beat
+            EXPECT_EQ(runtime->setParameterByName("Hit", 1), ZIRK_OK);
+            runtime.renderBlocks(10);
+            EXPECT_EQ(isSought ? instance->setTimelinePosition(int(kSecond / 48 + 1))
+                               : instance->setParameterByName("Dead", 1),
+                      ZIRK_OK);
+            runtime.renderBlocks(1);
+            const Samples heard = runtime.renderBlocks(100).left();
+            const std::vector<Span> spans = spansIn(heard);
+            ASSERT_EQ(spans.size(), 1u);
+            int now = 0; // at the end of what was heard, or up to a block before
+            EXPECT_EQ(instance->getTimelinePosition(&now), ZIRK_OK);
+            const int sinceHit = int(heard.size()) - spans[0].first;
+            const int position = now * 48 - int(kSecond) - sinceHit;
+            EXPECT_NEAR(std::remainder(position, int(kBeat)), 0, 2 * kBlock);
+        }
+}
+
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
     EventBank bank;

@@ -13,7 +13,7 @@ class DSPFader;
 class DSPI;
 class DSPSource;
 struct DSPClock;
-struct LastFrame;
+struct UnitEnds;
 
 enum DSPCommand : uint32_t
 {
@@ -77,8 +77,8 @@ struct InsertChainCmd
     DSPI *mUnit;
     int mOldIndex; // -1 for a unit that is not in the chain yet
     int mNewIndex;
-    int mCount;       // units to move
-    LastFrame *mEnds; // for a new one: see DSPI::mEnds
+    int mCount;      // units to move
+    UnitEnds *mEnds; // for a new one
 };
 
 struct DisconnectConnectionCmd

@@ -415,8 +415,8 @@ ZIRK_RESULT DSPConnectionI::release()
 {
     unlink();
     mFlags = 0;
-    if (mLastFrame)
-        mSystem->mDSPLevelsPool.free(std::exchange(mLastFrame, nullptr));
+    if (LastFrame *last = std::exchange(mLastFrame, nullptr))
+        last->free();
     if (mSystem)
         for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixCurrent})
             matrix->release(mSystem->mDSPLevelsPool);

@@ -17,28 +17,6 @@ enum DSPConnectionFlag : uint32_t
     CONNECTION_TREE = 0x10         // of the tree of channels and groups: see DSPI::addBranch
 };
 
-// What a connection carried at the end of the last block. When it is cut while it is heard, the unit that it fed fades
-// out from there: whatever made the sound may go at once.
-struct LastFrame
-{
-    // The unit's input before this connection is mixed into it, and then with it.
-    void leaveOut(const float *others, int channels, uint32_t length);
-    void take(const float *mixed, int channels, uint32_t length);
-    // All of a buffer, which may be empty.
-    void keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
-    void scale(float gain);
-    ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
-    // Adds the way from a frame to silence.
-    static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
-    // A whole list.
-    static void free(LastFrame *&list, SystemCore &system);
-
-    LastFrame *mNext = nullptr; // of those that were cut
-    uint32_t mTick = 0;         // the block in which it was heard
-    int mNumChannels = 0;
-    float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};
-};
-
 constexpr uint32_t kRampSamples = 64;  // of a change that the host asks for
 constexpr uint32_t kFadeOutBlocks = 2; // after which such a ramp to silence has been mixed
 
@@ -148,7 +126,7 @@ public:
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
-    LastFrame *mLastFrame = nullptr; // only where it is wanted; from the pool of the matrices
+    LastFrame *mLastFrame = nullptr; // only where it is wanted
     Fades mFades = Fades::Never;
     MixMatrix mMixMatrix;        // target, without the level
     MixMatrix mMixMatrixCurrent; // in force, with the level

@@ -7,12 +7,6 @@
 
 #include <algorithm>
 
-DSPJobList::~DSPJobList()
-{
-    if (mCut)
-        LastFrame::free(mCut, *mSystem);
-}
-
 ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 {
     mSystem = system;

@@ -4,6 +4,7 @@
 //     jobs.prepare(head, blockLength, tick);                                   clocks and windows of this block
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
 #pragma once
+#include "dsp/lastframe.h"
 #include "runtime/memory.h"
 #include "runtime/prefetch.h"
 #include "zirk_common.h"
@@ -11,12 +12,9 @@
 class DSPI;
 class SystemCore;
 struct DSPClock;
-struct LastFrame;
 
 struct DSPJobList
 {
-    ~DSPJobList();
-
     // Room for `capacity` units; with `growBy` 0 that is all there will ever be.
     ZIRK_RESULT init(SystemCore *system, int capacity, int growBy);
 
@@ -40,7 +38,7 @@ struct DSPJobList
     int mGrowBy = 0;
     int mNumJobs = 0;
     const DSPI *mHead = nullptr; // moves on when another unit becomes the first
-    LastFrame *mCut = nullptr;   // of units that have led the graph: fades out in what it gives
+    CutSounds mCut;              // of units that have led the graph: fades out in what it gives
     uint32_t mBuild = 0;         // names this list and the block in which it was built
     bool mRebuilt = false;       // in this block
     bool mIsInStep = false;      // runs beside the system's, once for each of its blocks

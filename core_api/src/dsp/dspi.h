@@ -10,6 +10,7 @@
 #include "core/systemcore.h"
 #include "dsp/dsp_bufferhandle.h"
 #include "dsp/dsp_joblist.h"
+#include "dsp/lastframe.h"
 #include "runtime/live_objects.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/relaxed.h"
@@ -20,7 +21,6 @@
 
 class ChannelControlI;
 class DSPConnectionI;
-struct LastFrame;
 class DSPEmulated;
 class DSPI;
 class SystemLockScope;
@@ -290,6 +290,8 @@ public:
     // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
     ZIRK_RESULT addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count = 1);
     ZIRK_RESULT addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count);
+    // Of a new one, from the mixer's pool.
+    void keepEnds(UnitEnds *ends);
     // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
@@ -374,9 +376,8 @@ public:
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
 
-    LastFrame *mCut = nullptr; // inputs that were cut after the last block, and fade out in the next one
-    // Of a unit that a host may take out, and free at once: what it gave last, and (the next one) what had come in.
-    LastFrame *mEnds = nullptr;
+    CutSounds mCut;            // inputs
+    UnitEnds *mEnds = nullptr; // of one that a host may take out, and free at once
 
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
@@ -475,7 +476,7 @@ private:
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
     void keepLastFrame(DSPConnectionI &connection);
-    void leaveTo(LastFrame **cut, float level);
+    void leaveTo(CutSounds *place, float level);
     void removeConnections(bool inputs, bool outputs);
     template <class Read> ZIRK_RESULT query(Read read);
 
@@ -507,9 +508,9 @@ private:
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
     ZIRK_RESULT fadeOutHeld(uint32_t length, uint32_t tick);
-    ZIRK_RESULT fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
-    ZIRK_RESULT fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const;
+    ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);

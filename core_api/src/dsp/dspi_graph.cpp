@@ -194,8 +194,8 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     used->mFlags |= flags;
     used->setType(type); // which the host may ask for at once
     used->mFades = fades;
-    if (void *memory = fades != Fades::Never ? mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)) : nullptr)
-        used->mLastFrame = new (memory) LastFrame;
+    if (fades != Fades::Never)
+        used->mLastFrame = LastFrame::make(mSystem->mDSPLevelsPool);
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -289,7 +289,7 @@ void DSPI::keepLastFrame(DSPConnectionI &connection)
         return;
     LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
     last->mTick = connection.mMixTick;
-    last->mNext = std::exchange(mCut, last);
+    mCut.add(last);
 }
 
 void DSPI::removeConnections(bool inputs, bool outputs)
@@ -342,13 +342,10 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
         ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
         return ZIRK_OK;
     }
-    LastFrame *ends = nullptr; // without them it clicks when it goes
-    for (int i = 0; i < 2 && oldIndex < 0; ++i)
-        if (void *memory = mSystem->mDSPLevelsPool.alloc(sizeof(LastFrame)))
-            ends = new (memory) LastFrame{.mNext = ends};
+    UnitEnds *const ends = oldIndex < 0 ? UnitEnds::make(mSystem->mDSPLevelsPool) : nullptr;
     const ZIRK_RESULT result = mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count, ends});
-    if (result != ZIRK_OK)
-        LastFrame::free(ends, *mSystem);
+    if (result != ZIRK_OK && ends)
+        ends->free();
     ZIRK_TRY(result);
     return ZIRK_OK;
 }
@@ -447,40 +444,35 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
 ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
 {
     const DSPConnectionI *output = firstBranch(mOutputs);
-    LastFrame **cut = nullptr;
+    CutSounds *place = nullptr;
     if (output)
-        cut = &output->mOutputUnit->mCut;
+        place = &output->mOutputUnit->mCut;
     else if (mSystem->mDSPJobList->mHead == this)
-        cut = &mSystem->mDSPJobList->mCut;
+        place = &mSystem->mDSPJobList->mCut;
     for (DSPI *each = this; each; each = each == bottom ? nullptr : nextInChain(each))
-        each->leaveTo(cut, output ? output->steadyGain() : 1.0f);
+        each->leaveTo(place, output ? output->steadyGain() : 1.0f);
     return removeToInclusiveInternal(bottom);
 }
 
 // The sound goes on from where the unit has left it: the difference that it made fades out in what comes next.
-void DSPI::leaveTo(LastFrame **cut, float level)
+void DSPI::leaveTo(CutSounds *place, float level)
 {
-    if (LastFrame *out = std::exchange(mEnds, nullptr))
+    if (UnitEnds *ends = std::exchange(mEnds, nullptr))
     {
-        if (LastFrame *in = out->mNext)
-        {
-            in->scale(-1);
-            if (in->mNumChannels && out->mNumChannels && in->mNumChannels != out->mNumChannels)
-                for (LastFrame *each : {in, out}) // they compare where both are heard
-                    each->convert(mSystem, mSystem->mSpeakerModeChannels,
-                                  mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW);
-            in->mNext = std::exchange(mCut, out); // behind others that have gone just now
-        }
+        if (ends->subtractInput(mSystem) == ZIRK_OK)
+            mCut.add(ends); // with others that have gone just now
         else
-            LastFrame::free(out, *mSystem);
+            ends->free();
     }
-    while (LastFrame *last = cut ? mCut : nullptr)
-    {
-        mCut = last->mNext;
-        last->scale(level);
-        last->mNext = std::exchange(*cut, last);
-    }
-    LastFrame::free(mCut, *mSystem);
+    if (place)
+        mCut.moveTo(*place, level);
+    mCut.clear();
+}
+
+void DSPI::keepEnds(UnitEnds *ends)
+{
+    if (UnitEnds *old = std::exchange(mEnds, ends))
+        old->free();
 }
 
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <functional>
 
 // The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
@@ -112,9 +111,8 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
 
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
-    if (jobs.mCut)
-        ZIRK_TRY(jobs.mHead->fadeOutCut(jobs.mCut, *output, length, tick));
-    return convert(*output, jobs.mSystem, channels, speakermode, length);
+    ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
+    return jobs.mCut.isEmpty() ? ZIRK_OK : jobs.mCut.fadeInto(jobs.mSystem, *output, length, tick);
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -140,8 +138,8 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
 
 void DSPI::releaseBuffers()
 {
-    LastFrame::free(mCut, *mSystem);
-    LastFrame::free(mEnds, *mSystem);
+    mCut.clear();
+    keepEnds(nullptr);
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
@@ -151,8 +149,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
-    if (mCut) [[unlikely]]
-        ZIRK_TRY(fadeOutCut(mCut, mOutputBuffer, length, tick));
+    if (!mCut.isEmpty()) [[unlikely]]
+        ZIRK_TRY(fadeOutCut(length, tick));
     if (mJob.mMayMissInput) [[unlikely]]
         ZIRK_TRY(fadeOutHeld(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
@@ -171,8 +169,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, std::min(length, kRampSamples));
     }
 
-    if (LastFrame *in = mEnds ? mEnds->mNext : nullptr)
-        in->keep(mOutputBuffer, length, tick);
+    if (mEnds)
+        mEnds->mInput.keep(mOutputBuffer, length, tick);
     const int meters = mMeters.load(std::memory_order_relaxed); // a host may switch them within the block
     BlockLevels input;
     meterInput(length, meters, &input);
@@ -196,77 +194,16 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     return ZIRK_OK;
 }
 
-// --- What was cut.
+// --- Inputs that were heard in the last block, and are not in this one.
 
-void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
+ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
 {
-    const float *frame = others + uint64_t(length - 1) * channels;
-    std::transform(frame, frame + channels, mSamples, std::negate());
-    mNumChannels = channels;
+    if (const int channels = mCut.numChannels(tick))
+        ZIRK_TRY(makeRoom(channels, length, tick));
+    return mCut.fadeInto(mSystem, mOutputBuffer, length, tick);
 }
 
-void LastFrame::take(const float *mixed, int channels, uint32_t length)
-{
-    const float *frame = mixed + uint64_t(length - 1) * channels;
-    std::fill(mSamples + mNumChannels, mSamples + channels, 0.0f);
-    std::transform(frame, frame + channels, mSamples, mSamples, std::plus());
-    mNumChannels = channels;
-}
-
-void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32_t length)
-{
-    const uint32_t ramp = std::min(length, kRampSamples);
-    for (uint32_t left = ramp; left-- > 0;)
-        for (int channel = 0; channel < channels; ++channel)
-            *samples++ += frame[channel] * float(left) / float(ramp);
-}
-
-void LastFrame::keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick)
-{
-    mTick = tick;
-    mNumChannels = 0;
-    if (!buffer.isEmpty())
-        take(buffer.get(), buffer.mNumChannels, length);
-}
-
-void LastFrame::scale(float gain)
-{
-    for (float &sample : mSamples)
-        sample *= gain;
-}
-
-ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, bool raw)
-{
-    float before[ZIRK_MAX_CHANNEL_WIDTH];
-    std::copy_n(mSamples, mNumChannels, before);
-    const int inputs = std::exchange(mNumChannels, channels);
-    return DSPConnectionI(system).mix(mSamples, before, raw, channels, inputs, 1, true);
-}
-
-void LastFrame::free(LastFrame *&list, SystemCore &system)
-{
-    while (LastFrame *last = list)
-    {
-        list = last->mNext;
-        system.mDSPLevelsPool.free(last);
-    }
-}
-
-ZIRK_RESULT DSPI::fadeOutCut(LastFrame *&cut, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
-{
-    ZIRK_RESULT result = ZIRK_OK;
-    while (LastFrame *last = cut)
-    {
-        cut = last->mNext;
-        // Else the unit has stood still meanwhile.
-        if (result == ZIRK_OK && last->mNumChannels && last->mTick + 1 == tick)
-            result = fadeOut(*last, buffer, length, tick);
-        mSystem->mDSPLevelsPool.free(last);
-    }
-    return result;
-}
-
-// Inputs that were heard and do not run any more: they are held, or are only sent here, and have ended somehow.
+// They are held, or are only sent here, and have ended somehow.
 ZIRK_RESULT DSPI::fadeOutHeld(uint32_t length, uint32_t tick)
 {
     mJob.mMayMissInput = false;
@@ -274,31 +211,28 @@ ZIRK_RESULT DSPI::fadeOutHeld(uint32_t length, uint32_t tick)
     {
         const DSPClock &source = input->mInputUnit->mJob;
         const bool ends = source.mIsHeld || input->mFlags & CONNECTION_SEND;
-        if (!ends || source.mTick == tick || !input->wasHeardBefore(tick) || input->mFlags & CONNECTION_SIDECHAIN)
+        if (!ends || source.mTick == tick || !input->wasHeardBefore(tick) || input->mFlags & CONNECTION_SIDECHAIN ||
+            !input->mLastFrame->mNumChannels)
             continue;
-        LastFrame last = *input->mLastFrame;
-        if (last.mNumChannels)
-            ZIRK_TRY(fadeOut(last, mOutputBuffer, length, tick));
+        ZIRK_TRY(makeRoom(input->mLastFrame->mNumChannels, length, tick));
+        ZIRK_TRY(input->mLastFrame->fadeInto(mSystem, mOutputBuffer, length));
     }
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::fadeOut(LastFrame &last, DSPBufferHandle &buffer, uint32_t length, uint32_t tick) const
+// What fades out may be alone, or wider than what goes on: then this has room for its sides once, as it would further
+// on.
+ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
 {
-    if (buffer.isEmpty())
+    if (mOutputBuffer.isEmpty())
     {
-        const Format format =
-            inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {last.mNumChannels});
-        ZIRK_TRY(buffer.alloc(mSystem, tick, format.channels, format.mode, true));
+        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {channels});
+        return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
     }
-    else if (const int speakers = mSystem->mSpeakerModeChannels;
-             buffer.mNumChannels < std::min(last.mNumChannels, speakers) && !mChannels)
-        // This once it has room for the sides, as it would further on.
-        ZIRK_TRY(::convert(buffer, mSystem, speakers, mSystem->mSpeakerMode, length));
-    ZIRK_TRY(buffer.unshare());
-    ZIRK_TRY(last.convert(mSystem, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    LastFrame::fadeOut(last.mSamples, buffer.get(), buffer.mNumChannels, length);
-    return ZIRK_OK;
+    const int speakers = mSystem->mSpeakerModeChannels;
+    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !mChannels
+               ? convert(mOutputBuffer, mSystem, speakers, mSystem->mSpeakerMode, length)
+               : ZIRK_OK;
 }
 
 // A bypassed unit fades to its input, then rests. It comes back the same way, and without what it remembers of that

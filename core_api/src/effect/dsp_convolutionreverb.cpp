@@ -151,6 +151,7 @@ public:
     {
         mIsStale = true;
         mIdleTail = 0;
+        mLast.mNumChannels = 0;
     }
 
     // The new response is built beside the old one, and the mixer waits for no more than their exchange.
@@ -175,6 +176,7 @@ public:
 
         ZIRK_TRY(mSystem->lockDSPGraph());
         mConvolution.swap(made);
+        mIsNew = mIsStale = true; // what plays enters it softly
         return mSystem->unlockDSPGraph();
     }
 
@@ -218,6 +220,8 @@ private:
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames, bool isWider)
     {
+        if (mIsNew && hasJustSounded())
+            return ZIRK_OK;
         const bool isWet = !mWet->isSilent() || wetLevel() > 0;
         if (inputsIdle && !isWet)
         {
@@ -271,8 +275,19 @@ private:
                 if (part)
                     ZIRK_TRY(part->process(room.in, inputs, room.out, int(frames)));
         ZIRK_TRY(DSPI::interleave(room.out, room.interleaved, room.channels, frames));
-        return mWet->mix(out, room.interleaved, outChannels, room.channels, frames, false);
+        if (std::exchange(mIsNew, false) && hasJustSounded())
+        {
+            ZIRK_TRY(mLast.convert(mSystem, outChannels, false));
+            LastFrame::fadeOut(mLast.mSamples, out, outChannels, frames);
+        }
+        mLast.leaveOut(out, outChannels, frames);
+        ZIRK_TRY(mWet->mix(out, room.interleaved, outChannels, room.channels, frames, false));
+        mLast.take(out, outChannels, frames);
+        mLast.mTick = mJob.mTick;
+        return ZIRK_OK;
     }
+    // In the last block.
+    bool hasJustSounded() const { return mLast.mNumChannels && mLast.mTick + 1 == mJob.mTick; }
 
     ZIRK_RESULT build(Convolution &room, const ImpulseResponse &response)
     {
@@ -309,6 +324,8 @@ private:
     Owned<DSPConnectionI> mWet, mDry;           // bring changes in as ramps
     GainRamp mFeed;                             // what enters the room
     bool mIsStale = false;                      // the parts stood still while nothing of them was heard
+    bool mIsNew = false;                        // the response: the room before it has to fade out
+    LastFrame mLast;                            // that came from the room
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

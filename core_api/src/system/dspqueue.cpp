@@ -39,13 +39,10 @@ static void run(SystemCore *system, const AddInputCmd &command)
         system->mConnectionPool->free(command.mConnection, true);
 }
 
-static void run(SystemCore *system, const InsertChainCmd &command)
+static void run(SystemCore *, const InsertChainCmd &command)
 {
     if (command.mEnds)
-    {
-        LastFrame::free(command.mUnit->mEnds, *system);
-        command.mUnit->mEnds = command.mEnds;
-    }
+        command.mUnit->keepEnds(command.mEnds);
     command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
 }
 

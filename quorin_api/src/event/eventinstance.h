@@ -188,6 +188,7 @@ public:
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
+    ZIRK_RESULT rescheduleWaitingTriggers() override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;

@@ -112,13 +112,17 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
 // Does it come to its own end before that clock of the group around it? It is planned as far as that one.
 bool EventInstance::isOverBy(ClockTime parentClock)
 {
-    if (!isTimelineActive() || mTimeline.planAhead(horizon()) != ZIRK_OK)
+    if (!isTimelineActive())
         return false;
+    constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
     ClockTime start = 0;
     mMasterTrack->channelGroup()->getDelay(&start, nullptr);
     const double left = double(parentClock) - double(std::max(start, mParentClock));
+    const double own = double(clock()) + left * mMasterTrack->getFinalPitch();
+    if (mTimeline.planAhead(std::max(horizon(), saturate<ClockTime>(own) + kBehind)) != ZIRK_OK)
+        return false;
     const EndTime end = getEndTime();
-    return end.state == EndTime::Known && double(end.clock) <= double(clock()) + left * mMasterTrack->getFinalPitch();
+    return end.state == EndTime::Known && double(end.clock) <= own;
 }
 
 // --- Properties.

@@ -136,6 +136,17 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
     return result;
 }
 
+ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
+{
+    FirstFailure result;
+    for (TriggerState *trigger : mTriggers)
+        if (const Quantization &grid = trigger->model->mQuantization; grid && !trigger->isOnTimeline)
+            result.note(mTimeline.scheduler(grid).reschedule(*trigger));
+    for (EventInstance *nested : mNestedEvents)
+        result.note(nested->rescheduleWaitingTriggers());
+    return result;
+}
+
 bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
 {
     const TriggerState *trigger = findTrigger(instrument);

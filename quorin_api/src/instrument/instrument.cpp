@@ -429,6 +429,7 @@ void InstrumentInstanceManager::destroyIdle()
 void InstrumentInstanceManager::destroy(InstrumentInstance *instance)
 {
     IntrusiveList<InstrumentInstance>::unlink(instance);
+    IntrusiveList<InstrumentInstance, InTrigger>::unlink(instance);
     PoolDelete()(instance);
 }
 

@@ -41,6 +41,24 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
     return ZIRK_OK;
 }
 
+ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
+{
+    constexpr ClockTime kRounding = 8; // between the clocks of inner and outer events
+    const ClockTime earliest = mStage.clock() + mStage.scheduleDelay() + 1;
+    for (const InstrumentInstance *instance : trigger.instances)
+    {
+        if (!instance->isActive() || instance->mEventStart < earliest)
+            continue;
+        ClockTime start;
+        ZIRK_TRY(calculateStart(trigger, &start));
+        if (std::max(start, instance->mEventStart) - std::min(start, instance->mEventStart) <= kRounding)
+            return ZIRK_OK;
+        managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliest);
+        return startInstrument(trigger, kMainSlot, start, 0);
+    }
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *plays) const
 {
     float probability;

@@ -12,6 +12,8 @@ public:
 
     // Once for each slot that wants to hear it, if it plays at all.
     ZIRK_RESULT schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const;
+    // What waits for its start goes on the grid as it is now, if that has changed.
+    ZIRK_RESULT reschedule(TriggerState &trigger) const;
     // Starts on that grid, wherever the model wants it, and never in the past.
     void setQuantizationOverride(const Quantization &grid)
     {

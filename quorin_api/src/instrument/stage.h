@@ -80,6 +80,9 @@ public:
                                                      TimelineSlot slot) = 0;
     // The timeline goes elsewhere: what it has planned for later never begins, and ends that are planned come then.
     virtual ZIRK_RESULT dropPlannedTriggers(ClockTime clock) = 0;
+    // The outermost timeline goes on elsewhere: what waits for a point of its grid, in inner events too, waits for
+    // another one.
+    virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
     // All time-locked ones: the timeline jumps.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;

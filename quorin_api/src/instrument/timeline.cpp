@@ -49,6 +49,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     // A nested event starts where its instrument starts.
     mBase = {{clock + (mStage.parentStage() ? 0 : scheduleDelay(false)), mCursor}};
     ZIRK_TRY(beginSection(mBase));
+    mHasNewGrid = false; // nothing waits yet
     setState(State::Started);
     return refreshControllers();
 }
@@ -128,6 +129,7 @@ ZIRK_RESULT TimelineInstance::beginSection(const TimelineAnchor &anchor)
 {
     while (!mSections.isEmpty() && mSections.last().clock >= anchor.clock)
         mSections.removeAt(mSections.count() - 1);
+    mHasNewGrid = true;
     return mSections.pushBack(anchor);
 }
 

@@ -251,6 +251,7 @@ private:
     DynamicArray<CursorRecord> mRecords; // to come
     // What is heard from when on, also while a transition plays: the present section, and those to come.
     DynamicArray<TimelineAnchor> mSections;
+    bool mHasNewGrid = false;            // what waits for a point of the grid has not followed yet
     DynamicArray<MarkerRecord> mMarkers; // to come
     Map<ZIRK_GUID, bool> mFailedRolls;   // of regions that the cursor is still in
     int mTempoMarker = -1;               // whose beats are next

@@ -38,6 +38,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         if (result != ZIRK_OK && pass.left == before) // the way ahead is broken, not just an instrument on it
             break;
     }
+    if (std::exchange(mHasNewGrid, false) && !mStage.parentStage())
+        first.note(mStage.rescheduleWaitingTriggers());
     return first;
 }
 

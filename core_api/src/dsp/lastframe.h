@@ -1,0 +1,67 @@
+// How sound ends where it is cut: it fades out from the last frame that was heard, whatever made it may go at once.
+#pragma once
+#include "zirk_dsp.h"
+
+class DSPBufferHandle;
+class MemPool;
+class SystemCore;
+
+// What was heard last through a connection, a unit or a send.
+struct LastFrame
+{
+    // Null when there is no room: then the end clicks.
+    static LastFrame *make(MemPool &pool);
+    void free();
+
+    // The sound that something is mixed into, before that and with it: the difference stays here.
+    void leaveOut(const float *others, int channels, uint32_t length);
+    void take(const float *mixed, int channels, uint32_t length);
+    // All of a buffer, which may be empty.
+    void keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
+    void scale(float gain);
+    ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
+    // Adds the way from a frame to silence.
+    static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
+    ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length) const;
+
+    uint32_t mTick = 0; // the block in which it was heard
+    int mNumChannels = 0;
+    float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};
+
+protected:
+    friend class CutSounds;
+    MemPool *mPool = nullptr; // that it is from
+    LastFrame *mNext = nullptr;
+};
+
+// All that was cut in one place since the last block. It fades out there in the next one.
+class CutSounds
+{
+public:
+    CutSounds() = default;
+    ~CutSounds() { clear(); }
+    CutSounds(const CutSounds &) = delete;
+    CutSounds &operator=(const CutSounds &) = delete;
+
+    bool isEmpty() const { return !mFirst; }
+    void clear();
+    void add(LastFrame *frame);
+    // The place itself goes, and what was heard there at such a level is heard elsewhere.
+    void moveTo(CutSounds &other, float level);
+    // The widest that was heard in the block before `tick`; 0 for none. Else the place has stood still meanwhile.
+    int numChannels(uint32_t tick) const;
+    ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
+
+private:
+    LastFrame *mFirst = nullptr;
+};
+
+// What a unit gave last, and what had entered it. When a host takes it out, the difference that it made fades out.
+struct UnitEnds : LastFrame
+{
+    static UnitEnds *make(MemPool &pool);
+    // Leaves the difference here.
+    ZIRK_RESULT subtractInput(SystemCore *system);
+
+    LastFrame mInput;
+};

@@ -1,0 +1,180 @@
+// Events that start, stop and move each other, and a host that does the same in every callback: nothing breaks, and he
+// gets back each sound that he lends.
+#include "support/event_runtime.h"
+#include "support/make_sound.h"
+#include "support/stress.h"
+
+#include <map>
+#include <random>
+
+namespace
+{
+constexpr uint32_t kDanger = 91, kEvents = 5, kFirstEvent = 100;
+const std::string kLongName(200, 'n');
+
+std::mt19937 gRandom;
+uint32_t oneOf(uint32_t count)
+{
+    return gRandom() % count;
+}
+
+// One of each kind, which may play, start or stop any event, and move the parameter on which others depend.
+uint32_t someInstrument(EventBank &bank, const EventItem &event, uint32_t tone, const InstrumentItem &item)
+{
+    const uint32_t other = kFirstEvent + oneOf(kEvents);
+    const uint32_t inner = std::min(event.number + 1, kFirstEvent + kEvents); // so none contains itself
+    const InstrumentItem entry{.isEntry = true};
+    switch (oneOf(5))
+    {
+    case 0:
+        return bank.instrument(tone, event, item);
+    case 1:
+        return bank.programmer(kLongName, event, item);
+    case 2:
+        return bank.nested(inner, event, item);
+    case 3:
+        return bank.multi({bank.programmer("entry", event, entry), bank.nested(inner, event, entry)}, event, 0, item);
+    default:
+        const uint32_t what = oneOf(5);
+        return bank.command(what, what == 2 || what == 3 ? kDanger : other, float(oneOf(4)), event, item);
+    }
+}
+
+EventBank someEvents()
+{
+    EventBank bank;
+    const uint32_t tone = bank.waveform(sine(440, 48000, 4800, 0.1f));
+    bank.parameter({.name = "Danger", .maximum = 4, .flags = 1, .number = kDanger});
+    for (uint32_t i = 0; i < kEvents; ++i)
+    {
+        EventItem event{.number = kFirstEvent + i, .maxInstances = 1 + int(oneOf(3)), .stealingMode = oneOf(6)};
+        std::vector<uint32_t> dangerous;
+        for (int n = 0; n < 3; ++n)
+        {
+            const float from = float(oneOf(4));
+            const std::string conditions = EventBank::within(kDanger, from, from + 1);
+            dangerous.push_back(someInstrument(bank, event, tone, {.conditions = conditions}));
+            event.triggered.push_back({someInstrument(bank, event, tone, {}), oneOf(4800), 9600});
+        }
+        event.parameters = {bank.use(kDanger, {}, dangerous)};
+        if (oneOf(2))
+            event.sustainPoints = {9600};
+        bank.add(event);
+    }
+    EventItem last{.number = kFirstEvent + kEvents};
+    last.triggered = {{bank.programmer("last", last), 0, 9600}};
+    bank.add(last);
+    return bank;
+}
+
+struct Host
+{
+    explicit Host(EventRuntime &where) : runtime(where)
+    {
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        for (ZIRK::Quorin::EventInstance *&place : instances)
+            place = create();
+    }
+
+    ZIRK::Quorin::EventInstance *create()
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(kFirstEvent + oneOf(kEvents));
+        EXPECT_EQ(instance->setUserData(this), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(onCallback), ZIRK_OK);
+        return instance;
+    }
+
+    void call(ZIRK::Quorin::EventInstance *self)
+    {
+        ZIRK::Quorin::EventInstance *any = self && oneOf(2) ? self : instances[oneOf(std::size(instances))];
+        switch (oneOf(8))
+        {
+        case 0:
+        case 1:
+        {
+            ZIRK::Quorin::EventInstance *&place = instances[oneOf(std::size(instances))];
+            place->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // else it might play for ever
+            place->release();
+            place = create();
+            place->start();
+            break;
+        }
+        case 2:
+            runtime->setParameterByName("Danger", float(oneOf(5)));
+            break;
+        case 3:
+            any->start();
+            break;
+        case 4:
+            any->setTimelinePosition(int(oneOf(200)));
+            break;
+        case 5:
+            any->release();
+            break;
+        default:
+            any->stop(oneOf(2) ? ZIRK_QUORIN_STOP_IMMEDIATE : ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+        }
+    }
+
+    static ZIRK_RESULT onCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *data)
+    {
+        auto *instance = reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle);
+        void *self = nullptr;
+        instance->getUserData(&self);
+        static_cast<Host *>(self)->hear(type, instance, data);
+        return ZIRK_OK;
+    }
+    void hear(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance, void *data)
+    {
+        auto *record = static_cast<ZIRK_QUORIN_HOST_SOUND *>(data);
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
+        {
+            record->sound = makeSound(engine, tone, ZIRK_DEFAULT);
+            lent[record->sound] = {instance, record->name};
+        }
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND)
+        {
+            EXPECT_EQ(lent[record->sound], std::pair(instance, std::string(record->name)));
+            lent.erase(record->sound);
+            EXPECT_EQ(record->sound->release(), ZIRK_OK);
+        }
+        for (const auto &[sound, loan] : lent)
+            EXPECT_FALSE(type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED && loan.first == instance) << loan.second;
+        if (depth > 3 || ++calls > 20) // in one update
+            return;
+        ++depth;
+        call(instance);
+        --depth;
+    }
+
+    EventRuntime &runtime;
+    ZIRK::System *engine = nullptr;
+    const Signal tone = mono(sine(330, 48000, 4800, 0.1f));
+    ZIRK::Quorin::EventInstance *instances[8] = {};
+    std::map<ZIRK::Sound *, std::pair<ZIRK::Quorin::EventInstance *, std::string>> lent;
+    int depth = 0, calls = 0;
+};
+} // namespace
+
+TEST(RandomCallbacks, BreakNothingAndKeepNoSound)
+{
+    ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
+    for (const int seed : Seeds(4))
+    {
+        SCOPED_TRACE(seed);
+        gRandom.seed(uint32_t(seed));
+        EventRuntime runtime;
+        runtime.load(someEvents());
+        Host host(runtime);
+        for (int block = 0; block < 150; ++block)
+        {
+            host.calls = 0;
+            host.call(nullptr);
+            runtime.renderBlocks(1);
+        }
+        host.depth = 99; // he only listens
+        EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
+        EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+        EXPECT_TRUE(host.lent.empty());
+    }
+}

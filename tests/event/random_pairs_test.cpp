@@ -1,0 +1,133 @@
+// Events of any content, each played in two ways that must sound the same. What the content does others test.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <random>
+
+namespace
+{
+constexpr uint32_t kSong = 100, kOuter = 200, kInner = 300, kInput = 10;
+constexpr int kFrames = 40, kBlocksInFrame = 6; // the host acts between frames
+
+struct Way
+{
+    const char *name;
+    int idleBlocks = 0;           // before the start
+    bool isNested = false;        // in another event
+    bool isRestarted = false;     // in the frame of its start
+    bool goesThroughMore = false; // buses
+    uint32_t version = kNewestVersion;
+};
+
+EventBank build(uint32_t seed, const Way &way)
+{
+    std::mt19937 random(seed);
+    const auto below = [&](uint32_t end) { return uint32_t(random() % end); };
+    EventBank bank(way.version);
+    const uint32_t all = bank.groupBus("bus:/All", BusItem{.volume = -float(below(6))});
+    bank.inputBus(kInput, way.goesThroughMore ? bank.groupBus("bus:/More", BusItem{.output = all}) : all);
+    const auto tone = [&]
+    { return bank.waveform(sine(100 + float(below(400)), 48000, 4000 + int(below(20000)), 0.1f)); };
+
+    EventItem inner{.number = kInner, .inputBus = kInput}, song{.number = kSong, .inputBus = kInput};
+    inner.triggered = {{bank.instrument(tone(), inner), 0, 9600}, {bank.instrument(tone(), inner), 12000, 9600}};
+    bank.add(inner);
+    song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
+    const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
+    for (uint32_t left = 1 + below(4); left > 0; --left)
+    {
+        InstrumentItem item{.volume = -float(below(12)), .track = tracks[below(2)], .number = bank.next()};
+        item.loopCount = int(below(3));
+        item.pitch = below(3) ? 0 : float(below(24)) - 12;
+        if (below(4) == 0)
+            item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, below(4), 3, 6)}}};
+        const uint32_t kind = below(6);
+        uint32_t made;
+        if (kind == 0)
+            made = bank.nested(kInner, song, item);
+        else if (kind == 1)
+        {
+            const InstrumentItem entry{.loopCount = std::exchange(item.loopCount, 0), .isEntry = true};
+            made = bank.multi({bank.instrument(tone(), song, entry)}, song, 1, item);
+        }
+        else
+            made = bank.instrument(tone(), song, item);
+        (below(2) ? song.triggered : song.timeLocked).push_back({made, below(60000), 2000 + below(60000)});
+    }
+
+    // Two parts that the host leads to, each of which loops.
+    constexpr uint32_t kMiddle = 48000, kEnd = 96000;
+    const uint32_t danger = bank.parameter({.name = "Danger", .flags = 1}), first = bank.next(), second = bank.next();
+    const auto isIn = [&](float from, float to) { return EventBank::within(bank.parameterOf(danger), from, to); };
+    song.tempos = {{0, 120}};
+    song.markers = {{first, 0, "calm"}, {second, kMiddle, "danger"}};
+    song.transitions = {{bank.next(), second, 0, kMiddle, isIn(0.5f, 1), 0, 2, 1},
+                        {bank.next(), first, kMiddle, kEnd, isIn(0, 0.4f), 0, 2, 1},
+                        {bank.next(), first, kMiddle, kMiddle},
+                        {bank.next(), second, kEnd, kEnd}};
+    const uint32_t louder = bank.curve(song.masterTrack(), 0, {{0, -9}, {1, 0}});
+    song.trackProperties = {{.index = 0, .curves = {louder}}};
+    song.parameters = {bank.use(bank.parameterOf(danger), {louder}, {})};
+    bank.add(song);
+    EventItem outer{.number = kOuter, .inputBus = kInput};
+    outer.triggered = {{bank.nested(kSong, outer), 0, 4800000}};
+    bank.add(outer);
+    return bank;
+}
+
+// From its first sound on.
+Samples play(uint32_t seed, const Way &way)
+{
+    EventRuntime runtime;
+    runtime.load(build(seed, way));
+    runtime.renderBlocks(1 + way.idleBlocks);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(way.isNested ? kOuter : kSong);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(way.isRestarted ? instance->start() : ZIRK_OK, ZIRK_OK);
+    Samples heard;
+    std::mt19937 random(seed);
+    for (int frame = 0; frame < kFrames; ++frame)
+    {
+        const float value = float(random() % 100) / 100;
+        switch (random() % 12)
+        {
+        case 0:
+            EXPECT_EQ(instance->setVolume(0.1f + value), ZIRK_OK);
+            break;
+        case 1:
+            EXPECT_EQ(instance->setPitch(0.5f + value), ZIRK_OK);
+            break;
+        case 2:
+            EXPECT_EQ(runtime->setParameterByName("Danger", value), ZIRK_OK);
+            break;
+        }
+        const Samples more = runtime.renderBlocks(kBlocksInFrame).left();
+        heard.insert(heard.end(), more.begin(), more.end());
+    }
+    heard.erase(heard.begin(), std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; }));
+    return heard;
+}
+} // namespace
+
+TEST(RandomPairs, SoundTheSameInAnotherWay)
+{
+    const Way ways[] = {{.name = "later", .idleBlocks = 5},
+                        {.name = "nested", .isNested = true},
+                        {.name = "restarted", .isRestarted = true},
+                        {.name = "through more buses", .goesThroughMore = true},
+                        {.name = "from an older bank", .version = 139}};
+    for (const int seed : Seeds(20))
+    {
+        const Samples plain = play(uint32_t(seed), {});
+        ASSERT_FALSE(plain.empty());
+        for (const Way &way : ways)
+        {
+            Samples other = play(uint32_t(seed), way);
+            const size_t length = std::min(plain.size(), other.size());
+            EXPECT_LT(std::max(plain.size(), other.size()) - length, 64u) << way.name << ", seed " << seed;
+            other.resize(length);
+            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), 2e-3f)
+                << way.name << ", seed " << seed;
+        }
+    }
+}
