@@ -90,6 +90,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
+    unit.mEndsSoon = parent.mEndsSoon;
     if (!increment)
         unit.mClockIncrement = 0;
     if (length)
@@ -107,11 +108,12 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         if (unit.mDelayStart > clock)
         {
             jobs.markChanged(); // the next block's list may differ
-            skipped = uint32_t(std::min<uint64_t>(framesToCover(int64_t(unit.mDelayStart - clock), increment), length));
+            skipped = uint32_t(std::min<uint64_t>((unit.mDelayStart - clock - 1) / increment + 1, length));
         }
         if (unit.mDelayEnd)
         {
             jobs.markChanged();
+            unit.mEndsSoon |= unit.mDelayEnd < end + DSPClock::kUnity;
             if (unit.mDelayEnd < end)
             {
                 length = uint32_t(framesToCover(int64_t(unit.mDelayEnd - clock), increment));

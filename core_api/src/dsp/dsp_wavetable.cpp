@@ -42,12 +42,19 @@ struct DSPWaveTable::Track
     bool ringBefore = false;     // what is heard beside the loop's first frame is the other end of the loop
     bool ringBehind = false;     // and beside its last
     int64_t ringEnd = INT64_MAX; // of a stream, behind its last frame
+    int64_t hold = 0;            // for which the last frame lasts longer; with its fraction
 
     // The first frame that is not heard any more. The one before it holds its value until then, so that at any rate the
     // next sound joins without a gap.
     int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
     // So does the first one, when the sound ends there backwards: down to this position, with its fraction.
-    int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame; }
+    int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - hold; }
+    // And forwards up to this one, as far as it is known.
+    int64_t highest() const
+    {
+        const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
+        return loops ? std::min(end * kOneFrame, last) : last;
+    }
     // Which frame of the sample is heard in the place of this one; -1 is silence.
     int64_t heard(int64_t frame) const
     {
@@ -63,14 +70,14 @@ struct DSPWaveTable::Track
     }
 };
 
-DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
+DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
 {
     const bool backwards = mDirection;
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
     const LoopPoints loop = mLoopPoints;
-    Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards};
+    Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .hold = hold};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
-        track.ringEnd = end > frameOf(uint64_t(position)) ? end : end + length;
+        track.ringEnd = end * kOneFrame + hold > position ? end : end + length;
     track.loopEnd = std::min(track.loopStart + loop.length, length);
     if (track.loopStart >= track.loopEnd)
         return track;
@@ -104,12 +111,12 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     const auto framesTo = [&](int64_t first, int64_t end)
     {
         const int64_t distance = backwards ? *position - std::max(first * kOneFrame, track.lowest()) + 1
-                                           : std::min({end, track.end, track.silence()}) * kOneFrame - *position;
+                                           : std::min(end * kOneFrame, track.highest()) - *position;
         return uint32_t(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
     {
-        const uint32_t count = framesTo(-1, track.end);
+        const uint32_t count = framesTo(-1, INT32_MAX);
         *position += int64_t(count * signedStep);
         return count;
     }
@@ -192,7 +199,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard, int64_t
         if (position < 0)
             position += mSound->mLength * kOneFrame;
         if (heard)
-            pass(out, 1, &position, step, track(position));
+            pass(out, 1, &position, step, track(position, 0));
         for (uint32_t i = 1; i < heard; ++i)
             std::copy_n(out, channels, out + i * channels);
     }
@@ -223,7 +230,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         left = play(nullptr, frames - heard, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
-    if (left > 0 || position <= -kOneFrame) // backwards it may be through with the last frame of the block
+    if (left > 0 || position <= -kOneFrame - hold(step)) // backwards it may be through with the last frame of the block
     {
         if (out)
             std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
@@ -242,9 +249,11 @@ uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_
     uint32_t turns = 0;
     while (frames > 0 && (mSound->mData || !out))
     {
-        const Track now = track(position);
+        const Track now = track(position, hold(step));
         mCameRound = mDirection ? now.ringBehind : now.ringBefore; // no more, once it has left the loop
-        const auto isInside = [&] { return mDirection ? position >= now.lowest() : position < now.end * kOneFrame; };
+        const auto isInside = [&] {
+            return mDirection ? position >= now.lowest() : position < (now.loops ? now.end * kOneFrame : now.highest());
+        };
         if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())
         {
             position += (mDirection ? -1 : 1) * int64_t(frames * step); // in silence, all rounds at once

@@ -22,7 +22,7 @@ private:
 
     void forgetTheWay();
     struct Track;
-    Track track(int64_t position) const;
+    Track track(int64_t position, int64_t hold) const;
     uint32_t pass(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const;
     int64_t turnRound(const Track &track, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
