@@ -211,7 +211,8 @@ ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
     if (!has(kVoiceMoved))
         return ZIRK_OK;
     set(kVoiceMoved, false);
-    return mChannel->mFader->refreshMix();
+    const bool isAtItsBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
+    return isAtItsBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
 }
 
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
