@@ -29,7 +29,7 @@ public:
     bool mIsLeaving = false; // with its model: no instance comes any more
 
 private:
-    static bool counts(const EventInstance &event);
+    static bool counts(EventInstance &event);
     bool isFull() const;
     EventLimit limitFor(double startsIn);
     bool willBeHeard(EventInstance &event, const DynamicArray<EventInstance *> &events) const;
