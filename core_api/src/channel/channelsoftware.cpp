@@ -200,7 +200,7 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     *playing = false;
     if (mSource)
         ZIRK_ASSERT(mSound || mDSP, ZIRK_ERR_INTERNAL_FAULT);
-    *playing = mSource && !mSource->isAvailable(); // it frees itself at the end of the sound
+    *playing = mSource && !mSource->hasEnded();
     if (!*playing)
         set(kVoicePlaying, false);
     return ZIRK_OK;
@@ -248,7 +248,8 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
             set(kVoiceGoingVirtual);
             ZIRK_TRY(setVolume(0));
         }
-        if (now - mVirtualStamp < kFadeOutBlocks || !mChannel->mVirtualDSP.isAvailable())
+        const bool isFading = mChannel->hasBegun() && now - mVirtualStamp < kFadeOutBlocks;
+        if (isFading || !mChannel->mVirtualDSP.isAvailable())
             return ZIRK_OK;
         ZIRK_TRY(replaceSource(&mChannel->mVirtualDSP));
         set(kVoiceGoingVirtual, false);

@@ -9,9 +9,10 @@ EventContainer::~EventContainer()
 
 // --- The limit. Those that are about to end have made room already.
 
-bool EventContainer::counts(const EventInstance &event)
+bool EventContainer::counts(EventInstance &event)
 {
-    return event.state() >= EventInstance::State::PreparingToStart && event.state() <= EventInstance::State::Releasing;
+    return event.state() >= EventInstance::State::PreparingToStart &&
+           event.state() <= EventInstance::State::Releasing && !event.hasPlayedOut();
 }
 
 // For one that begins so many samples from now: what has ended by then leaves its place anyway.
@@ -22,7 +23,7 @@ EventLimit EventContainer::limitFor(double startsIn)
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && (startsIn <= 0 || event->samplesToEnd() > startsIn))
+                if (counts(*event) && event->samplesToEnd() > startsIn)
                     step(*event);
             });
     };

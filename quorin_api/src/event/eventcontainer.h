@@ -36,7 +36,7 @@ public:
     bool mIsLeaving = false; // with its model: no instance comes any more
 
 private:
-    static bool counts(const EventInstance &event);
+    static bool counts(EventInstance &event);
     bool isFull() const;
     EventLimit limitFor(double startsIn);
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
