@@ -138,7 +138,7 @@ public:
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
-    bool isStill() const; // its clock doesn't move, so nothing of it is heard
+    bool isStill() const override;
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
     // For the limits of buses.
