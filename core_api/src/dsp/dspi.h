@@ -335,6 +335,9 @@ public:
     // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
     ZIRK_RESULT runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
+    // Did it run in the mixer's last block, and with sound?
+    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
+    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
@@ -455,9 +458,6 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // Did it run in the mixer's last block, and with sound?
-    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
