@@ -153,6 +153,72 @@ TEST(Limits, CompareEventsWhereTheListenerIsNow)
             }
 }
 
+// Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
+TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
+{
+    for (const uint32_t mode : {kOldest, kQuietest})
+        for (const bool isBusLimited : {false, true})
+        {
+            EventBank bank;
+            bank.inputBus(
+                10, bank.groupBus("bus:/Hits", {.maxPolyphony = isBusLimited ? 2 : INT_MAX, .stealingMode = mode}));
+            EventItem hit{.number = 100, .maxInstances = isBusLimited ? 100 : 2, .stealingMode = mode, .inputBus = 10};
+            hit.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), hit), 0, 48000}};
+            bank.add(hit);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *const hits[] = {runtime.create(100), runtime.create(100), runtime.create(100)};
+            for (const int i : {0, 1})
+            {
+                EXPECT_EQ(hits[i]->start(), ZIRK_OK);
+                runtime.renderBlocks(4);
+            }
+            for (const int i : {2, 0})
+                EXPECT_EQ(hits[i]->start(), ZIRK_OK);
+            runtime.renderBlocks(4);
+            const ZIRK_QUORIN_PLAYBACK_STATE states[] = {ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED,
+                                                         ZIRK_QUORIN_PLAYBACK_PLAYING};
+            for (int i = 0; i < 3; ++i)
+                EXPECT_EQ(stateOf(hits[i]), states[i]) << i << ", mode " << mode << ", of the bus: " << isBusLimited;
+        }
+}
+
+// A parameter makes hits up to 20 dB quieter. Whichever comes first, and whatever its instance has played before, the
+// louder one is heard.
+TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
+{
+    for (const bool isUsed : {false, true})
+        for (const bool isLouderFirst : {false, true})
+        {
+            EventBank bank;
+            EventItem hit{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
+            const uint32_t louder = bank.curve(hit.masterTrack(), 0, {{0, -20}, {10, 0}});
+            hit.trackProperties = {{.index = 0, .curves = {louder}}};
+            hit.parameters = {bank.parameter({.name = "Power", .maximum = 10}, {louder})};
+            hit.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), hit), 0, 48000}};
+            bank.add(hit);
+            EventRuntime runtime;
+            runtime.load(bank);
+            const auto play = [&](ZIRK::Quorin::EventInstance *instance, float power)
+            {
+                EXPECT_EQ(instance->setParameterByName("Power", power), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                runtime.renderBlocks(4);
+            };
+            ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
+            if (isUsed)
+            {
+                play(second, isLouderFirst ? 10 : 0);
+                EXPECT_EQ(second->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+                runtime.renderBlocks(4);
+            }
+            play(first, isLouderFirst ? 8 : 2);
+            play(second, isLouderFirst ? 2 : 8);
+            EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide * std::pow(10.0f, -4 / 20.0f), 1e-4f)
+                << "used: " << isUsed << ", the louder one first: " << isLouderFirst;
+        }
+}
+
 TEST(Limits, AreNoneForHowManyEventsStartAtOnce)
 {
     constexpr int kEvents = 1500;

@@ -72,6 +72,8 @@ public:
     ZIRK_RESULT start();
     ZIRK_RESULT startForHost(); // with the others that he starts in this frame
     ZIRK_RESULT stop(StopMode mode);
+    // For others that a limit prefers. If it is to start anew in this frame, it does, and is compared then.
+    ZIRK_RESULT giveWay() { return stopPlaying(StopMode_Quick); }
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     ZIRK_RESULT update();
@@ -274,6 +276,7 @@ private:
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
     bool isInnerHeard() const; // an event in it, whose effects may ring out
+    ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
