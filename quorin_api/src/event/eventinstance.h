@@ -288,7 +288,6 @@ private:
     ZIRK_RESULT fadeOut();
     bool mayFadeBehindEnd() const;
     ZIRK_RESULT fadeBehindEnd();
-    ZIRK_RESULT end();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
