@@ -105,7 +105,7 @@ bool EventInstance::isPausing() const
 // with. In a callback only the event itself has to wait, which is in the midst of its work.
 ZIRK_RESULT EventInstance::startForHost()
 {
-    if (mSystem.mPhase > 0 && mBusy == 0)
+    if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
     mOwesAnswer = true;
     mSystem.startLater(*this);
