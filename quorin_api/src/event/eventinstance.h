@@ -133,7 +133,6 @@ public:
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
-    bool isStill() const; // its clock doesn't move, so nothing of it is heard
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
     // For the limits of buses.
@@ -150,6 +149,8 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
+    bool isStill() const; // its clock doesn't move, so nothing of it is heard
+    bool isStillInPass() const override { return isStill() || mMasterTrack->isHeldByMixer(); }
     Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
