@@ -153,22 +153,135 @@ TEST(Limits, CompareEventsWhereTheListenerIsNow)
             }
 }
 
-TEST(Limits, AreNoneForHowManyEventsStartAtOnce)
+// Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
+TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
 {
-    constexpr int kEvents = 1500;
+    for (const uint32_t mode : {kOldest, kQuietest})
+        for (const bool isBusLimited : {false, true})
+        {
+            EventBank bank;
+            bank.inputBus(
+                10, bank.groupBus("bus:/Hits", {.maxPolyphony = isBusLimited ? 2 : INT_MAX, .stealingMode = mode}));
+            EventItem hit{.number = 100, .maxInstances = isBusLimited ? 100 : 2, .stealingMode = mode, .inputBus = 10};
+            hit.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), hit), 0, 48000}};
+            bank.add(hit);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *const hits[] = {runtime.create(100), runtime.create(100), runtime.create(100)};
+            for (const int i : {0, 1})
+            {
+                EXPECT_EQ(hits[i]->start(), ZIRK_OK);
+                runtime.renderBlocks(4);
+            }
+            for (const int i : {2, 0})
+                EXPECT_EQ(hits[i]->start(), ZIRK_OK);
+            runtime.renderBlocks(4);
+            const ZIRK_QUORIN_PLAYBACK_STATE states[] = {ZIRK_QUORIN_PLAYBACK_PLAYING, ZIRK_QUORIN_PLAYBACK_STOPPED,
+                                                         ZIRK_QUORIN_PLAYBACK_PLAYING};
+            for (int i = 0; i < 3; ++i)
+                EXPECT_EQ(stateOf(hits[i]), states[i]) << i << ", mode " << mode << ", of the bus: " << isBusLimited;
+        }
+}
+
+// A parameter makes hits up to 20 dB quieter. Whichever comes first, and whatever its instance has played before, the
+// louder one is heard.
+TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
+{
+    for (const bool isUsed : {false, true})
+        for (const bool isLouderFirst : {false, true})
+        {
+            EventBank bank;
+            EventItem hit{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
+            const uint32_t louder = bank.curve(hit.masterTrack(), 0, {{0, -20}, {10, 0}});
+            hit.trackProperties = {{.index = 0, .curves = {louder}}};
+            hit.parameters = {bank.parameter({.name = "Power", .maximum = 10}, {louder})};
+            hit.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), hit), 0, 48000}};
+            bank.add(hit);
+            EventRuntime runtime;
+            runtime.load(bank);
+            const auto play = [&](ZIRK::Quorin::EventInstance *instance, float power)
+            {
+                EXPECT_EQ(instance->setParameterByName("Power", power), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                runtime.renderBlocks(4);
+            };
+            ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
+            if (isUsed)
+            {
+                play(second, isLouderFirst ? 10 : 0);
+                EXPECT_EQ(second->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+                runtime.renderBlocks(4);
+            }
+            play(first, isLouderFirst ? 8 : 2);
+            play(second, isLouderFirst ? 2 : 8);
+            EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide * std::pow(10.0f, -4 / 20.0f), 1e-4f)
+                << "used: " << isUsed << ", the louder one first: " << isLouderFirst;
+        }
+}
+
+TEST(Limits, AreNoneForHowManyEventsAHostPlays)
+{
+    constexpr int kEvents = 5000, kChannels = 4095; // as many as there can be
     EventBank bank;
     EventItem unit{.number = 100, .maxInstances = kEvents};
-    unit.triggered = {{bank.instrument(bank.waveform(constant(0.001f, 48000)), unit), 0, 48000}};
+    unit.instruments = {bank.instrument(bank.waveform(constant(0.001f, 4800)), unit, {.loopCount = -1})};
     bank.add(unit);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.maxChannels = kEvents});
+                         {.maxChannels = kChannels});
     runtime.load(bank);
+    std::vector<ZIRK::Quorin::EventInstance *> units;
     for (int i = 0; i < kEvents; ++i)
-        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    runtime.renderBlocks(1);
+    {
+        units.push_back(runtime.create(100));
+        ASSERT_EQ(units.back()->start(), ZIRK_OK);
+    }
+    runtime.renderBlocks(3);
     ZIRK::System *engine = nullptr;
     int playing = 0;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
-    EXPECT_EQ(playing, kEvents);
+    EXPECT_EQ(playing, kChannels);
+    EXPECT_EQ(std::count_if(units.begin(), units.end(),
+                            [](auto *unit) { return stateOf(unit) == ZIRK_QUORIN_PLAYBACK_PLAYING; }),
+              kEvents);
+}
+
+// A city with more loops than channels. Wherever the camera goes, at once or in a flight, all that is there is heard.
+TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
+{
+    constexpr int kPlaces = 40, kUnits = 8; // at each
+    for (const float step : {100.0f, 5.0f})
+    {
+        EventBank bank;
+        EventItem unit{.number = 100, .maxInstances = kPlaces * kUnits};
+        unit.effects = {bank.panner(1, 50)};
+        unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
+        bank.add(unit);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                             {.maxChannels = 4 * kUnits});
+        runtime.load(bank);
+        for (int i = 0; i < kPlaces * kUnits; ++i)
+        {
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            ZIRK_3D_ATTRIBUTES place = at(float(i % kPlaces) * 1000);
+            place.position.y = -0.5f - float(i / kPlaces); // each comes into hearing in its own update
+            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+        }
+        float level = 0;
+        for (int visit = 0; visit < kPlaces; ++visit)
+        {
+            ZIRK_3D_ATTRIBUTES camera = at(float(visit * 7 % kPlaces) * 1000);
+            for (camera.position.y = 100; camera.position.y > 0;)
+            {
+                camera.position.y -= step;
+                EXPECT_EQ(runtime->setListenerAttributes(0, &camera), ZIRK_OK);
+                runtime.renderBlocks(1);
+            }
+            const float heard = runtime.renderBlocks(4).left().back();
+            level = visit ? level : heard;
+            EXPECT_GT(heard, 0.3f);
+            EXPECT_NEAR(heard, level, 1e-3f) << "visit " << visit << " in steps of " << step;
+        }
+    }
 }

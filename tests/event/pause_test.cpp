@@ -9,6 +9,8 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 
+constexpr uint32_t kEcho = 6, kReverb = 19; // as banks number them
+
 // An endless tone on a bus, heard as 1.
 struct Stage
 {
@@ -178,7 +180,7 @@ TEST(Pause, NeitherItNorItsEndClicks)
                 if (place != where)
                     return {};
                 return {isSend ? bank.send(bank.returnBus("bus:/Return", {}), 0)
-                               : bank.effect(ZIRK_DSP_TYPE_SFXREVERB, {bytes(0u, 1500.0f)}, {.dryLevel = 0})};
+                               : bank.effect(kReverb, {bytes(0u, 1500.0f)}, {.dryLevel = 0})};
             };
             bank.inputBus(10, bank.groupBus("bus:/Group", {.effects = at(OnBus), .postEffects = at(BehindFader)}));
             EventItem event{.number = 100, .effects = at(OnEvent), .inputBus = 10};
@@ -266,6 +268,105 @@ TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
                 stage.runtime.renderBlocks(step.blocks);
         }
         const Samples heard = stage.runtime.renderBlocks(1).left();
-        EXPECT_NEAR(heard.at(100) * std::sqrt(2.0f) * 262144, 24100, 8); // 16 bits hold every eighth frame
+        // Behind the fade; 16 bits hold every eighth frame.
+        EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, 24200, 8);
+    }
+}
+
+// What an effect of the outer bus has heard last goes on from there, or ends softly: an echo would repeat any edge.
+TEST(Pause, LeavesNoEdgeForAnEchoToRepeat)
+{
+    enum Where
+    {
+        OnBus,
+        BehindFader,
+        OnReturn
+    };
+    const struct
+    {
+        const char *what;
+        std::function<ZIRK_RESULT(Instance &, ZIRK::Quorin::Bus &)> meanwhile;
+    } cases[] = {
+        {"nothing", [](auto &, auto &) { return ZIRK_OK; }},
+        {"a pause of the event", [](auto &event, auto &) { return event.setPaused(true); }},
+        {"a pause of its bus", [](auto &, auto &bus) { return bus.setPaused(true); }},
+        {"the event's volume", [](auto &event, auto &) { return event.setVolume(0); }},
+        {"its bus's volume", [](auto &, auto &bus) { return bus.setVolume(0); }},
+        {"a mute", [](auto &, auto &bus) { return bus.setMute(true); }},
+        {"a stop", [](auto &event, auto &) { return event.stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }},
+        {"a stop of all", [](auto &, auto &bus) { return bus.stopAllEvents(ZIRK_QUORIN_STOP_IMMEDIATE); }},
+    };
+    constexpr int kRate = 48000, kRise = 4800;
+    Samples swell(2 * kRate, 0.5f); // without an edge of its own
+    for (int i = 0; i < kRise; ++i)
+        swell[i] = swell[swell.size() - 1 - i] = 0.5f * float(i) / kRise;
+    for (const unsigned int block : {64, 512})
+        for (const Where where : {OnBus, BehindFader, OnReturn})
+            for (const auto &[what, meanwhile] : cases)
+            {
+                SCOPED_TRACE(std::string(what) + ", echo " + std::to_string(where) + ", block " +
+                             std::to_string(block));
+                EventBank bank;
+                const std::vector<uint32_t> echo = {
+                    bank.effect(kEcho, {bytes(0u, 100.0f), bytes(0u, 0.0f)}, {.dryLevel = 0})};
+                const auto at = [&](Where place) { return place == where ? echo : std::vector<uint32_t>{}; };
+                std::vector<uint32_t> sends;
+                if (where == OnReturn)
+                    sends = {bank.send(bank.returnBus("bus:/Return", {.effects = echo}), 0)};
+                const uint32_t outer =
+                    bank.groupBus("bus:/Outer", {.effects = at(OnBus), .postEffects = at(BehindFader)});
+                bank.inputBus(10, bank.groupBus("bus:/Inner", {.output = outer, .effects = sends}));
+                EventItem event{.number = 100, .inputBus = 10};
+                event.triggered = {{bank.instrument(bank.waveform(swell), event, {.loopCount = -1}), 0, 48000}};
+                event.sustainPoints = {24000};
+                bank.add(event);
+                EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                     {.blockLength = block});
+                runtime.load(bank);
+                Instance *const instance = runtime.create(100);
+                ZIRK::Quorin::Bus *all = nullptr, *inner = nullptr;
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus("bus:/", &all), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus("bus:/Inner", &inner), ZIRK_OK);
+                EXPECT_GT(runtime.renderBlocks(kRate / 2 / int(block)).left().back(), 0.3f);
+                EXPECT_EQ(all->setPaused(true), ZIRK_OK);
+                runtime.renderBlocks(4);
+                EXPECT_EQ(meanwhile(*instance, *inner), ZIRK_OK);
+                runtime.renderBlocks(4);
+                EXPECT_EQ(all->setPaused(false), ZIRK_OK);
+                float last = 0, step = 0;
+                for (const float sample : runtime.renderBlocks(kRate / 4 / int(block)).left())
+                    step = std::max(step, std::fabs(sample - std::exchange(last, sample)));
+                EXPECT_LT(step, 0.03f);
+            }
+}
+
+// Sends go on while their return stands still: it comes back into the midst of a sound.
+TEST(Pause, EndsSoftlyOnAReturnAlone)
+{
+    for (const bool isHeardBefore : {false, true})
+    {
+        EventBank bank;
+        const uint32_t hall = bank.returnBus("bus:/Return", {});
+        EventItem event{.number = 100, .effects = {bank.send(hall, 0)}};
+        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
+        event.sustainPoints = {24000};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        Instance *const instance = runtime.create(100);
+        ZIRK::Quorin::Bus *bus = nullptr;
+        EXPECT_EQ(isHeardBefore ? instance->start() : ZIRK_OK, ZIRK_OK);
+        runtime.renderBlocks(8);
+        EXPECT_EQ(runtime->getBus("bus:/Return", &bus), ZIRK_OK);
+        EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(isHeardBefore ? ZIRK_OK : instance->start(), ZIRK_OK);
+        float last = runtime.renderBlocks(8).left().back();
+        const float alone = last;
+        EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+        for (const float sample : runtime.renderBlocks(4).left())
+            EXPECT_NEAR(sample, std::exchange(last, sample), 0.02f);
+        EXPECT_NEAR(last, 2 * alone, 0.01f);
     }
 }

@@ -138,3 +138,31 @@ TEST(Stream, ALateLineIsHeardWhole)
     }
     EXPECT_EQ(heard, 24000);
 }
+
+TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
+{
+    constexpr int kWaits = 8192 / 512; // blocks that events with streams take
+    for (const float pitch : {1.0f, 0.5f, 0.1f})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        constexpr uint32_t kInstrument = 500, kVolume = 0;
+        const uint32_t curve = bank.curve(kInstrument, kVolume, {{0, -80}, {1, 0}});
+        event.parameters = {bank.parameter({.name = "Near", .value = 1}, {curve})};
+        event.instruments = {
+            bank.instrument(bank.waveform(constant(0.5f, 48000), 2), event,
+                            {.loopCount = -1, .properties = {{kVolume, {curve}}}, .number = kInstrument})};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        for (int i = 0; i < 3000 && runtime.renderBlocks(1).left().back() < 0.3f; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(instance->setPitch(pitch), ZIRK_OK);
+        runtime.renderBlocks(3);
+        EXPECT_EQ(instance->setParameterByName("Near", 0), ZIRK_OK);
+        EXPECT_GT(runtime.renderBlocks(kWaits - 1).left().back(), 0.3f) << pitch;
+        EXPECT_LT(runtime.renderBlocks(3).left().back(), 0.001f) << pitch;
+    }
+}

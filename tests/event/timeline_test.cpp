@@ -575,6 +575,29 @@ TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
     }
 }
 
+// A sound that tells its place, on a track that plays it faster or slower: however the timeline gets to 100 ms, it has
+// come as far as the track's pitch brings it by then.
+TEST(Timeline, FindsThePlaceOfASoundOnATrackWithAPitch)
+{
+    constexpr int kPlace = 4800;
+    for (const float pitch : {-12.0f, 0.0f, 12.0f})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t track = bank.track(event, {.pitch = pitch});
+        event.timeLocked = {{bank.instrument(bank.waveform(count(24000)), event, {.track = track}), 0, 9600}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+        EXPECT_EQ(instance->setTimelinePosition(kPlace / 48), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const float speed = std::exp2(pitch / 12), kSide = std::sqrt(0.5f);
+        const float last = runtime.renderBlocks(1).left().back() / kSide * 262144; // behind its fade
+        EXPECT_NEAR(last, (kPlace + 511) * speed, 2) << pitch;
+    }
+}
+
 // A pass of the mixer is then a long way on the timeline, whoever makes it fast.
 TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
 {

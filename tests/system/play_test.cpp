@@ -49,6 +49,19 @@ TEST(Playing, TheLeastImportantChannelGivesWay)
     EXPECT_EQ(playing, 2);
 }
 
+TEST(Playing, WhatNobodyHearsGivesWayToTheFaintest)
+{
+    OfflineEngine engine({.maxChannels = 2});
+    ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
+    ZIRK::Channel *silent = engine.play(sound), *faint = engine.play(sound);
+    EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
+    EXPECT_EQ(faint->setVolume(1e-4f), ZIRK_OK);
+    engine.renderBlocks(1);
+    engine.play(sound);
+    EXPECT_TRUE(isPlaying(faint));
+    EXPECT_FALSE(isPlaying(silent));
+}
+
 TEST(Playing, AChannelIsAsAudibleAsItsNewSound)
 {
     OfflineEngine engine({.maxChannels = 1});

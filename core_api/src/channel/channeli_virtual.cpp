@@ -100,7 +100,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const int index = int(mIndex);
     playing.setPool(index, poolType());
     playing.setSilent(index, isLost || isHeldBack());
-    playing.setInaudible(index, isSoft && isLost);
+    // What stands still costs nothing, and has yet to fade out where it was heard.
+    playing.setInaudible(index, isSoft && isLost && !(mChannelGroupParent->mFlags & kGroupOutOfTime));
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // else its sound group doesn't count it yet
         mAudibilityKey = makeKey(mPriority, audible, 10000);

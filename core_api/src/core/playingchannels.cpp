@@ -42,8 +42,9 @@ void PlayingChannels::remove(int channel)
 int PlayingChannels::leastImportant() const
 {
     int least = -1;
+    const auto rank = [this](int channel) { return 2 * mChannels[channel].mKey + mChannels[channel].mSilent; };
     for (const int channel : *this)
-        if (least < 0 || mChannels[channel].mKey >= mChannels[least].mKey)
+        if (least < 0 || rank(channel) >= rank(least))
             least = channel;
     return least;
 }

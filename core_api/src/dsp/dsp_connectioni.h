@@ -83,8 +83,8 @@ public:
     {
         return unit.mGoesOn && mMixTick == unit.mTickBefore && mMixTick + 1 != unit.mTick;
     }
-    // In the block before this one, and so that it can fade out.
-    bool wasHeardBefore(uint32_t tick) const { return mMixTick + 1 == tick && mLastFrame; }
+    // In that block, and so that it can fade out.
+    bool wasHeardIn(uint32_t tick) const { return mMixTick == tick && mLastFrame; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {

@@ -208,7 +208,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             DSPClock &input = connection->mInputUnit->mJob;
             const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
-            if ((bySend || input.mIsHeld) && connection->wasHeardBefore(tick))
+            if ((bySend || input.mIsHeld) && connection->wasHeardIn(at->mUnit->blockBefore(tick)))
                 at->mMayMissInput = true;
             if (enter(input, *at, bySend))
                 at = &input;

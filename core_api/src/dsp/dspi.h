@@ -455,6 +455,9 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
+    // The block before this one, as the unit remembers it: after a standstill it goes on as if nothing had been
+    // between, unless it was reset.
+    uint32_t blockBefore(uint32_t tick) const { return mJob.mGoesOn && mHasRun ? mJob.mTickBefore : tick - 1; }
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
     bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
@@ -510,6 +513,7 @@ private:
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
     ZIRK_RESULT fadeOutHeld(uint32_t length, uint32_t tick);
+    ZIRK_RESULT fadeOutForgotten(uint32_t length, uint32_t tick);
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);

@@ -281,11 +281,10 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
-// Of an input that is cut, if the last block was heard through it.
+// Of an input that is cut, if this unit's last block had sound from there.
 void DSPI::keepLastFrame(DSPConnectionI &connection)
 {
-    if (connection.mFades != Fades::WhenCut || !connection.mLastFrame || !inGraph() ||
-        connection.mMixTick + 1 != uint32_t(mSystem->mMixerClock))
+    if (connection.mFades != Fades::WhenCut || !connection.wasHeardIn(mJob.mTick) || !inGraph())
         return;
     LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
     last->mTick = connection.mMixTick;

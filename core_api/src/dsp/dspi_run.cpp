@@ -112,13 +112,14 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
     ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
-    return jobs.mCut.isEmpty() ? ZIRK_OK : jobs.mCut.fadeInto(jobs.mSystem, *output, length, tick);
+    return jobs.mCut.isEmpty() ? ZIRK_OK : jobs.mCut.fadeInto(jobs.mSystem, *output, length, tick - 1);
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                          DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
+    const bool hasForgotten = mJob.mGoesOn && !mHasRun; // by a reset
     ZIRK_RESULT result = ZIRK_OK;
     if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOthers.mOutput);
@@ -128,6 +129,8 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
             mForOthers.mOutput.release();
         result = runUnit(length, tick, processed);
     }
+    if (hasForgotten && result == ZIRK_OK) [[unlikely]]
+        result = fadeOutForgotten(length, tick);
     if (result == ZIRK_OK)
         result = push(jobs, length, speakermode, tick, head);
     if (!mForOthers.mOutput.isEmpty())
@@ -198,9 +201,9 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 
 ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
 {
-    if (const int channels = mCut.numChannels(tick))
+    if (const int channels = mCut.numChannels(blockBefore(tick)))
         ZIRK_TRY(makeRoom(channels, length, tick));
-    return mCut.fadeInto(mSystem, mOutputBuffer, length, tick);
+    return mCut.fadeInto(mSystem, mOutputBuffer, length, blockBefore(tick));
 }
 
 // They are held, or are only sent here, and have ended somehow.
@@ -211,11 +214,27 @@ ZIRK_RESULT DSPI::fadeOutHeld(uint32_t length, uint32_t tick)
     {
         const DSPClock &source = input->mInputUnit->mJob;
         const bool ends = source.mIsHeld || input->mFlags & CONNECTION_SEND;
-        if (!ends || source.mTick == tick || !input->wasHeardBefore(tick) || input->mFlags & CONNECTION_SIDECHAIN ||
-            !input->mLastFrame->mNumChannels)
+        if (!ends || source.mTick == tick || !input->wasHeardIn(blockBefore(tick)) ||
+            input->mFlags & CONNECTION_SIDECHAIN || !input->mLastFrame->mNumChannels)
             continue;
         ZIRK_TRY(makeRoom(input->mLastFrame->mNumChannels, length, tick));
         ZIRK_TRY(input->mLastFrame->fadeInto(mSystem, mOutputBuffer, length));
+    }
+    return ZIRK_OK;
+}
+
+// Whom this unit feeds has stood still with it, and may have heard last what it has forgotten.
+ZIRK_RESULT DSPI::fadeOutForgotten(uint32_t length, uint32_t tick)
+{
+    for (const DSPConnectionI *output : mOutputs)
+    {
+        DSPI &unit = *output->mOutputUnit;
+        if (unit.mJob.mTick != tick || !output->wasHeardIn(unit.blockBefore(tick)) ||
+            output->mFlags & CONNECTION_SIDECHAIN || !output->mLastFrame->mNumChannels)
+            continue;
+        dropStale(unit.mOutputBuffer, tick);
+        ZIRK_TRY(unit.makeRoom(output->mLastFrame->mNumChannels, length, tick));
+        ZIRK_TRY(output->mLastFrame->fadeInto(mSystem, unit.mOutputBuffer, length));
     }
     return ZIRK_OK;
 }
@@ -582,8 +601,12 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
+        uint32_t unheard = 0;
         if (connection->goesOn(mJob) && unit->mJob.mTickBefore != connection->mMixTick) // which went on without it
+        {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
+            unheard = std::min(kRampSamples, frames); // what has changed meanwhile settles first
+        }
         connection->beginBlock(tick, mJob);
 
         LastFrame *const last = connection->mLastFrame;
@@ -606,7 +629,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                     last->take(target.get(), target.mNumChannels, length);
                 continue;
             }
-            overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
+            overwrite = frames - unheard == length && (!matrix.mData || matrix.numout() == format.channels);
             ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
         }
         else
@@ -617,9 +640,11 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
-                                 output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
-                                 output.mNumChannels, frames, overwrite));
+        const uint64_t first = offset + unheard;
+        if (frames > unheard) // else it begins with the next block
+            ZIRK_TRY(connection->mix(target.get() + first * target.mNumChannels,
+                                     output.get() + first * output.mNumChannels, raw, target.mNumChannels,
+                                     output.mNumChannels, frames - unheard, overwrite));
         if (last)
             last->take(target.get(), target.mNumChannels, length);
     }

@@ -104,20 +104,20 @@ void CutSounds::moveTo(CutSounds &other, float level)
     }
 }
 
-int CutSounds::numChannels(uint32_t tick) const
+int CutSounds::numChannels(uint32_t last) const
 {
     int channels = 0;
     for (const LastFrame *frame = mFirst; frame; frame = frame->mNext)
-        if (frame->mTick + 1 == tick)
+        if (frame->mTick == last)
             channels = std::max(channels, frame->mNumChannels);
     return channels;
 }
 
-ZIRK_RESULT CutSounds::fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length, uint32_t tick)
+ZIRK_RESULT CutSounds::fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length, uint32_t last)
 {
     ZIRK_RESULT result = ZIRK_OK;
     for (const LastFrame *frame = mFirst; frame && result == ZIRK_OK; frame = frame->mNext)
-        if (frame->mNumChannels && frame->mTick + 1 == tick)
+        if (frame->mNumChannels && frame->mTick == last)
             result = frame->fadeInto(system, buffer, length);
     clear();
     return result;

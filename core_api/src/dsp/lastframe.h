@@ -48,9 +48,9 @@ public:
     void add(LastFrame *frame);
     // The place itself goes, and what was heard there at such a level is heard elsewhere.
     void moveTo(CutSounds &other, float level);
-    // The widest that was heard in the block before `tick`; 0 for none. Else the place has stood still meanwhile.
-    int numChannels(uint32_t tick) const;
-    ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
+    // The widest that was heard in the place's last block; 0 for none. What was cut before that has no part in it.
+    int numChannels(uint32_t last) const;
+    ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length, uint32_t last);
 
 private:
     LastFrame *mFirst = nullptr;

@@ -1,5 +1,6 @@
 // Carries sound from one place of the graph to another, in whatever order the graph runs them: what is gathered in one
-// block comes out in the next. The mixer alone uses it once it is laid out.
+// block comes out in the next. Only blocks in which one of the two sides runs count, as turns: where a pause holds
+// both, they go on as if nothing had been between. The mixer alone uses it once it is laid out.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -24,18 +25,38 @@ public:
     void clear() { mRead.hasData = mWrite.hasData = false; }
     int channels() const { return mChannels; }
 
-    // What was gathered in the last block; null for silence. `block` is the mixer's count: whoever comes first in a
-    // block exchanges the halves, so that nothing piles up while one side does not run.
+    // Of a block, by the mixer's count: the one that runs, or (`runs` false) the next one, for who comes between two.
+    // Whoever comes first in a block exchanges the halves, so that nothing piles up while one side does not run.
+    uint32_t turn(uint32_t block, bool runs = true)
+    {
+        if (block != mBlock && std::exchange(mHasRun, false))
+        {
+            ++mTurn;
+            std::swap(mRead, mWrite);
+            mWrite.hasData = false;
+        }
+        mBlock = block;
+        mHasRun |= runs;
+        return mTurn;
+    }
+    uint32_t turn() const { return mTurn; }
+    void follow(const CarryBuffer &before)
+    {
+        mTurn = before.mTurn;
+        mBlock = before.mBlock;
+        mHasRun = before.mHasRun;
+    }
+
+    // What was gathered in the last turn; null for silence.
     const float *read(uint32_t block)
     {
-        exchange(block);
+        turn(block);
         return mRead.hasData ? mRead.samples : nullptr;
     }
-    // What is gathered in a block, this one or the one before it, to add to; null when it has been heard.
-    float *late(uint32_t gathered, uint32_t block)
+    // What is gathered in a turn, this one or the one before it, to add to; null when it has been heard.
+    float *late(uint32_t gathered)
     {
-        exchange(block);
-        Half *const half = gathered == block ? &mWrite : gathered + 1 == block ? &mRead : nullptr;
+        Half *const half = gathered == mTurn ? &mWrite : gathered + 1 == mTurn ? &mRead : nullptr;
         if (half && !std::exchange(half->hasData, true))
             std::fill_n(half->samples, uint64_t(mFrames) * mChannels, 0.0f);
         return half ? half->samples : nullptr;
@@ -46,23 +67,12 @@ public:
     {
         if (frames > mFrames || mChannels == 0)
             return nullptr;
-        exchange(block);
+        turn(block);
         *overwrite = !std::exchange(mWrite.hasData, true);
         return mWrite.samples;
     }
 
 private:
-    void exchange(uint32_t block)
-    {
-        if (block == mBlock)
-            return;
-        // What is older than a block is not heard any more.
-        mWrite.hasData &= block == mBlock + 1;
-        mBlock = block;
-        std::swap(mRead, mWrite);
-        mWrite.hasData = false;
-    }
-
     struct Half
     {
         float *samples = nullptr;
@@ -73,5 +83,7 @@ private:
     Half mWrite;
     uint32_t mFrames = 0;
     int mChannels = 0;
-    uint32_t mBlock = 0; // when the halves were exchanged
+    uint32_t mTurn = 2; // so that 0 is long ago
+    uint32_t mBlock = 0;
+    bool mHasRun = false; // one of the sides, in this turn
 };

@@ -44,15 +44,17 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
     return ZIRK_OK;
 }
 
-// Between two blocks: what the last one has sent is still to be heard.
+// Between two blocks: what has been sent by then is still to be heard.
 ZIRK_RESULT DSPReturn::moveTo(Buffer *made)
 {
-    const uint32_t block = mSystem->mMixerClock, frames = mSystem->mDSPBlockSize;
-    bool first = false;
+    const uint32_t next = mCarried->turn(uint32_t(mSystem->mMixerClock + 1), false);
+    made->follow(*mCarried);
     ZIRK_RESULT result = ZIRK_OK;
-    if (const float *const sent = mCarried->read(block + 1))
-        result = DSPConnectionI(mSystem).mix(made->gather(block, frames, &first), sent, made->channels(),
-                                             mCarried->channels(), frames, true);
+    for (const uint32_t turn : {next - 1, next})
+        if (const ZIRK_RESULT mixed =
+                DSPConnectionI(mSystem).mix(made->late(turn), mCarried->late(turn), made->channels(),
+                                            mCarried->channels(), mSystem->mDSPBlockSize, true))
+            result = mixed;
     mMade.giveBack(mCarried.release());
     mCarried.reset(made);
     return result;
@@ -75,6 +77,24 @@ ZIRK_RESULT DSPReturn::event(uint32_t event, void *, void *)
 void DSPReturn::clear()
 {
     mCarried->clear();
+    mLastFrame.mNumChannels = 0;
+    while (!mSounding.isEmpty())
+        mSounding.first()->forget();
+}
+
+// Where the sends have gone on without it, it is in the midst of another sound by now.
+void DSPReturn::joinOn(uint32_t turn)
+{
+    if (std::exchange(mLastFrame.mTick, turn) + 1 >= turn)
+        return;
+    const int channels = mCarried->channels();
+    const uint32_t ramp = std::min(uint32_t(mSystem->mDSPBlockSize), kRampSamples);
+    float *const samples = mCarried->late(turn - 1);
+    for (uint32_t frame = 0; frame < ramp; ++frame)
+        for (int channel = 0; channel < channels; ++channel)
+            samples[frame * channels + channel] *= float(frame) / float(ramp);
+    if (mLastFrame.mNumChannels == channels)
+        LastFrame::fadeOut(mLastFrame.mSamples, samples, channels, mSystem->mDSPBlockSize);
 }
 
 ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
@@ -82,19 +102,25 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        const uint32_t block = mSystem->mMixerClock;
+        const uint32_t turn = mCarried->turn(mSystem->mMixerClock);
         for (auto send = mSounding.begin(); send.isValid();)
-            if (send->hasSent(block))
+            if (send->hasSent(turn))
                 send.advance();
             else
-                send.removeAndAdvance()->fadeOutUnlessRun(block);
+                send.removeAndAdvance()->fadeOutUnlessRun();
+        joinOn(turn);
         out->buffernumchannels[0] = mCarried->channels();
         out->speakermode = mCarried->mode;
-        return mCarried->read(block) ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        if (mCarried->read(mSystem->mMixerClock))
+            return ZIRK_OK;
+        mLastFrame.mNumChannels = 0;
+        return ZIRK_ERR_DSP_SILENCE;
     }
     const float *carried = mCarried->read(mSystem->mMixerClock);
     ZIRK_ASSERT(carried && frames <= mSystem->mDSPBlockSize, ZIRK_ERR_INTERNAL_FAULT);
     std::copy_n(carried, frames * mCarried->channels(), out->buffers[0]);
+    mLastFrame.mNumChannels = 0;
+    mLastFrame.take(carried, mCarried->channels(), frames);
     return ZIRK_OK;
 }
 

@@ -2,6 +2,7 @@
 // out in the next, in whatever order the graph runs them.
 #pragma once
 #include "container/intrusivelist.h"
+#include "dsp/lastframe.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
 #include "runtime/handover.h"
@@ -47,8 +48,10 @@ private:
     };
     ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
     ZIRK_RESULT moveTo(Buffer *made);
+    void joinOn(uint32_t turn);
 
     Handover<Buffer> mMade;
     Owned<Buffer> mCarried;
+    LastFrame mLastFrame; // that it has given, in its last turn
     Relaxed<float> mGain = 1.0f;
 };

@@ -30,10 +30,13 @@ void DSPSend::connect(DSPReturn *to)
 {
     if (to == mReturn)
         return;
-    fadeOutUnlessRun(mSystem->mMixerClock + 1);
+    if (mReturn)
+        mReturn->carried().turn(uint32_t(mSystem->mMixerClock + 1), false);
+    fadeOutUnlessRun();
     IntrusiveList<DSPSend>::unlink(this);
     IntrusiveList<DSPSend, SoundingSends>::unlink(this);
     mReturn = to;
+    mLastTurn = 0;
     if (to)
         to->mSends.pushBack(this);
 }
@@ -41,17 +44,24 @@ void DSPSend::connect(DSPReturn *to)
 void DSPSend::clear()
 {
     mLevel->reset(false, false);
-    const uint32_t block = mSystem->mMixerClock;
-    fadeOutUnlessRun(hasSent(block) ? block + 1 : block); // else it may be that block which wakes the unit
+    if (mReturn && hasSent(mReturn->carried().turn())) // else it may be this block which wakes the unit
+        mReturn->carried().turn(uint32_t(mSystem->mMixerClock + 1), false);
+    fadeOutUnlessRun();
 }
 
-void DSPSend::fadeOutUnlessRun(uint32_t block)
+void DSPSend::fadeOutUnlessRun()
 {
     const uint32_t last = std::exchange(mLastFrame.mTick, 0);
-    if (!mReturn || last != mLastBlock || mReturn->carried().channels() != mLastFrame.mNumChannels)
+    if (!mReturn || last != mLastTurn || mReturn->carried().channels() != mLastFrame.mNumChannels)
         return;
-    if (float *const to = mReturn->carried().late(last + 1, block))
+    if (float *const to = mReturn->carried().late(last + 1))
         LastFrame::fadeOut(mLastFrame.mSamples, to, mLastFrame.mNumChannels, mSystem->mDSPBlockSize);
+}
+
+void DSPSend::forget()
+{
+    mLastFrame.mTick = mLastTurn = 0;
+    IntrusiveList<DSPSend, SoundingSends>::unlink(this);
 }
 
 ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
@@ -65,16 +75,16 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         out->speakermode = in->speakermode;
         if (mReturn) // in silence too: a voice that is inaudible through it may come back when it is louder
             mReturnGain = mReturn->gain();
-        const uint32_t block = mSystem->mMixerClock;
-        if (!hasSent(block))
-            fadeOutUnlessRun(block);
-        mLastBlock = block;
+        const uint32_t turn = mReturn ? mReturn->carried().turn(mSystem->mMixerClock) : 0;
+        if (!hasSent(turn))
+            fadeOutUnlessRun();
+        const bool hasMissed = std::exchange(mLastTurn, turn) + 1 < turn;
         if (inputsIdle)
             return ZIRK_ERR_DSP_SILENCE;
         if (frames > 0) // at level 0 too: it rises from there while sound passes
         {
             // It may come into sound that plays already: after a standstill, from a bypass, or new in its chain.
-            const bool comesIn = mLevel->goesOn(mJob) || (mWetDryRamp && mWetDryCurrent.mPostWet == 0);
+            const bool comesIn = (mLevel->goesOn(mJob) && hasMissed) || (mWetDryRamp && mWetDryCurrent.mPostWet == 0);
             mLevel->setMixInternal(kRampSamples, comesIn, level);
             mLevel->beginBlock(mJob.mTick, mJob);
         }
@@ -94,7 +104,7 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         mLastFrame.leaveOut(to, carried.channels(), frames);
     ZIRK_TRY(mLevel->mix(to, in->buffers[0], carried.channels(), channels, frames, overwrite));
     mLastFrame.take(to, carried.channels(), frames);
-    mLastFrame.mTick = mSystem->mMixerClock;
+    mLastFrame.mTick = mLastTurn;
     if (!mReturn->mSounding.isLinked(this))
         mReturn->mSounding.pushBack(this);
     return ZIRK_OK;

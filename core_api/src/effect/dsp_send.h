@@ -34,16 +34,17 @@ public:
     // The mixer. Null for none.
     void connect(DSPReturn *to);
     DSPReturn *getReturn() const { return mReturn; }
-    // In this block or the one before it.
-    bool hasSent(uint32_t block) const { return mLastFrame.mTick + 1 >= block; }
+    // In this turn of the return or the one before it.
+    bool hasSent(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
     // Where it has not run since it has sent something, that does not go on: by a pause, a bypass, or as it was
-    // removed. `block` is the one that runs, or the next one.
-    void fadeOutUnlessRun(uint32_t block);
+    // removed.
+    void fadeOutUnlessRun();
+    void forget(); // that it has sent something
 
 private:
     DSPReturn *mReturn = nullptr;
     LastFrame mLastFrame;         // that it has sent
-    uint32_t mLastBlock = 0;      // in which it has run
+    uint32_t mLastTurn = 0;       // of the return, in which it has run
     Owned<DSPConnectionI> mLevel; // brings changes in as ramps
     Relaxed<float> mReturnGain = 1.0f;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};

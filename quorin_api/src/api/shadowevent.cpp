@@ -63,6 +63,7 @@ ZIRK_RESULT ShadowEventDescription::play(uint32_t handle)
         PoolDelete()(shadow); // its handle is stale from now on
         return result;
     }
+    instance->countForHost();
     if (!(mEvent.mFlags & EventModel::NoPreload))
         result = instance->preloadSoundData();
     shadow->link(*instance);

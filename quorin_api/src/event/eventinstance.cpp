@@ -93,6 +93,11 @@ bool EventInstance::isStill() const
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
 }
 
+bool EventInstance::isStillInPass() const
+{
+    return isStill() || mMasterTrack->isHeldByMixer();
+}
+
 // Or on its way into a pause.
 bool EventInstance::isPausing() const
 {
@@ -200,12 +205,12 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK_TRY(resetProperty(PropertyIndex::MinimumDistance));
     ZIRK_TRY(resetProperty(PropertyIndex::MaximumDistance));
     ZIRK_TRY(update3DAttributes());
-    refreshEstimatedAudibility();
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
     ZIRK_TRY(mMasterTrack->holdNow(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
+    refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
     ZIRK_TRY(mTimeline.start(clock()));
     ZIRK_TRY(mModulators.start(clock(), true));
     ZIRK_TRY(resetProperty(PropertyIndex::DopplerScale));
@@ -460,8 +465,13 @@ ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
     mSystem.forgetStart(*this);
     const bool owesAnswer = std::exchange(mOwesAnswer, false);
+    return owesAnswer && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
+}
+
+ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
+{
     if (mState == State::Stopped)
-        return owesAnswer ? refuseStart() : ZIRK_OK;
+        return ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
         // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back

@@ -50,6 +50,7 @@ public:
     EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
     ~EventInstance() override;
 
+    void countForHost(); // who has made it, and for whom it plays
     void assignOwner(EventOwner *owner) { mOwner = owner; }
     // The host's side; it is the owner, too.
     void assignShadow(EventShadow *shadow);
@@ -72,6 +73,8 @@ public:
     ZIRK_RESULT start();
     ZIRK_RESULT startForHost(); // with the others that he starts in this frame
     ZIRK_RESULT stop(StopMode mode);
+    // For others that a limit prefers. If it is to start anew in this frame, it does, and is compared then.
+    ZIRK_RESULT giveWay() { return stopPlaying(StopMode_Quick); }
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     ZIRK_RESULT update();
@@ -150,7 +153,7 @@ public:
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     bool isStill() const; // its clock doesn't move, so nothing of it is heard
-    bool isStillInPass() const override { return isStill() || mMasterTrack->isHeldByMixer(); }
+    bool isStillInPass() const override;
     Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
@@ -275,6 +278,7 @@ private:
     ZIRK_RESULT moveLate();
     bool hasEnded() const;
     bool isInnerHeard() const; // an event in it, whose effects may ring out
+    ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
@@ -337,6 +341,7 @@ private:
     const uint32_t mSerial;
     EventOwner *mOwner = nullptr;
     EventShadow *mShadow = nullptr;
+    bool mIsMadeByHost = false;
 
     InstanceFactory mFactory;
     ModulatorManager mModulators;

@@ -139,6 +139,12 @@ ZIRK_RESULT EventInstance::registerTriggers()
     return ZIRK_OK;
 }
 
+void EventInstance::countForHost()
+{
+    mIsMadeByHost = true;
+    ++mSystem.mHostEvents;
+}
+
 void EventInstance::assignShadow(EventShadow *shadow)
 {
     mOwner = mShadow = shadow;
@@ -151,6 +157,7 @@ EventInstance::~EventInstance()
 {
     // Its end makes callbacks, in which the host may do anything: but not to this event, nor to those around it.
     const BusyScope busy(*this);
+    mSystem.mHostEvents -= mIsMadeByHost;
     if (mShadow)
         mShadow->unlink();
     mSystem.forgetStart(*this);

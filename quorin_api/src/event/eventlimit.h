@@ -62,6 +62,6 @@ template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure)
 {
     for (int left = measure().excess(coming); left > 0; --left)
         if (EventInstance *victim = measure().victim())
-            ZIRK_TRY(victim->stop(StopMode_Quick));
+            ZIRK_TRY(victim->giveWay());
     return ZIRK_OK;
 }

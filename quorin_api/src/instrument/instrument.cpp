@@ -214,6 +214,10 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     InstrumentStart all = start;
     all.start = clockFor(*made, start.start);
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
+    const MixerRate rate = mStage.timeline().core().mRate;
+    const ClockTime passed = rate.clocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
+    if (onTrack != passed) // its track has a pitch
+        all.offset = rate.ticks(onTrack);
     all.loopCount = model.mLoopCount;
     // One that can't start goes at once, and its event goes on.
     ZIRK_TRY(made->start(clockFor(*made, mNow), all, mStage.timeline().getContextAtTime(made->mEventStart)));

@@ -171,11 +171,12 @@ bool SoundSourceInstrumentInstance::isEndless() const
 
 void SoundSourceInstrumentInstance::waitToReturn()
 {
-    // Loops that are all heard, but have too few channels, take them from each other: less and less often.
+    // Back with the next pass, which knows who is heard now. But loops that are all heard, and have too few channels,
+    // take them from each other: less and less often.
     const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
-    const bool hasPlayedOn = now > mReturnClock + 2 * mReturnPause;
-    mReturnPause = hasPlayedOn ? second : std::min(2 * mReturnPause, 64 * second);
-    mReturnClock = now + mReturnPause;
+    const bool hasPlayedOn = !mReturnClock || now > mReturnClock + 2 * std::max(mReturnPause, second);
+    mReturnPause = hasPlayedOn ? 0 : std::clamp(2 * mReturnPause, second, 64 * second);
+    mReturnClock = now + mReturnPause + 1;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
     mEnd.forget();

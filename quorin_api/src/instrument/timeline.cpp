@@ -272,8 +272,8 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
     if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
         return 0;
     const float speed = speedOf(mStage);
-    if (isStream) // in slow motion a seek takes no longer, either
-        return ClockTime(float(mCore.mStreamingScheduleDelay) * (forSeek ? std::clamp(speed, 0.0f, 1.0f) : 1));
+    if (isStream) // no longer in slow motion
+        return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }

@@ -92,10 +92,15 @@ public:
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
     // Playlists and events may contain each other many times over. What has no room is left out.
-    static constexpr int kMostInstruments = 4096; // about as many as the engine can have channels
-    static constexpr int kMostStarts = 1024;      // of one event in one pass
-    bool hasRoomForInstrument() const { return mInstrumentCount < kMostInstruments && mInstrumentStarts < kMostStarts; }
+    static constexpr int kMostInstruments = 4096;
+    static constexpr int kMostMoreForEach = 16; // event of the host: how many of these play is up to him
+    static constexpr int kMostStarts = 1024;    // of one event in one pass
+    bool hasRoomForInstrument() const
+    {
+        return mInstrumentCount < kMostInstruments + kMostMoreForEach * mHostEvents && mInstrumentStarts < kMostStarts;
+    }
     int mInstrumentCount = 0;  // that play
+    int mHostEvents = 0;       // instances that the host has made
     int mInstrumentStarts = 0; // since the event that works now, with what is nested in it, began to do so
     void countStartsAnew()
     {
