@@ -549,8 +549,9 @@ public:
 class ZIRK_EXPORT Channel : public ChannelControl
 {
 public:
-    /* Hz; negative plays a sample backwards. Streams and samples that stay compressed know neither that nor less than
-       100 Hz: they get 100. */
+    /* Hz; negative plays a sample backwards, from where it is: to hear it from its end, set its position to the last
+       sample before it starts. Streams and samples that stay compressed know neither that nor less than 100 Hz: they
+       get 100. */
     ZIRK_RESULT setFrequency(float frequency);
     ZIRK_RESULT getFrequency(float *frequency);
     /* 0, the most important, to 256: who keeps its channel when they run out. */

@@ -531,7 +531,8 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_OPENRAW 0x00001000    /* a file without a header; the creation info tells its format */
 #define ZIRK_OPENONLY 0x00002000   /* read no samples yet: Sound::readData and seekData will */
 /* Find the exact length now, which may take a while. Without it that of many MPEG files is an estimate, and so are the
-   positions of their streams once they have looped. Streams of music modules have no end then, and play for ever. */
+   positions of their streams once they have looped. Streams of music modules have no end then, and play for ever; one
+   that seeks to an order begins it at the time 0, with the tempo of the song's beginning. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000
 #define ZIRK_MPEG_SEARCH 0x00008000     /* look for the first MPEG frame in the whole file */
 #define ZIRK_NONBLOCKING 0x00010000     /* return at once and open in the background; see getOpenState */

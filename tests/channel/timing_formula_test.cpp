@@ -30,6 +30,7 @@ struct Timed
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
     int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
+    int framesBefore(int64_t when) const { return int((when - time + timeStep - 1) / timeStep); }
 
     void beginBlock(int length)
     {
@@ -43,9 +44,9 @@ struct Timed
 
         increment = parent ? pitch * parent->increment / kSample : pitch;
         if (delayStart > time)
-            first += std::min(framesTo(delayStart), to - from);
+            first += std::min(framesBefore(delayStart), to - from);
         last = delayEnd && delayEnd < time + (to - from) * timeStep
-                   ? std::max(first, from + std::max(framesTo(delayEnd), 0))
+                   ? std::max(first, from + std::max(framesBefore(delayEnd), 0))
                    : to;
         if (!parent)
             startClock += (first - from) * increment;

@@ -360,6 +360,45 @@ TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
         ASSERT_EQ(sample, 0);
 }
 
+// A phrase that is put together from pieces, in a replay that changes its speed.
+TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
+{
+    constexpr int kLength = 1000;
+    for (const auto &[rate, backwards] : {std::pair{48000, false}, {48000, true}, {44100, false}, {44100, true}})
+    {
+        SCOPED_TRACE(rate);
+        SCOPED_TRACE(backwards ? "backwards" : "forwards");
+        ZIRK::ChannelGroup *group = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        const Samples one = constant(1.0f, kLength);
+        ZIRK::Sound *piece = engine.sound(stereo(one, one), rate);
+        uint64_t start = 0, parent = 0;
+        EXPECT_EQ(group->getDSPClock(&start, &parent), ZIRK_OK);
+        for (int i = 0; i < 30; ++i)
+        {
+            const uint64_t from = start + uint64_t(i * kLength) * 48000 / rate;
+            const uint64_t to = start + uint64_t((i + 1) * kLength) * 48000 / rate;
+            ZIRK::Channel *channel = engine.playPaused(piece);
+            EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+            if (backwards)
+            {
+                EXPECT_EQ(channel->setFrequency(float(-rate)), ZIRK_OK);
+                EXPECT_EQ(channel->setPosition(kLength - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            }
+            EXPECT_EQ(channel->setDelay(from, to, true), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        }
+        constexpr float kPitches[] = {1, 0.31f, 0.87f, 0.2f, 1.7f, 0.5f};
+        for (int i = 0; i < 36; ++i)
+        {
+            EXPECT_EQ(group->setPitch(kPitches[i % 6]), ZIRK_OK);
+            EXPECT_EQ(render(1), constant(1.0f, kBlock)) << "block " << i;
+        }
+        EXPECT_EQ(group->stop(), ZIRK_OK);
+        render(2);
+    }
+}
+
 TEST_F(Timing, AGroupsPitchStretchesTheClockOfItsChannels)
 {
     ZIRK::ChannelGroup *group = nullptr;

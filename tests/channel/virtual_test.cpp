@@ -371,6 +371,35 @@ TEST_F(BusyVoices, StartAtOnceInThePlaceOfAStolenChannel)
         expectWhole(prepare(brief, 0), "all channels were in use");
 }
 
+// Sounds of 1.5 blocks, which matter alike, in each second block.
+TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
+{
+    for (int again = 0; again < 3; ++again)
+    {
+        for (int i = 0; i < kVoices; ++i)
+            engine.play(brief);
+        EXPECT_EQ(engine.renderBlocks(2).left()[10], 0.5f * kVoices) << again;
+    }
+}
+
+TEST(VoicesInABurst, AreThoseOfTheLoudest)
+{
+    constexpr int kVoices = 4, kSounds = 100;
+    OfflineEngine engine{{.maxChannels = 2 * kSounds, .softwareChannels = kVoices}};
+    ZIRK::Sound *sound = engine.sound(stereo(constant(0.1f, 40 * kBlock), constant(0.1f, 40 * kBlock)));
+    float loudest = 0;
+    for (int i = 1; i <= kSounds; ++i) // each takes a voice from those before it
+    {
+        const float volume = float(i) / kSounds;
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setVolume(volume);
+        channel->setPaused(false);
+        loudest += i > kSounds - kVoices ? 0.1f * volume : 0;
+    }
+    for (const float level : engine.renderBlocks(4).left())
+        ASSERT_NEAR(level, loudest, 1e-5f);
+}
+
 TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
 {
     ZIRK::ChannelGroup *game = nullptr;

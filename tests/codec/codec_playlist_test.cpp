@@ -46,10 +46,10 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryLayout)
          "<Author>Some&amp;body</Author>\n"
          " <duration value=\"1:20\"/><moreinfo href=\"m\"/><logo href=\"l\"/><banner href=\"b\"/><ref "
          "/>\n</Entry></ASX>",
-         "TITLE=All\nENTRY=\nFILE=a.wma\nAUTHOR=Some&amp;body\nDURATION=1:20\nMOREINFO=m\nLOGO=l\nBANNER=b\n"},
+         "TITLE=All\nENTRY=\nFILE=a.wma\nAUTHOR=Some&body\nDURATION=1:20\nMOREINFO=m\nLOGO=l\nBANNER=b\n"},
         {"<?wpl version=\"1.0\"?><smil><head><title>No entry</title></head><body><seq><media src=\"a.wma\"/>"
-         "<media src=\"b.wma\" cid=\"{1}\"></media></seq></body></smil>",
-         "FILE=a.wma\nFILE=b.wma\n"},
+         "<media src=\"b &amp; &quot;c&apos;&quot;&amp;lt;&x.wma\" cid=\"{1}\"></media></seq></body></smil>",
+         "FILE=a.wma\nFILE=b & \"c'\"&lt;&x.wma\n"},
         {"<?xml version=\"1.0\"?><list><entry playstring=\"FILE:a.mp3\"><name>First</name><length>12</length></entry>"
          "<entry playstring=\"b.mp3\"/></list>",
          "FILE=a.mp3\nNAME=First\nLENGTH=12\nFILE=b.mp3\n"},

@@ -98,6 +98,23 @@ TEST(Metadata, EndsTextWithATerminatorThatCounts)
     }
 }
 
+// Nobody says how the titles of a station are encoded, and most are UTF-8.
+TEST(Metadata, TellsUTF8FromLatin1)
+{
+    const std::pair<const char *, ZIRK_TAGDATATYPE> cases[] = {{"Plain", ZIRK_TAGDATATYPE_STRING},
+                                                               {"F\xFCr \xC9lise", ZIRK_TAGDATATYPE_STRING},
+                                                               {"F\xC3\xBCr \xC3\x89lise", ZIRK_TAGDATATYPE_UTF8}};
+    Metadata tags;
+    for (const auto &[text, type] : cases)
+    {
+        ZIRK_TAG tag;
+        add(tags, "TITLE", text, true);
+        ASSERT_EQ(tags.getTag("TITLE", 0, &tag), ZIRK_OK);
+        EXPECT_EQ(tag.datatype, type) << text;
+        EXPECT_STREQ(static_cast<char *>(tag.data), text);
+    }
+}
+
 TEST(Metadata, TakesTagsWithoutData)
 {
     Metadata tags;
@@ -134,6 +151,14 @@ std::string frame(const char *name, const std::string &data, int version = 3)
         return name + number(uint32_t(data.size()), 8).substr(1) + data;
     return name + number(uint32_t(data.size()), version == 4 ? 7 : 8) + std::string(2, '\0') + data;
 }
+// With a 0 behind each 0xFF, as some writers have it.
+std::string unsynchronised(const std::string &bytes)
+{
+    std::string more;
+    for (const char byte : bytes)
+        more += byte == '\xFF' ? std::string("\xFF\0", 2) : std::string(1, byte);
+    return more;
+}
 std::string id3v2(const std::string &frames, int version = 3, int flags = 0)
 {
     const std::string rest = std::string(1, char(version)) + '\0' + char(flags) + number(uint32_t(frames.size()), 7);
@@ -150,6 +175,9 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
         const char *tags;
         bool cut; // the window begins with the sound
     };
+    const std::string title("\1\xFF\xFET\0", 5),
+        picture = std::string(300, '\xFF') + std::string(300, '\0'),
+        manyFF = "TIT2=\xFF\xFET* PRIV=" + std::string(300, '\xFF') + "* TPE1=Artist* ";
     for (const Case &c : {
              Case{sound, "", true},
              Case{sound + id3v1("End", 7, 255), "TITLE=End* YEAR=1999* COMMENT=note* TRACK=7* GENRE=255* ", true},
@@ -171,6 +199,20 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
              Case{id3v2(number(6, 7) + std::string("\1\0", 2) + frame("TIT2", "\3Title", 4), 4, 0x40) + sound,
                   "TIT2=Title* ", true},
              Case{id3v2(frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true}, // the flag alone
+             // Versions up to 3 unsynchronise all frames as one, version 4 what is in each.
+             Case{id3v2(unsynchronised(frame("TIT2", title) + frame("A\1BC", picture) + frame("PRIV", picture) +
+                                       frame("TPE1", "\3Artist")),
+                        3, 0x80) +
+                      sound,
+                  manyFF.c_str(), true},
+             Case{id3v2(frame("TIT2", unsynchronised(title), 4) + frame("PRIV", unsynchronised(picture), 4) +
+                            frame("TPE1", "\3Artist", 4),
+                        4, 0x80) +
+                      sound,
+                  manyFF.c_str(), true},
+             Case{id3v2(frame("TIT2", "\3Title") + frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3, 0x80) +
+                      sound,
+                  "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true}, // the flag alone
              // Sizes that lie: nothing is cut off.
              Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},
              Case{sound + "3DI\4" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f", "", true},

@@ -107,6 +107,36 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
+// Hits of a host, each louder or softer than the one before: the next block is free for the next hit.
+TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
+{
+    constexpr int kBlocks = 9;
+    constexpr uint32_t kRefuses = 0;
+    for (const bool isBus : {false, true})
+        for (const uint32_t mode : {kRefuses, kVirtual, kQuietest})
+        {
+            if (isBus && mode == kVirtual)
+                continue;
+            EventBank bank;
+            const int limit = isBus ? INT_MAX : 1, busLimit = isBus ? 1 : INT_MAX;
+            bank.inputBus(10, bank.groupBus("bus:/Hits", BusItem{.maxPolyphony = busLimit, .stealingMode = mode}));
+            EventItem hit{.number = 100, .maxInstances = limit, .stealingMode = mode, .inputBus = 10};
+            hit.triggered = {{bank.instrument(bank.waveform(constant(0.5f, kBlocks * kBlock - 100)), hit), 0, 480}};
+            bank.add(hit);
+            EventRuntime runtime;
+            runtime.load(bank);
+            for (const float volume : {1.0f, 0.5f, 0.8f, 0.3f})
+            {
+                ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+                EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                EXPECT_EQ(instance->release(), ZIRK_OK);
+                EXPECT_NEAR(runtime.renderBlocks(kBlocks).left()[10], volume * 0.5f * kSide, 1e-4f)
+                    << "mode " << mode << (isBus ? " of a bus" : " of an event");
+            }
+        }
+}
+
 // The calls of a frame belong together, in whichever order they come: who starts is judged by where both are now.
 TEST(Limits, CompareEventsWhereTheListenerIsNow)
 {
@@ -181,6 +211,22 @@ TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
             for (int i = 0; i < 3; ++i)
                 EXPECT_EQ(stateOf(hits[i]), states[i]) << i << ", mode " << mode << ", of the bus: " << isBusLimited;
         }
+}
+
+TEST(Limits, LeaveTheLineThatIsAskedForLast)
+{
+    EventBank bank;
+    EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest};
+    line.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), line), 0, 48000}};
+    bank.add(line);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
+    for (ZIRK::Quorin::EventInstance *each : {first, second, first})
+        EXPECT_EQ(each->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(first), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
 // A parameter makes hits up to 20 dB quieter. Whichever comes first, and whatever its instance has played before, the

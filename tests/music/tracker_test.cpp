@@ -333,21 +333,29 @@ TEST(Tracker, SeeksBringWhatPlayingWould)
     }
 }
 
-// MOD and XM begin there afresh. S3M takes along what came before, as it knows where the song ends.
-TEST(Tracker, SeeksToOrders)
+// With the tempo and the time that it has there, and to the same end. Here it goes back to the second order.
+TEST(Tracker, SeeksToOrdersAsTheSongComesToThem)
 {
     ModuleFile file;
-    file.orders = {0, 1};
-    file.patterns = {{}, {}};
+    file.orders = {0, 1, 2};
     for (Format format : {MOD, S3M, XM})
     {
+        const int tempo = format == S3M ? 'T' - 'A' + 1 : 0xF, jump = format == S3M ? 'B' - 'A' + 1 : 0xB;
+        file.patterns = {{{.effect = tempo, .parameter = 250}}, {}, {{.row = 63, .effect = jump, .parameter = 1}}};
         OpenSong song(format, bytesOf(file, format));
+        constexpr int kPattern = 64 * 6 * kTick / 2;
+        EXPECT_EQ(song->mWaveFormat.lengthpcm, 3u * kPattern);
         song.read(100);
-        ASSERT_EQ(song->setPosition(0, 1, ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
-        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), format == S3M ? int(64 * 6 * kTick) : 0);
-        song.read(1);
-        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 1);
-        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 0);
+        for (const int order : {2, 1})
+        {
+            ASSERT_EQ(song->setPosition(0, unsigned(order), ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
+            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_PCM), order * kPattern);
+            song.read(1);
+            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), order);
+            EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ROW), 0);
+        }
+        song.read(kPattern);
+        EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 2);
         // From the song's start again.
         ASSERT_EQ(song->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         song.read(1);

@@ -200,7 +200,7 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     *playing = false;
     if (mSource)
         ZIRK_ASSERT(mSound || mDSP, ZIRK_ERR_INTERNAL_FAULT);
-    *playing = mSource && !mSource->isAvailable(); // it frees itself at the end of the sound
+    *playing = mSource && !mSource->hasEnded();
     if (!*playing)
         set(kVoicePlaying, false);
     return ZIRK_OK;
@@ -211,7 +211,8 @@ ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
     if (!has(kVoiceMoved))
         return ZIRK_OK;
     set(kVoiceMoved, false);
-    return mChannel->mFader->refreshMix();
+    const bool isAtItsBeginning = isBackwards() && frameOf(mPosition) + 1 == mSource->mLength;
+    return isAtItsBeginning ? ZIRK_OK : mChannel->mFader->refreshMix();
 }
 
 ZIRK_RESULT ChannelSoftware::setPaused(bool paused)
@@ -247,7 +248,8 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
             set(kVoiceGoingVirtual);
             ZIRK_TRY(setVolume(0));
         }
-        if (now - mVirtualStamp < kFadeOutBlocks || !mChannel->mVirtualDSP.isAvailable())
+        const bool isFading = mChannel->hasBegun() && now - mVirtualStamp < kFadeOutBlocks;
+        if (isFading || !mChannel->mVirtualDSP.isAvailable())
             return ZIRK_OK;
         ZIRK_TRY(replaceSource(&mChannel->mVirtualDSP));
         set(kVoiceGoingVirtual, false);

@@ -41,6 +41,27 @@ static void dropLastCharacter(char *text, int length)
     text[length] = 0;
 }
 
+// "&amp;" stands for "&", and so on: changed in place.
+static char *replaceEntities(char *text)
+{
+    constexpr struct
+    {
+        const char *entity;
+        char character;
+    } kEntities[] = {{"&amp;", '&'}, {"&lt;", '<'}, {"&gt;", '>'}, {"&quot;", '"'}, {"&apos;", '\''}};
+    char *out = text;
+    for (const char *in = text; *in;)
+    {
+        const auto *const found = std::find_if(std::begin(kEntities), std::end(kEntities),
+                                               [&](const auto &each) { return startsWith(in, each.entity); });
+        const bool isEntity = found != std::end(kEntities);
+        *out++ = isEntity ? found->character : *in;
+        in += isEntity ? std::strlen(found->entity) : 1;
+    }
+    *out = 0;
+    return text;
+}
+
 struct PlaylistElement
 {
     char tag[kTextSize];     // all between its brackets
@@ -88,6 +109,7 @@ public:
             skipSpaces();
             if (collect(element.content, '<'))
                 --mRead; // where the next one starts
+            replaceEntities(element.content);
         } while (element.tag[0] == '/');
         return true;
     }
@@ -272,7 +294,7 @@ static const char *quotedValue(PlaylistElement &element)
     if (!begin)
         return nullptr;
     begin[1 + std::strcspn(begin + 1, "\"")] = 0;
-    return begin + 1;
+    return replaceEntities(begin + 1);
 }
 
 ZIRK_RESULT CodecPlaylist::readASX(PlaylistText &text)

@@ -3,11 +3,13 @@
 #include "file/file.h"
 #include "runtime/strings.h"
 
+#include <algorithm>
 #include <cstring>
 
 constexpr uint32_t kID3v2HeaderBytes = 10; // and those of its footer
 constexpr uint8_t kHasFooter = 0x10;
 constexpr uint8_t kHasExtendedHeader = 0x40; // in versions 3 and 4
+constexpr uint8_t kIsUnsynchronised = 0x80;
 constexpr uint32_t kLargestFrame = 0xFFFFF;
 constexpr uint32_t kProbeBytes = 16;
 
@@ -139,46 +141,96 @@ ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t
     return ZIRK_OK;
 }
 
+// An unsynchronised tag has a 0 behind each 0xFF, so that no player takes it for sound. Gives how many bytes are left
+// without them. `isBehindFF` leads from one part of the tag to the next.
+static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
+{
+    uint32_t left = 0;
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const uint8_t byte = bytes[i];
+        if (byte || !*isBehindFF)
+            bytes[left++] = byte;
+        *isBehindFF = byte == 0xFF;
+    }
+    return left;
+}
+
+// Reads the next bytes of the frames as they were before that. Behind the last one are zeros, as in padding: some
+// writers set the flag and add nothing, so that too much is taken away.
+ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
+{
+    while (uint32_t count = std::min(size, frames.end - frames.at))
+    {
+        ZIRK_REQUIRE_OK(readAt(frames.at, buffer, count));
+        frames.at += count;
+        if (frames.isUnsynchronised)
+            count = resynchronise(buffer, count, &frames.isBehindFF);
+        buffer += count;
+        size -= count;
+    }
+    std::fill_n(buffer, size, uint8_t(0));
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT CodecTag::passFrame(Frames &frames, uint32_t size)
+{
+    uint8_t bytes[256];
+    for (uint32_t count; frames.isUnsynchronised && size; size -= count)
+    {
+        count = std::min(size, uint32_t(sizeof(bytes)));
+        ZIRK_REQUIRE_OK(readFrames(frames, bytes, count));
+    }
+    frames.at += size;
+    return ZIRK_OK;
+}
+
+// The sizes of version 4 are those in the file, the others count nothing that unsynchronising adds.
 ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)
         ZIRK_REQUIRE_OK(passExtendedHeader(version, &at, end));
+    const bool isUnsynchronised = flags & kIsUnsynchronised;
+    Frames frames = {.at = at, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
     const uint32_t nameBytes = version == 2 ? 3 : 4;
     const uint32_t headerBytes = version == 2 ? 6 : 10;
-    for (int i = 0; i < Metadata::kMostTags && headerBytes < end - at; ++i)
+    for (int i = 0; i < Metadata::kMostTags && headerBytes < frames.end - frames.at; ++i)
     {
         uint8_t frame[10];
-        ZIRK_REQUIRE_OK(readAt(at, frame, headerBytes));
+        ZIRK_REQUIRE_OK(readFrames(frames, frame, headerBytes));
         if (!frame[0])
             break; // padding up to the end
         const uint8_t *const bytes = frame + nameBytes;
         const uint32_t size = version == 4   ? syncSafe(bytes)
                               : version == 2 ? uint32_t(bigEndian<3>(bytes))
                                              : uint32_t(bigEndian<4>(bytes));
-        at += headerBytes;
-        if (size > end - at)
+        if (size > frames.end - frames.at)
             return ZIRK_OK;
-        at += size;
         char name[5] = {};
         std::memcpy(name, frame, nameBytes);
         bool known = size && size <= kLargestFrame;
         for (uint32_t i = 0; i < nameBytes; ++i)
             known &= !name[i] || name[i] >= 32;
-        if (known)
-            ZIRK_TRY(readFrame(name, size));
+        if (!known)
+        {
+            ZIRK_REQUIRE_OK(passFrame(frames, size));
+            continue;
+        }
+        OwnedArray<uint8_t> data = makeArray<uint8_t>(size);
+        ZIRK_REQUIRE(data, ZIRK_ERR_NO_MEMORY);
+        ZIRK_REQUIRE_OK(readFrames(frames, data.get(), size));
+        bool isBehindFF = false;
+        ZIRK_TRY(addFrame(name, data.get(),
+                          isUnsynchronised && version == 4 ? resynchronise(data.get(), size, &isBehindFF) : size));
     }
     return ZIRK_OK;
 }
 
-// The file stands at its data.
-ZIRK_RESULT CodecTag::readFrame(const char *name, uint32_t size)
+ZIRK_RESULT CodecTag::addFrame(const char *name, const uint8_t *data, uint32_t size)
 {
     constexpr ZIRK_TAGDATATYPE kEncodings[] = {ZIRK_TAGDATATYPE_STRING, ZIRK_TAGDATATYPE_UTF16,
                                                ZIRK_TAGDATATYPE_UTF16BE, ZIRK_TAGDATATYPE_UTF8};
-    OwnedArray<uint8_t> data = makeArray<uint8_t>(size);
-    ZIRK_REQUIRE(data, ZIRK_ERR_NO_MEMORY);
-    ZIRK_REQUIRE_OK(readExactly(data.get(), size));
     const bool text = name[0] == 'T';
     const ZIRK_TAGDATATYPE type = text && data[0] < 4 ? kEncodings[data[0]] : ZIRK_TAGDATATYPE_BINARY;
-    return metaData(ZIRK_TAGTYPE_ID3V2, name, data.get() + text, size - text, type, false);
+    return metaData(ZIRK_TAGTYPE_ID3V2, name, data + text, size - text, type, false);
 }

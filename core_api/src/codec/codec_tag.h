@@ -24,7 +24,15 @@ private:
     // The frames between two positions.
     ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end);
     ZIRK_RESULT passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end);
-    ZIRK_RESULT readFrame(const char *name, uint32_t size);
+    struct Frames
+    {
+        uint32_t at, end; // in the file
+        bool isUnsynchronised;
+        bool isBehindFF = false;
+    };
+    ZIRK_RESULT readFrames(Frames &frames, uint8_t *buffer, uint32_t size);
+    ZIRK_RESULT passFrame(Frames &frames, uint32_t size);
+    ZIRK_RESULT addFrame(const char *name, const uint8_t *data, uint32_t size);
 
     ZIRK_RESULT readAt(uint32_t position, void *buffer, uint32_t size);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);

@@ -2,6 +2,7 @@
 #include "runtime/give.h"
 #include "runtime/strings.h"
 
+#include <algorithm>
 #include <cstring>
 
 constexpr uint64_t kMostBytes = 16 << 20;
@@ -44,6 +45,12 @@ static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
     }
 }
 
+// Much text that should be Latin-1, or of which nobody says what it is, is UTF-8: the titles of most radio stations.
+static bool isUTF8(const char *text)
+{
+    return ZIRK_validate_utf8(text) && std::any_of(text, text + ZIRK_strlen(text), [](char c) { return c & 0x80; });
+}
+
 // A stream brings new data at any moment, also while the host copies the old.
 void Metadata::Tag::replaceData(OwnedArray<uint8_t> data)
 {
@@ -65,7 +72,8 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
             std::memcpy(copy.get(), data, length);
         replaceData(std::move(copy));
     }
-    mDataType = type;
+    const bool isOther = type == ZIRK_TAGDATATYPE_STRING && isUTF8(reinterpret_cast<const char *>(mData.get()));
+    mDataType = isOther ? ZIRK_TAGDATATYPE_UTF8 : type;
     mLength = uint32_t(total);
     mUpdated = true;
     return ZIRK_OK;

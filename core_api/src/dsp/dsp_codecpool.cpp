@@ -7,7 +7,7 @@
 // Sounds that may start between two updates although others have all units. Decoders take much memory.
 static int reserveFor(int type, int count)
 {
-    constexpr int kWaveTables = 32;
+    constexpr int kWaveTables = 128;
     return type ? count / 4 : count ? kWaveTables : 0;
 }
 

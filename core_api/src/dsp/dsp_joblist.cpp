@@ -2,6 +2,7 @@
 #include "dsp/dsp_joblist.h"
 
 #include "dsp/dsp_connectioni.h"
+#include "dsp/resample_kernels.h"
 #include "runtime/errorcallback.h"
 
 #include <algorithm>
@@ -89,6 +90,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
+    unit.mEndsSoon = parent.mEndsSoon;
     if (!increment)
         unit.mClockIncrement = 0;
     if (length)
@@ -106,14 +108,15 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         if (unit.mDelayStart > clock)
         {
             jobs.markChanged(); // the next block's list may differ
-            skipped = uint32_t(std::min<uint64_t>((unit.mDelayStart - clock) / increment, length));
+            skipped = uint32_t(std::min<uint64_t>((unit.mDelayStart - clock - 1) / increment + 1, length));
         }
         if (unit.mDelayEnd)
         {
             jobs.markChanged();
+            unit.mEndsSoon |= unit.mDelayEnd < end + DSPClock::kUnity;
             if (unit.mDelayEnd < end)
             {
-                length = unit.mDelayEnd > clock ? uint32_t((unit.mDelayEnd - clock) / increment) : 0;
+                length = uint32_t(framesToCover(int64_t(unit.mDelayEnd - clock), increment));
                 unit.mEnded |= unit.mStopAtEnd;
             }
         }

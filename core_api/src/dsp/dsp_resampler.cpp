@@ -148,13 +148,12 @@ ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
 }
 
 // Brings new frames until the one to play has neighbours behind it.
-ZIRK_RESULT DSPResampler::refill(int channels)
+ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
     uint8_t *const data = mResampleBuffer.get() + kHistory * frameBytes;
     int fruitless = 0;
-    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead &&
-           frameOf(mResamplePosition) < mEndFrame)
+    while (frameOf(mResamplePosition) >= int64_t(mResampleFilled) - kLookAhead && mResamplePosition < end(step))
     {
         std::memmove(mResampleBuffer.get(), mResampleBuffer.get() + mResampleFilled * frameBytes,
                      kHistory * frameBytes);
@@ -202,8 +201,8 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     }
     while (frames > 0)
     {
-        ZIRK_TRY(refill(width));
-        const int64_t end = std::min(mEndFrame, int64_t(mResampleFilled) - kLookAhead) * kOneFrame;
+        ZIRK_TRY(refill(width, step));
+        const int64_t end = std::min(this->end(step), (int64_t(mResampleFilled) - kLookAhead) * kOneFrame);
         const uint32_t count = uint32_t(std::min<uint64_t>(frames, framesToCover(end - mResamplePosition, step)));
         if (!count) // the source has ended
             break;

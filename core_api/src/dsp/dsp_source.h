@@ -92,6 +92,13 @@ protected:
         const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
         return saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32);
     }
+    // What joins does so on whole samples of the clock. Where they last longer than those of the mixer, the last frame
+    // of a sound that is planned to end holds its value for up to one of them.
+    int64_t hold(uint64_t step) const
+    {
+        const uint64_t sample = this->step(DSPClock::kUnity);
+        return mJob.mEndsSoon && step < sample ? int64_t(sample) : 0;
+    }
 
 public:
     DSPCodecPool *mPool = nullptr;

@@ -10,15 +10,21 @@
 
 constexpr uint32_t kEdgeFrames = 64; // from sound to silence and back, when a ring runs dry
 
-ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
+void DSPWaveTable::forgetTheWay()
 {
     mCameRound = mRanDry = false;
+    mBeforeStart = 0;
+}
+
+ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
+{
+    forgetTheWay();
     return DSPSource::setPositionInternal(position);
 }
 
 ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
-    mCameRound = mRanDry = false;
+    forgetTheWay();
     return DSPSource::setSound(sound);
 }
 
@@ -32,13 +38,23 @@ struct DSPWaveTable::Track
     int64_t loopEnd = 0;
     bool loops = false;
     bool bidirectional = false;
+    bool backwards = false;
     bool ringBefore = false;     // what is heard beside the loop's first frame is the other end of the loop
     bool ringBehind = false;     // and beside its last
     int64_t ringEnd = INT64_MAX; // of a stream, behind its last frame
+    int64_t hold = 0;            // for which the last frame lasts longer; with its fraction
 
     // The first frame that is not heard any more. The one before it holds its value until then, so that at any rate the
     // next sound joins without a gap.
     int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
+    // So does the first one, when the sound ends there backwards: down to this position, with its fraction.
+    int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - hold; }
+    // And forwards up to this one, as far as it is known.
+    int64_t highest() const
+    {
+        const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
+        return loops ? std::min(end * kOneFrame, last) : last;
+    }
     // Which frame of the sample is heard in the place of this one; -1 is silence.
     int64_t heard(int64_t frame) const
     {
@@ -50,18 +66,18 @@ struct DSPWaveTable::Track
         if (ringBefore && frame < loopStart)
             return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
                                  : loopEnd - 1 - (loopStart - 1 - frame) % loopLength;
-        return std::max<int64_t>(frame, -1);
+        return std::max<int64_t>(frame, backwards ? 0 : -1);
     }
 };
 
-DSPWaveTable::Track DSPWaveTable::track(int64_t position) const
+DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
 {
     const bool backwards = mDirection;
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
     const LoopPoints loop = mLoopPoints;
-    Track track = {.length = length, .end = length, .loopStart = loop.start};
+    Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .hold = hold};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
-        track.ringEnd = end > frameOf(uint64_t(position)) ? end : end + length;
+        track.ringEnd = end * kOneFrame + hold > position ? end : end + length;
     track.loopEnd = std::min(track.loopStart + loop.length, length);
     if (track.loopStart >= track.loopEnd)
         return track;
@@ -94,18 +110,18 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     const uint64_t signedStep = backwards ? -step : step;
     const auto framesTo = [&](int64_t first, int64_t end)
     {
-        const int64_t distance = backwards ? *position - std::max(first, track.start) * kOneFrame + 1
-                                           : std::min({end, track.end, track.silence()}) * kOneFrame - *position;
+        const int64_t distance = backwards ? *position - std::max(first * kOneFrame, track.lowest()) + 1
+                                           : std::min(end * kOneFrame, track.highest()) - *position;
         return uint32_t(std::min<uint64_t>(frames, framesToCover(distance, step)));
     };
     if (!out)
     {
-        const uint32_t count = framesTo(track.start, track.end);
+        const uint32_t count = framesTo(-1, INT32_MAX);
         *position += int64_t(count * signedStep);
         return count;
     }
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
-    const int64_t at = *position / kOneFrame;
+    const int64_t at = *position >> 32; // rounded down
 
     // The frames whose neighbours lie in memory as they are heard.
     int64_t first = (track.ringBefore ? track.loopStart : 0) + resampling.before;
@@ -183,7 +199,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard, int64_t
         if (position < 0)
             position += mSound->mLength * kOneFrame;
         if (heard)
-            pass(out, 1, &position, step, track(position));
+            pass(out, 1, &position, step, track(position, 0));
         for (uint32_t i = 1; i < heard; ++i)
             std::copy_n(out, channels, out + i * channels);
     }
@@ -206,7 +222,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
     adoptLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
-    const int64_t first = int64_t(uint64_t(mPosition));
+    const int64_t first = int64_t(uint64_t(mPosition)) + mBeforeStart;
     const uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
     int64_t position = first;
     uint32_t left = play(out, heard, &position, step);
@@ -214,7 +230,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         left = play(nullptr, frames - heard, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
-    if (left > 0 || position < 0) // backwards it may be through with the last frame of the block
+    if (left > 0 || position <= -kOneFrame - hold(step)) // backwards it may be through with the last frame of the block
     {
         if (out)
             std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
@@ -233,10 +249,11 @@ uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_
     uint32_t turns = 0;
     while (frames > 0 && (mSound->mData || !out))
     {
-        const Track now = track(position);
+        const Track now = track(position, hold(step));
         mCameRound = mDirection ? now.ringBehind : now.ringBefore; // no more, once it has left the loop
-        const auto isInside = [&]
-        { return mDirection ? position >= now.start * kOneFrame : position < now.end * kOneFrame; };
+        const auto isInside = [&] {
+            return mDirection ? position >= now.lowest() : position < (now.loops ? now.end * kOneFrame : now.highest());
+        };
         if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())
         {
             position += (mDirection ? -1 : 1) * int64_t(frames * step); // in silence, all rounds at once
@@ -259,7 +276,8 @@ uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_
             break;
     }
     *place = position;
-    mPosition = std::min(uint64_t(position), positionOf(mSound->mLength));
+    mBeforeStart = std::min<int64_t>(position, 0);
+    mPosition = std::min(uint64_t(position - mBeforeStart), positionOf(mSound->mLength));
     if (turns)
         mTurns.fetch_add(turns, std::memory_order_release);
     return frames;

@@ -20,14 +20,16 @@ private:
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out);
 
+    void forgetTheWay();
     struct Track;
-    Track track(int64_t position) const;
+    Track track(int64_t position, int64_t hold) const;
     uint32_t pass(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const;
     int64_t turnRound(const Track &track, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
     uint64_t framesInRing(uint64_t step) const;
     void muteRest(float *out, uint32_t frames, uint32_t heard, int64_t position, uint64_t step);
 
-    bool mCameRound = false; // since the last seek: what was heard before the loop's start is its end
-    bool mRanDry = false;    // like that: the last block ended behind what its ring had
+    bool mCameRound = false;  // since the last seek: what was heard before the loop's start is its end
+    bool mRanDry = false;     // like that: the last block ended behind what its ring had
+    int64_t mBeforeStart = 0; // backwards the first frame lasts until the position is one frame before it
 };

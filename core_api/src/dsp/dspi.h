@@ -134,6 +134,7 @@ struct DSPClock
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
+    bool mEndsSoon = false; // at the latest one sample of the clock behind the block
     // When the pitch of a channel or group becomes 0, it nearly stands still for a short fade first.
     bool mStandsStill = false;
     bool mWasHeard = false;             // before it stood still

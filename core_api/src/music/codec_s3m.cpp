@@ -204,18 +204,6 @@ ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
 
 // --- Playing
 
-ZIRK_RESULT CodecS3M::seekOrder(int order)
-{
-    if (!knowsEnd())
-        return MusicSong::seekOrder(order);
-    // The end is known, so no module can keep this going for ever.
-    reset(false);
-    while (mPlaying && !mFinished && !(mTick == 0 && mNextOrder == order))
-        skipTick();
-    // It may belong to another song of the file.
-    return mTick == 0 && mNextOrder == order ? ZIRK_OK : MusicSong::seekOrder(order);
-}
-
 static int periodOf(int note, const MusicSample &sample)
 {
     const uint32_t period = uint32_t(kMusicPeriods[std::clamp(note, 0, kMusicNotes - 1)]);

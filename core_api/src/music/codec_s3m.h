@@ -23,7 +23,6 @@ private:
     ZIRK_RESULT readInstrument(ModuleReader &file, int index);
     ZIRK_RESULT readPattern(ModuleReader &file, MusicPattern &pattern);
 
-    ZIRK_RESULT seekOrder(int order) override;
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);

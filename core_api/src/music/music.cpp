@@ -137,8 +137,14 @@ void MusicSong::measure()
 {
     reset(false);
     uint64_t length = 0;
+    uint32_t ticks = 0;
     for (update(false); mPlaying && !mRepeats && length <= kLongestSong; update(false))
+    {
         length += mSamplesPerTick;
+        ++ticks;
+        if (!mFirstTick[mOrder])
+            mFirstTick[mOrder] = ticks;
+    }
     mWaveFormat.lengthpcm = length > kLongestSong ? kUnknownLength : uint32_t(std::max<uint64_t>(length, 1));
 }
 
@@ -433,6 +439,16 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
 ZIRK_RESULT MusicSong::seekOrder(int order)
 {
     reset(false);
+    mOrder = order;
+    skipMarks();
+    if (const uint32_t first = mPlaying ? mFirstTick[mOrder] : 0)
+    {
+        order = mOrder;
+        for (uint32_t tick = 1; tick < first; ++tick)
+            skipTick();
+        mOrder = order;
+        return ZIRK_OK;
+    }
     mOrder = mNextOrder = order;
     mStartsElsewhere = order > 0;
     if (mStartsElsewhere)

@@ -195,7 +195,8 @@ protected:
     virtual void update(bool heard);
     // To the start of the song. `newSeed` is for a fresh start: seeks and loops keep what the host has set.
     virtual void reset(bool newSeed);
-    // To the start of an order. Notes and tempo of those before it are left out.
+    // To the start of an order, as the song comes to it. Where nobody knows how it does, or when it belongs to another
+    // song of the file, notes and tempo of those before it are left out.
     virtual ZIRK_RESULT seekOrder(int order);
     // Adds the next frames to a stereo mix, which is silent until then; a null one only moves on.
     virtual void render(float *mix, uint32_t frames);
@@ -294,8 +295,10 @@ private:
     Relaxed<uint64_t> mFramesRead;
 
     OwnedArray<uint8_t> mVisited; // for each order kMaxMusicRows flags; null when nobody needs the end
-    bool mRepeats = false;        // this row was played before
-    OwnedArray<float> mMix;       // a block of stereo frames
+    // The tick with which each order begins, counted from 1; 0 when the song does not come there, or nobody knows.
+    uint32_t mFirstTick[kMaxMusicOrders] = {};
+    bool mRepeats = false;  // this row was played before
+    OwnedArray<float> mMix; // a block of stereo frames
     uint32_t mSamplesPerTick = 1;
     uint32_t mSamplesLeft = 0;     // of this tick
     Relaxed<uint32_t> mPosition;   // frames from the start to the end of this tick

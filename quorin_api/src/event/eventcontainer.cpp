@@ -9,9 +9,10 @@ EventContainer::~EventContainer()
 
 // --- The limit. Those that are about to end have made room already.
 
-bool EventContainer::counts(const EventInstance &event)
+bool EventContainer::counts(EventInstance &event)
 {
-    return event.state() >= EventInstance::State::PreparingToStart && event.state() <= EventInstance::State::Releasing;
+    return event.state() >= EventInstance::State::PreparingToStart &&
+           event.state() <= EventInstance::State::Releasing && !event.hasPlayedOut();
 }
 
 // For one that begins so many samples from now: what has ended by then leaves its place anyway.
@@ -22,7 +23,7 @@ EventLimit EventContainer::limitFor(double startsIn)
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && (startsIn <= 0 || event->samplesToEnd() > startsIn))
+                if (counts(*event) && event->samplesToEnd() > startsIn)
                     step(*event);
             });
     };
@@ -66,15 +67,14 @@ void EventContainer::onStopped(EventInstance &event)
 }
 
 // When its start comes, do fewer than the limit matter more?
-bool EventContainer::willBeHeard(EventInstance &event, const DynamicArray<EventInstance *> &events) const
+bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
-    const double start = event.samplesToStart();
-    const auto comesBefore = [&](EventInstance *other)
+    const auto comesBefore = [&](const EventSpan &other)
     {
-        return other != &event && isMoreImportant(mModel.mStealingMode, *other, event) &&
-               other->samplesToStart() <= start && other->samplesToEnd() > start;
+        return other.start <= span.start && other.end > span.start && other.event != span.event &&
+               isMoreImportant(mModel.mStealingMode, *other.event, *span.event);
     };
-    return std::count_if(events.begin(), events.end(), comesBefore) < mModel.mMaxInstances;
+    return std::ranges::count_if(others, comesBefore) < mModel.mMaxInstances;
 }
 
 // Those of which only effects ring on stay as they are. One that still waits for its start takes no place from what
@@ -98,27 +98,32 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each([&](EventInstance *event) { result.note(event->updateAudibility()); });
     // A copy, as what starts or stops meanwhile changes the list: in the host's callbacks some may even go. It is kept,
     // so that a pass needs no memory.
-    DynamicArray<EventInstance *> &events = mSystem.mScratch;
+    DynamicArray<EventSpan> &events = mSystem.mScratch;
     ZIRK_TRY(events.removeAll());
     mPlaying.each(
         [&](EventInstance *event)
         {
             if (counts(*event) || event->isFadingOut())
-                events.pushBack(event);
+                events.pushBack({event, event->samplesToStart(), 0});
         });
-    EventInstance **const waiting =
-        std::partition(events.begin(), events.end(), [](EventInstance *event) { return event->samplesToStart() <= 0; });
-    EventInstance **const unheard = events.begin() + std::min<ptrdiff_t>(limit, waiting - events.begin());
+    EventSpan *const waiting =
+        std::partition(events.begin(), events.end(), [](const EventSpan &each) { return each.start <= 0; });
+    if (waiting != events.end())
+        for (EventSpan &each : events)
+            each.end = each.event->samplesToEnd();
+    EventSpan *const unheard = events.begin() + std::min<ptrdiff_t>(limit, waiting - events.begin());
     std::nth_element(events.begin(), unheard, waiting,
-                     [&](EventInstance *a, EventInstance *b)
-                     { return isMoreImportant(StealingMode_Virtualize, *a, *b); });
-    EventInstance **const waitingUnheard =
-        std::partition(waiting, events.end(), [&](EventInstance *event) { return willBeHeard(*event, events); });
+                     [&](const EventSpan &a, const EventSpan &b)
+                     { return isMoreImportant(StealingMode_Virtualize, *a.event, *b.event); });
+    EventSpan *const waitingUnheard = std::partition(waiting, events.end(),
+                                                     [&](const EventSpan &each) {
+                                                         return willBeHeard(each, {events.begin(), events.end()});
+                                                     });
 
     const uint32_t stopsBefore = mStops;
-    for (EventInstance **event = events.end(); event-- != events.begin();)
-        if (mStops == stopsBefore || mPlaying.contains(*event))
-            result.note((*event)->setVirtual(event >= waitingUnheard || (event >= unheard && event < waiting)));
+    for (EventSpan *each = events.end(); each-- != events.begin();)
+        if (mStops == stopsBefore || mPlaying.contains(each->event))
+            result.note(each->event->setVirtual(each >= waitingUnheard || (each >= unheard && each < waiting)));
     return result;
 }
 

@@ -3,6 +3,13 @@
 #include "container/sparsearray.h"
 #include "event/eventlimit.h"
 
+// When an instance is heard, in samples of the mixer from now on. To ask for that takes a walk through its groups.
+struct EventSpan
+{
+    EventInstance *event;
+    double start, end;
+};
+
 class EventContainer : public SparseItem
 {
 public:
@@ -29,10 +36,10 @@ public:
     bool mIsLeaving = false; // with its model: no instance comes any more
 
 private:
-    static bool counts(const EventInstance &event);
+    static bool counts(EventInstance &event);
     bool isFull() const;
     EventLimit limitFor(double startsIn);
-    bool willBeHeard(EventInstance &event, const DynamicArray<EventInstance *> &events) const;
+    bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
     uint32_t mStops = 0; // so many have left mPlaying
     PlaybackSystem &mSystem;

@@ -802,6 +802,14 @@ EndTime EventInstance::getEndTime()
     return end.clock < scheduled ? end : EndTime{EndTime::Unknown, 0};
 }
 
+bool EventInstance::hasPlayedOut()
+{
+    if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
+        return false;
+    const EndTime end = getEndTime();
+    return end.state == EndTime::Known && end.clock <= clock();
+}
+
 // Until the clock on which a group is planned has come so far.
 static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 {

@@ -100,6 +100,8 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
+    // Nothing of its content is left to be heard: the next passes end it.
+    bool hasPlayedOut();
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
@@ -139,7 +141,10 @@ public:
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
     // For the limits of buses.
-    bool countsOnBuses() const { return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping; }
+    bool countsOnBuses()
+    {
+        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !hasPlayedOut();
+    }
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
     ZIRK_RESULT regainParts(); // its input bus and global parameters, which have come again

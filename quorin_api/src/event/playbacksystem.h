@@ -64,11 +64,11 @@ public:
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // Once the host's calls are done, or when all events have moved on.
+    // Once the host's calls are done, or when all events have moved on: in the order of his last calls.
     void startLater(EventInstance &event)
     {
-        if (!isToStart(event))
-            mLateStarts.pushBack(&event);
+        forgetStart(event);
+        mLateStarts.pushBack(&event);
     }
     static bool isToStart(const EventInstance &event) { return LateStarts::isLinked(&event); }
     static bool forgetStart(EventInstance &event) // false: it was not to start
@@ -113,7 +113,7 @@ public:
     Ticks mLeastLookahead = 0;
     ClockTime mNextLossReport = 0;
     SparseArray<EventContainer> mActiveContainers;
-    DynamicArray<EventInstance *> mScratch;
+    DynamicArray<EventSpan> mScratch;
     IntrusiveList<ParameterInstance> mGlobalParameters;
 
 private:
