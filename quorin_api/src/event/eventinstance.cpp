@@ -93,6 +93,11 @@ bool EventInstance::isStill() const
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
 }
 
+bool EventInstance::isStillInPass() const
+{
+    return isStill() || mMasterTrack->isHeldByMixer();
+}
+
 // Or on its way into a pause.
 bool EventInstance::isPausing() const
 {
