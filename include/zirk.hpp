@@ -223,9 +223,11 @@ public:
     /* The group of all sounds that are in no other. */
     ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
     /* Sends a group to a further way out of the device, such as a controller's speaker; with `passthru` it stays in the
-       main mix too. Not for the master group. ZIRK_ERR_NOT_SUPPORTED when the output has none. */
+       main mix too. What plays fades over. Not for the master group. ZIRK_ERR_NOT_SUPPORTED when the output has
+       none. */
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
                                          bool passthru = false);
+    /* The last group that leaves a port closes it, at once: fade out first what is loud there. */
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroup *channelgroup);
 
     /* --- The 3D world --- */
@@ -371,7 +373,7 @@ public:
 
     /* --- Looping: channels take it when they start; a stream that plays follows each change --- */
 
-    /* The ZIRK_LOOP_* and ZIRK_3D_* bits; how a sound was opened cannot change. */
+    /* The ZIRK_LOOP_* and ZIRK_3D_* bits, as in ChannelControl::setMode; how a sound was opened cannot change. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
     /* How often it goes back: 0 plays once, -1 for ever. A module that streams without ZIRK_ACCURATE_LENGTH never finds
@@ -439,7 +441,9 @@ public:
        unit, such as ZIRK_DSP_TYPE_LOWPASS. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
-    /* The ZIRK_LOOP_* and ZIRK_3D_* bits. */
+    /* The ZIRK_LOOP_* and ZIRK_3D_* bits. What you don't name stays as it is: a sound that was ZIRK_3D_HEADRELATIVE
+       goes back into the world with ZIRK_3D_WORLDRELATIVE, and to the default rolloff with ZIRK_3D_ROLLOFF_INVERSE.
+       Only ZIRK_3D_IGNOREGEOMETRY counts as given or not. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
     /* Tells of the end, of sync points and more: see ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */

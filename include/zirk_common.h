@@ -243,7 +243,7 @@ typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
 #define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200
 #define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400
 #define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800
-#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000    /* the device is slow: a block was skipped */
+#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000    /* no room for a block: the device took less than one */
 #define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000 /* data1: the ZIRK_OUTPUTTYPE, data2: the driver, as numbers */
 #define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* the mixer is slow: the device ran out of sound */
 #define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* data1: the ZIRK_SOUND, data2: where new sound ends in it */

@@ -58,14 +58,6 @@ TEST(Tremolo, SwingsOnceInACycleAndApartBySpread)
         EXPECT_NEAR(apart.left()[i] + apart.right()[i], 1, 4e-3f);
 }
 
-static float largestStep(const Samples &samples, size_t from)
-{
-    float largest = 0;
-    for (size_t i = from; i < samples.size(); ++i)
-        largest = std::max(largest, std::abs(samples[i] - samples[i - 1]));
-    return largest;
-}
-
 TEST(Tremolo, HasNoStepWhateverItsDuty)
 {
     for (float duty : {0.0f, 0.1f, 0.25f, 0.5f, 0.9f})

@@ -303,8 +303,7 @@ TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
         unit.effects = {bank.panner(1, 50)};
         unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
         bank.add(unit);
-        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                             {.maxChannels = 4 * kUnits});
+        EventRuntime runtime; // with 128 channels
         runtime.load(bank);
         for (int i = 0; i < kPlaces * kUnits; ++i)
         {
@@ -329,5 +328,39 @@ TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
             EXPECT_GT(heard, 0.3f);
             EXPECT_NEAR(heard, level, 1e-3f) << "visit " << visit << " in steps of " << step;
         }
+    }
+}
+
+// Loops that are too many for the channels take them from each other, but not while nobody can hear them.
+TEST(Limits, OfChannelsWaitInAPause)
+{
+    EventBank bank;
+    EventItem unit{.number = 100, .maxInstances = INT_MAX};
+    unit.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), unit, {.loopCount = -1})};
+    bank.add(unit);
+    EventRuntime runtime; // with 128 channels
+    runtime.load(bank);
+    static int changes;
+    for (int i = 0; i < 140; ++i)
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        const auto count = [](unsigned int, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+        {
+            ++changes;
+            return ZIRK_OK;
+        };
+        EXPECT_EQ(instance->setCallback(count, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+    }
+    constexpr int kLong = 10 * 48000 / kBlock;
+    ZIRK::Quorin::Bus *master = nullptr;
+    ASSERT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
+    for (const bool isPaused : {false, true})
+    {
+        EXPECT_EQ(master->setPaused(isPaused), ZIRK_OK);
+        runtime.renderBlocks(8);
+        changes = 0;
+        runtime.renderBlocks(kLong);
+        EXPECT_EQ(changes == 0, isPaused) << changes;
     }
 }

@@ -71,9 +71,14 @@ TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
     EXPECT_EQ(device.played.left(1024), constant(0.125f, 512));
     EXPECT_EQ(device.played.right(1024), silence(512));
 
+    // Who loses his object fades over to the speakers, and only then is there one for the next voice.
     voices[1].priority = 1.0f;
-    update(1);
+    update(2);
     EXPECT_EQ(placed(), (std::set<float>{0.5f, 0.9f}));
+    EXPECT_EQ(device.played.left().back(), 0.25f);
+    EXPECT_LE(largestStep(device.played.left()), 0.25f / 64);
+    for (const auto &[object, sound] : device.objectSounds)
+        EXPECT_LE(largestStep(sound), 0.25f / 64);
     EXPECT_FALSE(log.contains("assertion")) << log.text();
 }
 

@@ -136,6 +136,41 @@ TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
+// As when the player takes a radio into his hand.
+TEST_F(PortTest, WhatPlaysFadesOverAndWhatBeginsThereKeepsItsAttack)
+{
+    start();
+    const Samples sound = constant(0.5f, 48000);
+    ZIRK::ChannelGroup *second = nullptr;
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("second", &second), ZIRK_OK);
+    play(stereo(sound, sound), group);
+    update(2);
+    device.port.channels = 2;
+    const auto port = [&](int frames)
+    {
+        device.port.samples.clear();
+        update(frames / 512);
+        return device.port.left();
+    };
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+    Samples heard = port(1024);
+    EXPECT_LE(heard.front(), 0.5f / 64);
+    EXPECT_LE(largestStep(heard), 0.5f / 64);
+    EXPECT_EQ(heard.back(), 0.5f);
+
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, second, false), ZIRK_OK);
+    port(1024);
+    play(stereo(sound, sound), second);
+    EXPECT_EQ(port(1024), constant(1.0f, 1024)) << "a shot in a silent group";
+
+    ASSERT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
+    heard = port(1024);
+    EXPECT_GE(heard.front(), 1.0f - 0.5f / 64);
+    EXPECT_LE(largestStep(heard), 0.5f / 64);
+    EXPECT_EQ(heard.back(), 0.5f) << "the other one stays";
+}
+
 TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
 {
     LogCapture log;
@@ -209,8 +244,9 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
         const Samples all = device.port.left();
         const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        ASSERT_GT(all.end() - first, c.portRate / 2 + 4);
-        const Samples heard(first + 4, first + 4 + c.portRate / 2);
+        constexpr int kFade = 132; // into the port
+        ASSERT_GT(all.end() - first, c.portRate / 2 + kFade);
+        const Samples heard(first + kFade, first + kFade + c.portRate / 2);
         EXPECT_NEAR(periods(heard), 100, 1) << "in half a second";
         EXPECT_LT(largestBreak(heard, 200, c.portRate), 0.01f) << c.rate << " and " << c.portRate;
         EXPECT_FALSE(log.contains("starvation")) << log.text();

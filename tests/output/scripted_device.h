@@ -39,9 +39,10 @@ struct ScriptedDevice
     int heard = 0; // frames so far
     std::vector<float> ring;
 
-    // Spatial objects: what was last asked of each.
+    // Spatial objects: what was last asked of each, and all that each has played.
     int maxObjects = 0;
     std::map<void *, ZIRK_OUTPUT_OBJECT3DINFO> objects;
+    std::map<void *, Samples> objectSounds;
     char objectNames[8] = {};
 
     // Buffered: what the mixer has put into the ring at least, and what was read from it.
@@ -285,6 +286,8 @@ private:
         d.object3dupdate = [](ZIRK_OUTPUT_STATE *state, void *object, const ZIRK_OUTPUT_OBJECT3DINFO *info)
         {
             of(state).objects[object] = *info;
+            Samples &played = of(state).objectSounds[object];
+            played.insert(played.end(), info->buffer, info->buffer + info->bufferlength);
             return ZIRK_OK;
         };
         return d;

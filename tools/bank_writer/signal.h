@@ -83,6 +83,14 @@ inline float peak(const Samples &samples)
 {
     return difference(samples, silence(int(samples.size())));
 }
+// From one sample to the next, of those from `from` on.
+inline float largestStep(const Samples &samples, size_t from = 1)
+{
+    float largest = 0.0f;
+    for (size_t i = from; i < samples.size(); ++i)
+        largest = std::max(largest, std::abs(samples[i] - samples[i - 1]));
+    return largest;
+}
 inline float rms(const Samples &samples)
 {
     double sum = 0.0;

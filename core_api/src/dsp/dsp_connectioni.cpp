@@ -144,7 +144,7 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
 
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
-    if (fromSilence)
+    if (fromSilence && (!mInputUnit || mInputUnit->hasJustSounded())) // what has not begun yet keeps its attack
     {
         mFromSilence = true;
         mFromDefault = false;

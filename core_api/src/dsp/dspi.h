@@ -336,6 +336,9 @@ public:
     // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
     ZIRK_RESULT runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
+    // Did it run in the mixer's last block, and with sound?
+    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
+    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
@@ -459,9 +462,6 @@ private:
     // The block before this one, as the unit remembers it: after a standstill it goes on as if nothing had been
     // between, unless it was reset.
     uint32_t blockBefore(uint32_t tick) const { return mJob.mGoesOn && mHasRun ? mJob.mTickBefore : tick - 1; }
-    // Did it run in the mixer's last block, and with sound?
-    bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 

@@ -44,6 +44,7 @@ public:
     OwnedArray<Object3DSlot> mSlots;
     uint32_t mNumSlots = 0;
     void *mContext = nullptr; // the output's object
+    bool mIsPlaced = false;   // by that, in the last read; else it is on the speakers
     std::atomic<bool> mFinished = false;
     float mRank = 0;            // while the output sorts
     bool mWasHeard = false;     // in the last frames that the output read: else there is no place to glide from

@@ -123,7 +123,15 @@ private:
     void endObject3D(Object3DVoice &voice, uint32_t frames) const;
     bool readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
                       ZIRK_OUTPUT_OBJECT3DINFO *info) const;
-    ZIRK_RESULT passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels);
+    enum class Crossing
+    {
+        None,
+        ToObject,
+        ToSpeakers
+    };
+    static void fadeObject3D(float *samples, uint32_t frames, Crossing crossing);
+    ZIRK_RESULT passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
+                             Crossing crossing);
     void freeObject3D(Object3DVoice *voice);
     void freeObjects3D();
 

@@ -95,23 +95,46 @@ bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t f
     return hasData;
 }
 
+// How long a voice takes from an object of the device to the speakers, or back.
+static uint32_t crossingLength(uint32_t frames)
+{
+    return std::min(frames, kRampSamples);
+}
+
+// The object's side of it.
+void Output::fadeObject3D(float *samples, uint32_t frames, Crossing crossing)
+{
+    if (crossing == Crossing::None)
+        return;
+    const uint32_t length = crossingLength(frames);
+    for (uint32_t i = 0; i < length; ++i)
+        samples[i] *= float(crossing == Crossing::ToObject ? i : length - i) / float(length);
+    if (crossing == Crossing::ToSpeakers)
+        std::fill(samples + length, samples + frames, 0.0f);
+}
+
 // Gives the slots back that are read to their end. What goes onto the speakers (`mix`, null for an object) has the
 // place of its own block; a sound that begins has none to glide from.
-ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels)
+ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
+                                 Crossing crossing)
 {
     ZIRK_RESULT result = ZIRK_OK;
+    const uint32_t longest = crossing == Crossing::None ? kRampSamples : crossingLength(frames);
     walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
               [&](uint32_t index, uint32_t offset, uint32_t length, uint32_t done)
               {
                   Object3DSlot &slot = voice.mSlots[index];
                   const bool isHeard = slot.mValid.load(std::memory_order_acquire);
-                  const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? kRampSamples : 0;
+                  const uint32_t ramp = std::exchange(voice.mWasHeard, isHeard && !slot.mIsEnd) ? longest : 0;
                   if (isHeard)
                   {
                       float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
                       std::copy(std::begin(slot.mMatrix), std::end(slot.mMatrix), gains);
                       voice.mConnection.setMixMatrix(gains, mSystem->mSpeakerModeChannels, 1, 1, ramp, false);
-                      voice.mConnection.setMix(slot.mGain, {.ramp = ramp, .isQueued = false});
+                      voice.mConnection.setMix(crossing == Crossing::ToObject ? 0.0f : slot.mGain,
+                                               {.ramp = ramp,
+                                                .isQueued = false,
+                                                .isFromSilence = crossing == Crossing::ToSpeakers && !done});
                       if (mix && result == ZIRK_OK)
                           result = voice.mConnection.mix(mix + size_t(done) * uint32_t(channels), samples + done,
                                                          channels, 1, length, false);
@@ -125,6 +148,8 @@ ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uin
     return result;
 }
 
+// Who is heard, and gets an object or loses his, is in both places for one read and fades over. So an object is free
+// for another voice one read later.
 ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
 {
     SystemCrit lock{mSystem, CRIT_OBJECT3D};
@@ -136,8 +161,12 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             mDescription.object3dupdate)
             ZIRK_TRY(mDescription.object3dgetinfo(&mState, &capacity));
         const int excess = std::max(voices.count() - std::max(capacity, 0), 0);
+        int inUse = 0;
         for (Object3DVoice *voice : voices)
+        {
             endObject3D(*voice, frames);
+            inUse += voice->mContext != nullptr;
+        }
         if (capacity > 0 && excess > 0)
             rankObjects3D(frames);
 
@@ -151,19 +180,30 @@ ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length
             ++next;
             ZIRK_OUTPUT_OBJECT3DINFO info = {.buffer = samples, .bufferlength = length};
             const bool hasData = readObject3D(*voice, samples, frames, &info);
-            if (hasData && index >= excess)
+            const bool isWanted = hasData && index >= excess;
+            const bool wasPlaced = std::exchange(voice->mIsPlaced, false);
+            if (voice->mContext && !isWanted && !(hasData && wasPlaced))
             {
-                if (!voice->mContext)
-                    mDescription.object3dalloc(&mState, &voice->mContext);
-                if (voice->mContext)
-                {
-                    mDescription.object3dupdate(&mState, voice->mContext, &info);
-                    ZIRK_TRY(passObject3D(*voice, samples, frames, nullptr, channels));
-                    continue;
-                }
+                freeObject3D(voice);
+                --inUse;
             }
-            freeObject3D(voice);
-            ZIRK_TRY(passObject3D(*voice, samples, frames, buffer, channels));
+            if (!voice->mContext && isWanted && inUse < capacity)
+            {
+                mDescription.object3dalloc(&mState, &voice->mContext);
+                inUse += voice->mContext != nullptr;
+            }
+            voice->mIsPlaced = isWanted && voice->mContext;
+
+            Crossing crossing = Crossing::None;
+            if (hasData && voice->mWasHeard && voice->mIsPlaced != wasPlaced)
+                crossing = voice->mIsPlaced ? Crossing::ToObject : Crossing::ToSpeakers;
+            const bool isOnSpeakers = !voice->mIsPlaced || crossing != Crossing::None;
+            ZIRK_TRY(passObject3D(*voice, samples, frames, isOnSpeakers ? buffer : nullptr, channels, crossing));
+            if (voice->mIsPlaced || crossing != Crossing::None)
+            {
+                fadeObject3D(samples, frames, crossing);
+                mDescription.object3dupdate(&mState, voice->mContext, &info);
+            }
             if (!hasData && voice->mFinished && !voice->hasData())
                 Owned<Object3DVoice>{voice};
         }
@@ -180,6 +220,7 @@ void Output::freeObject3D(Object3DVoice *voice)
     if (voice->mContext)
         mDescription.object3dfree(&mState, voice->mContext);
     voice->mContext = nullptr;
+    voice->mIsPlaced = false;
 }
 
 void Output::freeObjects3D()

@@ -138,6 +138,7 @@ public:
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
+    bool isStill() const override;
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;
     // For the limits of buses.
@@ -157,7 +158,6 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
-    bool isStill() const; // its clock doesn't move, so nothing of it is heard
     bool isStillInPass() const override;
     Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
@@ -289,7 +289,6 @@ private:
     ZIRK_RESULT fadeOut();
     bool mayFadeBehindEnd() const;
     ZIRK_RESULT fadeBehindEnd();
-    ZIRK_RESULT end();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);

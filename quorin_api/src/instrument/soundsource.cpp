@@ -174,7 +174,7 @@ void SoundSourceInstrumentInstance::waitToReturn()
     // Back with the next pass, which knows who is heard now. But loops that are all heard, and have too few channels,
     // take them from each other: less and less often.
     const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
-    const bool hasPlayedOn = !mReturnClock || now > mReturnClock + 2 * std::max(mReturnPause, second);
+    const bool hasPlayedOn = !mReturnClock || now > mReturnClock + std::max(2 * mReturnPause, second / 4);
     mReturnPause = hasPlayedOn ? 0 : std::clamp(2 * mReturnPause, second, 64 * second);
     mReturnClock = now + mReturnPause + 1;
     mSourceState = SourceState::Waiting;
@@ -188,7 +188,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
     float audibility = 0;
     if (mEnd.asked() && mNow >= mEnd.asked())
         cancel();
-    else if (mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
+    else if (mStage.isStill() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mReturnClock = 1;
     else if (mCore.mMasterClock >= mReturnClock)
     {
