@@ -546,7 +546,7 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_NO_TAGS 0x02000000                   /* do not look for tags: opens faster */
 #define ZIRK_3D_ROLLOFF_CUSTOM 0x04000000         /* the points of set3DCustomRolloff */
 #define ZIRK_NO_NAME 0x08000000                   /* keep no name: saves memory */
-#define ZIRK_OPENMEMORY_POINT 0x10000000          /* as OPENMEMORY, but play the host's bytes in place */
+#define ZIRK_OPENMEMORY_POINT 0x10000000          /* as OPENMEMORY, but play the host's bytes as they are, in place */
 #define ZIRK_3D_IGNOREGEOMETRY 0x40000000         /* walls do not occlude it */
 
 /* What a position or length is counted in. */

@@ -5,8 +5,10 @@
 #include "codec/syncpoint.h"
 #include "support/log_capture.h"
 
+#include <cmath>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <limits>
 
 namespace
 {
@@ -69,7 +71,10 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
         ZIRK_SOUND_FORMAT format;
         int frame;
     };
-    const std::string data = someBytes(24 * 100 + 1); // the last byte is no whole frame
+    std::string data;
+    for (int i = 0; i < 6 * 100; ++i)
+        data += bytesOf(7 * std::sin(float(i))); // any bytes for the others
+    data += '1';                                 // no whole frame
     for (const Case &c : {Case{format(1, 1, 8000, 8), ZIRK_SOUND_FORMAT_PCM8, 1},
                           Case{format(1, 2, 44100, 16), ZIRK_SOUND_FORMAT_PCM16, 4},
                           Case{format(1, 6, 48000, 16), ZIRK_SOUND_FORMAT_PCM16, 12},
@@ -100,6 +105,15 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
             EXPECT_EQ(position, 80u);
         }
     }
+}
+
+TEST(CodecWav, KeepsFloatsThatAreNoSoundFromTheMix)
+{
+    constexpr float kEndless = std::numeric_limits<float>::infinity();
+    const std::string data = join(std::nanf(""), kEndless, -kEndless, 1e30f, -30000.0f, 7.5f, -0.25f);
+    OpenCodec codec(riff(format(3, 1, 48000, 32) + chunk("data", data)), CodecWav::getDescription());
+    ASSERT_EQ(codec.result, ZIRK_OK);
+    EXPECT_EQ(codec.read(3), join(0.0f, 8.0f, -8.0f, 8.0f, -8.0f, 7.5f, -0.25f));
 }
 
 TEST(CodecWav, SeeksInEveryUnitThatMeansAPlace)

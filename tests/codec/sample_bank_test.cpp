@@ -270,6 +270,23 @@ TEST(SampleBank, SeeksNotBeyondWhatIsNoVorbisPacket)
     EXPECT_EQ(codec->setPosition(0, 8000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_FILE_LOAD);
 }
 
+TEST(SampleBank, PlaysNoDamagedVorbisAtADeafeningLevel)
+{
+    const BankSound good = vorbisBankSound(testSignal(2, 9000), 48000, 0.4f);
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; ++i)
+    {
+        SampleBank bank{SampleBank::VORBIS};
+        bank.sounds = {good};
+        std::string &data = bank.sounds[0].data;
+        for (int j = 0; j < 10; ++j)
+            data[random() % data.size()] = char(random());
+        OpenBank codec(bank.bytes());
+        for (const float sample : codec.read(0, 0, UINT32_MAX))
+            ASSERT_LE(std::abs(sample), 8) << i;
+    }
+}
+
 TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
 {
     SampleBank bank{SampleBank::VORBIS};

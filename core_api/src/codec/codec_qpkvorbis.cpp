@@ -1,5 +1,6 @@
 #include "codec/codec_qpkvorbis.h"
 #include "codec/bytes.h"
+#include "codec/pcm.h"
 #include "codec/vorbis_setups.h"
 #include "container/intrusivelist.h"
 #include "file/file.h"
@@ -187,7 +188,11 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
         mVorbis.take(to, count);
         *framesRead += count;
         if (to)
-            to += size_t(count) * uint32_t(waveformat->channels);
+        {
+            const size_t samples = size_t(count) * uint32_t(waveformat->channels);
+            keepToSound(to, samples);
+            to += samples;
+        }
         if (*framesRead == frames)
             return ZIRK_OK;
         ZIRK_REQUIRE_OK(readPacket());

@@ -33,3 +33,13 @@ ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     return codec.mFile->seek(int64_t(offset), SEEK_FROM_START);
 }
+
+void keepToSound(float *samples, size_t count)
+{
+    constexpr float kLoudest = 8; // more than any mix has above full scale
+    for (size_t i = 0; i < count; ++i)
+    {
+        const float number = samples[i] == samples[i] ? samples[i] : 0;
+        samples[i] = std::min(std::max(number, -kLoudest), kLoudest);
+    }
+}

@@ -7,3 +7,7 @@
 ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead);
 // In samples or raw bytes; behind the end is the end.
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);
+
+// Floats of damaged files may be anything. What is no number would silence all that goes through the same units, and
+// what is far beyond full scale would drown it, however soft its volume is.
+void keepToSound(float *samples, size_t count);
