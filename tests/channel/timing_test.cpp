@@ -266,7 +266,10 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
                 EXPECT_EQ(fades->removeFadePoints(now, UINT64_MAX), ZIRK_OK);
                 test.then(fades, now);
                 const Samples out = render(7);
-                EXPECT_NEAR(out[0], heard ? 0.5f : out[0], 1e-4f); // else the channel's volume comes back
+                if (heard) // else the channel's volume comes back
+                {
+                    EXPECT_NEAR(out[0], 0.5f, 1e-4f);
+                }
                 EXPECT_NEAR(out[2 * kBlock], test.middle, 1e-4f);
                 EXPECT_NEAR(out[6 * kBlock], test.end, 1e-4f);
                 channel->stop();
