@@ -298,8 +298,9 @@ public:
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
     /* Lets the timeline go on from where it waits. Each call lets it pass one such place, also one that it reaches
-       later. Calls before `start` count for the first start, and later for one of the same frame. ZIRK_ERR_NOT_FOUND
-       when the event has none. */
+       later. Calls before `start` count for the first start, and later for one of the same frame if the event has
+       stopped by then: to start one anew that still sounds, call `start` first. ZIRK_ERR_NOT_FOUND when the event has
+       none. */
     ZIRK_RESULT keyOff();
     /* Milliseconds. Before `start` it makes that one start begin there. */
     ZIRK_RESULT setTimelinePosition(int position);

@@ -230,6 +230,53 @@ TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
         ASSERT_NEAR(out[i], envelope({{136, 1.0f}, {200, 0.0f}}, std::max(i, 136)), 2e-4f) << i;
 }
 
+// A fade over 20 blocks is given up half-way.
+TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
+{
+    using Control = ZIRK::ChannelControl;
+    struct Case
+    {
+        const char *what;
+        std::function<void(Control *, uint64_t now)> then;
+        float middle, end; // after 2 and 6 blocks
+    };
+    const Case cases[] = {
+        {"nothing more", [](Control *, uint64_t) {}, 0.5f, 0.5f},
+        {"a soft end", [](Control *fades, uint64_t now) { fades->setFadePointRamp(now + 64, 0); }, 0, 0},
+        {"another end", [](Control *fades, uint64_t now) { fades->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
+    };
+    for (const bool ofGroup : {false, true})
+        for (const bool heard : {true, false})
+            for (const Case &test : cases)
+            {
+                SCOPED_TRACE(testing::Message() << test.what << ofGroup << heard);
+                ZIRK::ChannelGroup *group = nullptr;
+                ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+                ZIRK::Channel *channel = playOnes();
+                channel->setChannelGroup(group);
+                channel->setPaused(false);
+                Control *const fades = ofGroup ? static_cast<Control *>(group) : channel;
+                render(2);
+                const uint64_t start = clockOf(fades), now = start + 10 * kBlock;
+                fades->addFadePoint(start, 0);
+                fades->addFadePoint(start + 20 * kBlock, 1);
+                channel->setVolume(heard ? 1.0f : 0.0f);
+                render(10);
+                channel->setVolume(1);
+                EXPECT_EQ(fades->removeFadePoints(now, UINT64_MAX), ZIRK_OK);
+                test.then(fades, now);
+                const Samples out = render(7);
+                if (heard) // else the channel's volume comes back
+                {
+                    EXPECT_NEAR(out[0], 0.5f, 1e-4f);
+                }
+                EXPECT_NEAR(out[2 * kBlock], test.middle, 1e-4f);
+                EXPECT_NEAR(out[6 * kBlock], test.end, 1e-4f);
+                channel->stop();
+                group->release();
+            }
+}
+
 TEST_F(Timing, AFadeOutThatNobodyHearsLeavesNoTrace)
 {
     ZIRK::Channel *channel = playOnes();

@@ -143,8 +143,21 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
 {
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    uint64_t &reached = mFadePointData.mReached;
+    if (start == 0 && end >= kLastWholeSample)
+    {
+        mFadePointData.mResetFadePending = true;
+        reached = 0;
+    }
+
+    // A volume that loses the point that it is on its way to stays where it has got to.
+    const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
+    for (; after && after->mClock < reached; after = mFadePointData.mList.next(after))
+        before = after;
+    const bool stays = before && after && after->mClock > reached && after->mClock >= start && after->mClock <= end;
     removeRange(start, end);
-    mFadePointData.mResetFadePending |= start == 0 && end >= kLastWholeSample;
+    if (stays)
+        insert(reached, mFadeGain);
     updateMaxFadeValue();
     mFadePointData.mSettled = false;
     return ZIRK_OK;
@@ -209,15 +222,21 @@ ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *vo
 
 // --- The envelope in the mixer.
 
-// Samples from the start of this block's window to a clock; negative when it has passed.
-int64_t DSPFader::distance(uint64_t clock) const
+DSPFader::Window DSPFader::window() const
 {
     const DSPClock &source = mClockSource ? *mClockSource : mJob;
     const DSPClock *parent = source.mParent ? source.mParent : mJob.mParent;
     if (!parent)
+        return {};
+    return {std::max<uint64_t>(source.mDelayStart, parent->mClock), std::max<uint32_t>(parent->mClockIncrement, 1)};
+}
+
+// Samples from the start of this block's window to a clock; negative when it has passed.
+int64_t DSPFader::distance(uint64_t clock) const
+{
+    const auto [now, increment] = window();
+    if (!increment)
         return 0;
-    const uint64_t now = std::max<uint64_t>(source.mDelayStart, parent->mClock);
-    const uint64_t increment = std::max<uint32_t>(parent->mClockIncrement, 1);
     return clock >= now ? int64_t((clock - now) / increment) : -int64_t((now - clock) / increment);
 }
 
@@ -284,6 +303,8 @@ void DSPFader::updateFadeState()
 // Sets the envelope for the frames from `at` on. Gives the number of frames for which that holds.
 uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
 {
+    const auto [now, increment] = window();
+    mFadePointData.mReached = (now + (at + length) * increment) & kLastWholeSample; // as hosts see it
     const FadePoint *before = nullptr, *after = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
@@ -326,6 +347,9 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (inputsIdle || mConnection->isSilent())
     {
         // What nobody hears needs no way: the next sound starts where the envelope is by then.
+        const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
+        for (uint32_t at = 0; mIsFading && at < length;)
+            at += followEnvelope(at, length - at);
         if (length)
             mConnection->setEnvelope(mFadeGain, mFadeGain, 0);
         return ZIRK_ERR_DSP_SILENCE;

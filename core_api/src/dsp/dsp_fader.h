@@ -25,7 +25,8 @@ public:
 
     // Host threads, under the API lock. Volumes move in a straight line from point to point.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
-    // All points from `start` to `end`. From 0 to kLastWholeSample the volume goes back to 1.
+    // All points from `start` to `end`. The volume stays where it has got to; from 0 to kLastWholeSample it goes back
+    // to 1.
     ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
     // Reaches `volume` at `clock` in 64 samples, and drops every point after the start of that ramp.
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
@@ -61,6 +62,7 @@ public:
     struct
     {
         IntrusiveList<FadePoint> mList; // in order of clocks
+        uint64_t mReached = 0;          // by the volume, at the end of the last block
         bool mResetFadePending = false; // the next block starts at 1
         // Read without the lock.
         std::atomic<float> mMaxFadeValue = 1.0f;        // of all points; without any, what the last one left
@@ -78,6 +80,12 @@ private:
     void updateMaxFadeValue();
     // The envelope's volume until the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
+
+    struct Window
+    {
+        uint64_t now = 0, increment = 0; // without a clock 0
+    };
+    Window window() const; // of this block, in the clock that points are timed by
 
     void updateFadeState();
     int64_t distance(uint64_t clock) const;
