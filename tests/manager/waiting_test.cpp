@@ -1,6 +1,7 @@
 // Calls that wait: for whom, where they must not, and what passes meanwhile.
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
+#include "support/make_sound.h"
 
 #include <gtest/gtest.h>
 
@@ -114,6 +115,38 @@ TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(stateOf(next), ZIRK_QUORIN_PLAYBACK_PLAYING);
     EXPECT_EQ(runtime->release(), ZIRK_OK);
+}
+
+// The end of a channel comes in the pass, which has the engine's lock then; the thread that loads needs it, too.
+TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
+{
+    const HostBank file(bankWithTone().bytes());
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    static Quorin::Bank *bank;
+    ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    ZIRK::System *engine = nullptr;
+    ZIRK::Channel *channel = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    ZIRK::Sound *sound = makeSound(engine, mono(constant(0.1f, 100)), ZIRK_DEFAULT);
+    HostFile::delayMs = 100;
+    EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // now the thread reads
+    EXPECT_EQ(engine->playSound(sound, nullptr, false, &channel), ZIRK_OK);
+    const auto unload = [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                           void *, void *)
+    {
+        gResult = type == ZIRK_CHANNELCONTROL_CALLBACK_END ? bank->unload() : ZIRK_OK;
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(channel->setCallback(unload), ZIRK_OK);
+    gResult = -1;
+    runtime.renderBlocks(4);
+    HostFile::delayMs = 0;
+    EXPECT_EQ(gResult, ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    EXPECT_FALSE(bank->isValid());
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // How slow the host's disk is can't be heard in what is rendered offline: each call is one update.

@@ -88,22 +88,22 @@ bool AsyncManager::mayWait() const
     return !isInPass() && !mRuntime.mCore->isInsideCall();
 }
 
+bool AsyncManager::isInHostCallback() const
+{
+    return isInPass() && mRuntime.mCore->isInsideCall();
+}
+
 AsyncManager::HostScope::HostScope(AsyncManager &manager) : mManager(manager)
 {
     mResult = mEngine.lockSystem(manager.mRuntime.mCore);
     if (mResult == ZIRK_OK)
         mResult = manager.enterLock();
-    if (mResult == ZIRK_OK && manager.isInPass())
-        ++manager.mHostCallbacks;
 }
 
 AsyncManager::HostScope::~HostScope()
 {
-    if (mResult != ZIRK_OK)
-        return;
-    if (mManager.isInPass())
-        --mManager.mHostCallbacks;
-    mManager.leaveLock();
+    if (mResult == ZIRK_OK)
+        mManager.leaveLock();
 }
 
 ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
@@ -274,23 +274,15 @@ ZIRK_RESULT AsyncManager::runPass()
     const AsyncManager *outer = std::exchange(gPassOf, this);
     FirstFailure first;
     mTimer.stampIn();
-    first.note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
+    first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE));
     first.note(mRuntime.cacheClocks());
     first.note(processCommands());
     first.note(mRuntime.update(&mTimer));
-    first.note(tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
+    first.note(mRuntime.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE));
     mTimer.stampOut(kMeterSmoothing);
     gPassOf = outer;
     ++mPasses;
     return first;
-}
-
-ZIRK_RESULT AsyncManager::tellHost(uint32_t type, void *commandData)
-{
-    ++mHostCallbacks;
-    const ZIRK_RESULT result = mRuntime.executeSystemCallback(type, commandData);
-    --mHostCallbacks;
-    return result;
 }
 
 ZIRK_RESULT AsyncManager::processCommands()

@@ -106,8 +106,7 @@ public:
 
     // --- The pass.
     ZIRK_RESULT defer(Owned<DeferredCallback> callback);
-    ZIRK_RESULT tellHost(uint32_t type, void *commandData = nullptr); // a ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE
-    bool isInHostCallback() const { return mHostCallbacks > 0; }      // of the pass
+    bool isInHostCallback() const; // of the pass, be it one of the engine: the thread has the engine's lock
     float updatePeriod() const { return mUpdatePeriod; }              // seconds, in whole blocks of the mixer
     ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); }
 
@@ -192,7 +191,6 @@ private:
 
     std::atomic<uint32_t> mPasses = 0;
     std::atomic<ZIRK_RESULT> mLastResult = ZIRK_OK;
-    int mHostCallbacks = 0;
     TimeStamp mTimer;
 
     DynamicArray<Owned<CommandPrinter>> mPrinters;

@@ -21,7 +21,7 @@ public:
     virtual ZIRK_RESULT cacheClocks() = 0;
     virtual ZIRK_RESULT finishCalls() = 0;            // all that the host has asked for in this pass is done
     virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` leaves the engine's own work out
-    virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData) = 0;
+    virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
 
     // --- What a flush waits for. Any thread.
     virtual bool isLoadingBanks() const = 0;

@@ -29,7 +29,7 @@ public:
     ZIRK_RESULT cacheClocks() override { return mPlayback->cacheMasterClock(); }
     ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
-    ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData) override;
+    ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) override;
     bool isLoadingBanks() const override { return mBankLoader.isBusy(); }
     bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }
 

@@ -347,7 +347,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         if (mIsEnding && mLastBanks.pushBack() == ZIRK_OK)
             mLastBanks.last() = std::move(gone);
     }
-    result.note(mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle)));
+    result.note(executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle)));
     destroyShadow(shadow);
     return result;
 }

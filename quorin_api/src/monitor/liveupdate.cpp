@@ -221,12 +221,12 @@ void LiveUpdate::tellHost(uint32_t connection)
     if (std::exchange(mToldConnection, connection))
     {
         mManager.mPlayback->mMeteredEffects.removeAll();
-        mManager.mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
+        mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mSynced = false;
     mLastHashedBank = UINT32_MAX; // what is there now
     if (connection)
-        mManager.mAsyncManager->tellHost(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
+        mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
 
 void LiveUpdate::carryOutRequests()
