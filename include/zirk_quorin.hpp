@@ -187,7 +187,8 @@ public:
     /* --- Capture and replay --- */
 
     /* Writes every call into a text file, until it is stopped. Unless the flags say otherwise, it begins with what is
-       there and plays already. ZIRK_ERR_BANK_LOADED when a capture runs already. */
+       there and plays already: events go on where they are, but sounds in them that don't follow the timeline are then
+       heard from their beginning. ZIRK_ERR_BANK_LOADED when a capture runs already. */
     ZIRK_RESULT startCommandCapture(const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags);
     /* ZIRK_ERR_FILE_LOAD when the file is not complete, as on a full disk; ZIRK_ERR_TEXT_CUT when it lacks a call whose
        arguments were too long for a line, as with the path of a bank that has over 450 characters. */
@@ -486,6 +487,8 @@ public:
     ZIRK_RESULT setBankPath(const char *bankpath);
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
+    /* Makes the calls before it at once. Events that end by themselves go on where they would be; those that loop or
+       wait, as music does, are heard from where they began. */
     ZIRK_RESULT seekToTime(float time);
     ZIRK_RESULT seekToCommand(int commandindex);
     /* No further calls are made meanwhile; what plays goes on. */

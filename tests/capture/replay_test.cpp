@@ -294,6 +294,36 @@ TEST_F(Replay, JumpsAsIfItHadPlayed)
     EXPECT_EQ(current(), 6);
 }
 
+// In a capture that began in mid-game, all that plays was moved before it started.
+TEST_F(Replay, JumpsFromWhereEachSoundWasMoved)
+{
+    const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n";
+    const struct
+    {
+        std::string before, after; // the start, which is at 0.1 s
+        int position;              // at 0.3 s
+    } kCases[] = {
+        {move, "", 300}, {"", move, 300}, {"", kFrame + "4800\n" + move, 200}, {move, kFrame + "4800\n" + start, 100}};
+    for (const auto &each : kCases)
+    {
+        SCOPED_TRACE(each.before + "/" + each.after);
+        std::string text = horn;
+        text.insert(text.size() - start.size(), each.before);
+        load(text + each.after + kFrame + "48000\nSystem::setNumListeners, 2\n");
+        EXPECT_EQ(replay->start(), ZIRK_OK);
+        EXPECT_EQ(replay->seekToTime(0.3f), ZIRK_OK);
+        update(2);
+        Quorin::EventInstance *playing = nullptr;
+        int position = 0;
+        EXPECT_EQ(runtime.event(Street::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+        update();
+        EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
+        EXPECT_NEAR(position, each.position, 35);
+        EXPECT_EQ(replay->release(), ZIRK_OK);
+        update(2);
+    }
+}
+
 namespace
 {
 struct Host

@@ -92,6 +92,20 @@ bool isOneshot(uint32_t eventInstance)
     return instance && instance->description().isOneshot(isOneshot) == ZIRK_OK && isOneshot;
 }
 
+bool isStopped(uint32_t eventInstance)
+{
+    ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
+    ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_STOPPED;
+    return !instance || instance->getPlaybackState(state) != ZIRK_OK || state == ZIRK_QUORIN_PLAYBACK_STOPPED;
+}
+
+int timelinePosition(uint32_t eventInstance)
+{
+    ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
+    int position = 0;
+    return instance && instance->getTimelinePosition(position) == ZIRK_OK ? position : 0;
+}
+
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds)
 {
     ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);

@@ -28,6 +28,7 @@ constexpr struct
     {"EventInstance::start", ParseRole::Start},
     {"EventInstance::stop", ParseRole::Stop},
     {"EventInstance::release", ParseRole::Release},
+    {"EventInstance::setTimelinePosition", ParseRole::SetTimelinePosition},
     {"Bus::lockChannelGroup", ParseRole::LockChannelGroup},
     {"Bus::unlockChannelGroup", ParseRole::UnlockChannelGroup},
     {"EventInstance::getCue", ParseRole::GetCue},

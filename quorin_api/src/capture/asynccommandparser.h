@@ -21,6 +21,7 @@ enum class ParseRole : uint8_t
     Start,
     Stop,
     Release,
+    SetTimelinePosition,
     LockChannelGroup,
     UnlockChannelGroup,
     // Without a command.

@@ -107,7 +107,7 @@ private:
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
     ZIRK_RESULT takeFromHost(const void *object, QueuedCommand &command);
-    void skipToSeekTarget(const CommandEntry &entry, uint32_t instance);
+    void skipToSeekTarget(const CommandEntry &entry, uint32_t instance, int position);
     Live *findLive(uint32_t recorded);
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
     void fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live);
@@ -143,6 +143,9 @@ private:
 // --- These stand with the host's side, which knows.
 // Whether it ends by itself.
 bool isOneshot(uint32_t eventInstance);
+bool isStopped(uint32_t eventInstance);
+// In milliseconds. For a stopped one: where its next start begins.
+int timelinePosition(uint32_t eventInstance);
 // The same of an event that was started so long ago: has it ended?
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds);
 // What a bus or VCA is set to, as the argument of the command that sets it. False for other commands.

@@ -305,7 +305,8 @@ void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
 
 ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedCommand &command)
 {
-    switch (entry.parsed->role)
+    const ParseRole role = entry.parsed->role;
+    switch (role)
     {
     case ParseRole::LoadBankFile:
     case ParseRole::LoadBank:
@@ -318,12 +319,16 @@ ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedComma
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
     if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
         rememberSetting(command);
+    const bool isMoved = role == ParseRole::Start || role == ParseRole::SetTimelinePosition;
+    const bool wasStopped = isMoved && isStopped(command.object);
     ZIRK_TRY(runCommand(command));
-    if (entry.parsed->role == ParseRole::Start && mSeekTarget != kNone)
-        skipToSeekTarget(entry, command.object);
-    else if (entry.parsed->role == ParseRole::LockChannelGroup)
+    if (role == ParseRole::Start) // of one that plays: from its beginning
+        skipToSeekTarget(entry, command.object, wasStopped ? timelinePosition(command.object) : 0);
+    else if (role == ParseRole::SetTimelinePosition && !wasStopped)
+        skipToSeekTarget(entry, command.object, timelinePosition(command.object));
+    else if (role == ParseRole::LockChannelGroup)
         findLive(entry.command->object)->isLocked = true;
-    else if (entry.parsed->role == ParseRole::UnlockChannelGroup)
+    else if (role == ParseRole::UnlockChannelGroup)
         findLive(entry.command->object)->isLocked = false;
     return ZIRK_OK;
 }
@@ -392,13 +397,13 @@ ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand
     return ZIRK_OK;
 }
 
-// As if it had played since then.
-void AsyncCommandPlayback::skipToSeekTarget(const CommandEntry &entry, uint32_t instance)
+// As if it had played from that position since then.
+void AsyncCommandPlayback::skipToSeekTarget(const CommandEntry &entry, uint32_t instance, int position)
 {
-    const uint64_t started = ticksOf(entry);
-    if (started >= mSeekTicks || !isOneshot(instance))
+    const uint64_t now = ticksOf(entry);
+    if (mSeekTarget == kNone || now >= mSeekTicks || !isOneshot(instance))
         return;
-    const uint64_t milliseconds = (mSeekTicks - started) / (kTicksPerSecond / 1000);
+    const uint64_t milliseconds = uint64_t(position) + (mSeekTicks - now) / kTicksPerMs;
     run("EventInstance::setTimelinePosition", instance,
         ArgumentText(std::min(milliseconds, uint64_t(INT32_MAX))).text());
 }
