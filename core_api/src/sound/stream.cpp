@@ -12,9 +12,9 @@ void Stream::releaseData()
 {
     if (mSubSoundParent)
         return; // all it has is its parent's
-    if (mSystem->mInitialized)
     {
-        // The stream thread works on a voice inside the first lock, and finds its streams inside the second.
+        // The stream thread works on a voice inside the first lock, and finds its streams inside the second. A system
+        // that starts again, while this one is still from before, has that thread already.
         StreamCrit update{mSystem, streamLock()};
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         IntrusiveList<SoundI, InStreams>::unlink(this);
