@@ -155,7 +155,8 @@ public:
        ZIRK_ERR_PLUGIN_NEEDS_RESOURCE when it needs a library that is missing (the log names it), ZIRK_ERR_FILE_LOAD
        when it is no plugin, ZIRK_ERR_PLUGIN_SDK when it was built for another version. */
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority = 0);
-    /* ZIRK_ERR_DSP_STILL_LINKED while one of the plugin's units lives. */
+    /* ZIRK_ERR_DSP_STILL_LINKED while one of the plugin's units lives. The library's code stays in the process: to run
+       one that was built anew, load it under another file name. */
     ZIRK_RESULT unloadPlugin(unsigned int handle);
     /* A library may bring several plugins; loadPlugin gives the handle of the first. */
     ZIRK_RESULT getNumNestedPlugins(unsigned int handle, int *count);

@@ -39,6 +39,7 @@ typedef struct ZIRK_CODEC_WAVEFORMAT
    `waveformat` and `numsubsounds` of the state are set, or `getwaveformat` answers. `userexinfo` may be null. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_OPEN_CALLBACK)(ZIRK_CODEC_STATE *codec, ZIRK_MODE usermode,
                                                 ZIRK_CREATESOUNDEXINFO *userexinfo);
+/* Also after an `open` that failed: `plugindata` is null then unless that has set it. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_CLOSE_CALLBACK)(ZIRK_CODEC_STATE *codec);
 /* `samples` for each channel, interleaved. ZIRK_ERR_FILE_EOF at the end. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_READ_CALLBACK)(ZIRK_CODEC_STATE *codec, void *buffer, unsigned int samples,
@@ -62,7 +63,7 @@ typedef struct ZIRK_CODEC_DESCRIPTION
     const char *name;
     unsigned int version;    /* the codec's own */
     int defaultasstream;     /* 1: sounds are streams unless the host asks for a sample */
-    ZIRK_TIMEUNIT timeunits; /* those that `setposition` takes, added up */
+    ZIRK_TIMEUNIT timeunits; /* those that `setposition` takes, added up: PCM, PCMBYTES or MS among them */
     ZIRK_CODEC_OPEN_CALLBACK open;
     ZIRK_CODEC_CLOSE_CALLBACK close;
     ZIRK_CODEC_READ_CALLBACK read;

@@ -43,7 +43,8 @@ typedef ZIRK_RESULT (*ZIRK_DSP_RESET_CALLBACK)(ZIRK_DSP_STATE *state);
    `outchannels` comes in as `inchannels`; a unit that writes another number, up to ZIRK_MAX_CHANNEL_WIDTH, sets it. */
 typedef ZIRK_RESULT (*ZIRK_DSP_READ_CALLBACK)(ZIRK_DSP_STATE *state, float *inbuffer, float *outbuffer,
                                               unsigned int length, int inchannels, int *outchannels);
-/* Answers a query with ZIRK_OK, ZIRK_ERR_DSP_DONTPROCESS (pass the input on) or ZIRK_ERR_DSP_SILENCE (go idle). */
+/* Answers a query with ZIRK_OK, ZIRK_ERR_DSP_DONTPROCESS (pass the input on) or ZIRK_ERR_DSP_SILENCE (go idle). Only a
+   query says whether the inputs are idle: while the unit performs, `inputsidle` is false. */
 typedef ZIRK_RESULT (*ZIRK_DSP_PROCESS_CALLBACK)(ZIRK_DSP_STATE *state, unsigned int length,
                                                  const ZIRK_DSP_BUFFER_ARRAY *inbufferarray,
                                                  ZIRK_DSP_BUFFER_ARRAY *outbufferarray, bool inputsidle,
@@ -388,8 +389,8 @@ struct ZIRK_DSP_STATE
     void *plugindata;         /* the unit's own: set it in `create`, free it in `release` */
     unsigned int channelmask; /* 0 */
     ZIRK_SPEAKERMODE speakermode;
-    float *sidechaindata; /* interleaved, for this block, in as many channels as the input, or null */
-    int sidechainchannels;
+    float *sidechaindata;  /* interleaved, for this block, or null */
+    int sidechainchannels; /* those of the input for units with a ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN, else any */
     const ZIRK_DSP_STATE_FUNCTIONS *functions;
     int systemobject; /* which of the process's systems, 0 to 7 */
 };

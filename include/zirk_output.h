@@ -38,6 +38,7 @@ typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int s
                                                  void *extradriverdata);
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_START_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_STOP_CALLBACK)(ZIRK_OUTPUT_STATE *state);
+/* Also after an `init` that failed: `plugindata` is null then unless that has set it. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_CLOSE_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 /* In every System::update. An output without `mixer` may mix here. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_UPDATE_CALLBACK)(ZIRK_OUTPUT_STATE *state);

@@ -56,3 +56,68 @@ TEST(HostUnits, StandInTheWayOfTheirEvent)
     for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_FADER, ZIRK_CHANNELCONTROL_DSP_TAIL})
         EXPECT_LT(difference(heard(place), expected), 1e-5f) << place;
 }
+
+// Events go on with what there is when they start. The second one has a parameter more, which the bank doesn't know.
+TEST(HostUnits, ArePluginsThatComeAndGo)
+{
+    static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
+    parameter.floatdesc = {.min = 0, .max = 8, .defaultvalue = 1, .mapping = {}};
+    static ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter, &parameter};
+    const auto unit = [](int numParameters, ZIRK_DSP_READ_CALLBACK read)
+    {
+        ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
+        description.read = read;
+        description.numparameters = numParameters;
+        description.paramdesc = parameters;
+        description.setparameterfloat = [](ZIRK_DSP_STATE *state, int index, float value)
+        {
+            static float gains[2];
+            gains[index] = value;
+            state->plugindata = gains;
+            return ZIRK_OK;
+        };
+        return description;
+    };
+    const ZIRK_DSP_DESCRIPTION first =
+        unit(1,
+             [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
+             {
+                 std::transform(in, in + frames * unsigned(channels), out,
+                                [&](float sample) { return sample * static_cast<float *>(state->plugindata)[0]; });
+                 return ZIRK_OK;
+             });
+    const ZIRK_DSP_DESCRIPTION second =
+        unit(2,
+             [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int frames, int channels, int *)
+             {
+                 const float *const gains = static_cast<float *>(state->plugindata);
+                 std::transform(in, in + frames * unsigned(channels), out,
+                                [&](float sample) { return -sample * gains[0] * gains[1]; });
+                 return ZIRK_OK;
+             });
+
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.125f, 48000)), event), 0, 48000}};
+    event.effects = {bank.plugin("Own", {bytes(0u, 4.0f)})};
+    bank.add(event);
+    EventRuntime runtime;
+    EXPECT_EQ(runtime->registerPlugin(&first), ZIRK_OK);
+    runtime.renderBlocks(1);
+    runtime.load(bank);
+    const auto heard = [&]
+    {
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const float last = runtime.renderBlocks(4).left().back();
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        EXPECT_EQ(instance->release(), ZIRK_OK);
+        runtime.renderBlocks(4);
+        return last / std::sqrt(0.5f);
+    };
+    EXPECT_NEAR(heard(), 0.5f, 1e-4f);
+    EXPECT_EQ(runtime->unregisterPlugin("Own"), ZIRK_OK);
+    EXPECT_NEAR(heard(), 0.125f, 1e-4f) << "without the plugin";
+    EXPECT_EQ(runtime->registerPlugin(&second), ZIRK_OK);
+    EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with another one of its name";
+}

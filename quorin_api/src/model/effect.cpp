@@ -270,6 +270,13 @@ ZIRK_RESULT PluginEffectModel::init(ZIRK::System *system, bool isQuiet)
     return result;
 }
 
+void PluginEffectModel::followPlugin(ZIRK::System *system)
+{
+    const ZIRK_DSP_DESCRIPTION *description;
+    if (!mPluginHandle || system->getDSPInfoByPlugin(mPluginHandle, &description) != ZIRK_OK)
+        init(system, true);
+}
+
 ZIRK_RESULT getPluginHandle(ZIRK::System *system, const char *name, uint32_t *handle)
 {
     ZIRK_ASSERT_TEXT(system, "system != 0", ZIRK_ERR_INTERNAL_FAULT);

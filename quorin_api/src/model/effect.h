@@ -173,9 +173,11 @@ public:
     static constexpr const char *kName = "PluginEffectModel";
 
     void serialize(BankStream &s) override;
-    // Once, when its bank has loaded, and again when the host registers a plugin. ZIRK_ERR_PLUGIN_UNAVAILABLE while
-    // there is none of that name; the log says so, as a warning unless `isQuiet`.
+    // When its bank has loaded. ZIRK_ERR_PLUGIN_UNAVAILABLE while there is no plugin of that name; the log says so, as
+    // a warning unless `isQuiet`.
     ZIRK_RESULT init(ZIRK::System *system, bool isQuiet);
+    // The host may have unloaded the plugin since, loaded it anew, or brought it only now.
+    void followPlugin(ZIRK::System *system);
     bool allowsMissingProperties() const override { return !mPluginHandle; }
 
     String mPluginName;         // 32 characters count

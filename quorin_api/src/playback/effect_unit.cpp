@@ -4,7 +4,7 @@
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
 
-const PluginEffectModel *UnitEffectInstance::plugin() const
+PluginEffectModel *UnitEffectInstance::plugin() const
 {
     return modelAs<PluginEffectModel>(&mUnitModel);
 }
@@ -17,9 +17,14 @@ bool UnitEffectInstance::isObjectPan() const
 
 ZIRK_RESULT UnitEffectInstance::createDSP()
 {
+    if (PluginEffectModel *effect = plugin())
+    {
+        effect->followPlugin(mCore.mSystem);
+        mIsStub = !effect->mPluginHandle;
+    }
     if (const BuiltInEffectModel *builtIn = modelAs<BuiltInEffectModel>(&mUnitModel))
         ZIRK_TRY(createUnit(ZIRK_DSP_TYPE(builtIn->mDSPType)));
-    else if (isStub())
+    else if (mIsStub)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EffectInstanceFactory", "createInternal",
                  "Creating stub DSP for plugin '%s'\n", plugin()->mPluginName.text());
@@ -52,7 +57,7 @@ ZIRK_RESULT UnitEffectInstance::followModel(const EffectModel &before)
         leaveSideChains(*this, sideChainEffects());
     if (!unit.mIsSideChainEnabled)
         ZIRK_TRY(connect());
-    return isStub() ? ZIRK_OK : updateParameterValues(&unit);
+    return mIsStub ? ZIRK_OK : updateParameterValues(&unit);
 }
 
 // --- Parameters.
@@ -119,7 +124,7 @@ ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value
 {
     const int parameter = int(index - PropertyIndex::FirstGenericIndex);
     ZIRK_ASSERT_TEXT(parameter >= 0, "parameterIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
-    if (isStub() || parameter >= mUnitModel.getNumDSPParameters())
+    if (mIsStub || parameter >= mUnitModel.getNumDSPParameters())
         return ZIRK_OK;
     const ZIRK_RESULT result = mDSP->setParameterFloat(parameter, value);
     return result == ZIRK_ERR_NOT_SUPPORTED ? ZIRK_OK : result;

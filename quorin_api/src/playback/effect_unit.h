@@ -22,9 +22,9 @@ private:
     uint32_t meteringUsersOfInput() const override;
     ZIRK_RESULT updateParameterValues(const DSPEffectModel *before = nullptr);
     ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
-    const PluginEffectModel *plugin() const;
+    PluginEffectModel *plugin() const;
     bool isObjectPan() const;
-    bool isStub() const { return plugin() && !plugin()->mPluginHandle; }
 
     DSPEffectModel &mUnitModel;
+    bool mIsStub = false; // passes the sound on in place of a plugin that was missing
 };
