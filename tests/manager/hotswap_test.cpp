@@ -229,6 +229,31 @@ TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
     EXPECT_EQ(log.text(), "");
 }
 
+TEST(LiveUpdate, FadesOutWhatItsAuthorTakesAway)
+{
+    const Change cases[] = {
+        [](Tones &t) { t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}}; },
+        [](Tones &t) { t.event.timeLocked = {{t.bank.instrument(t.wave, t.event), 0, 480000}}; },
+        [](Tones &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; },
+    };
+    for (const Change &more : cases)
+    {
+        SCOPED_TRACE(&more - cases);
+        EventRuntime runtime;
+        runtime.load(tones(more));
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        float last = levelOf(runtime.renderBlocks(20));
+        EXPECT_NEAR(last, 2 * kTone * kSide, 1e-4f);
+        push(runtime, tones());
+        for (const float sample : runtime.renderBlocks(20).left())
+        {
+            EXPECT_LT(std::fabs(sample - last), 1.1f * kTone * kSide / 64);
+            last = sample;
+        }
+        EXPECT_NEAR(last, kTone * kSide, 1e-4f);
+    }
+}
+
 // The way there and a new start are heard as short fades.
 TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 {

@@ -121,8 +121,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
                                                      });
 
     const uint32_t stopsBefore = mStops;
-    for (EventSpan *each = events.end(); each-- != events.begin();)
-        if (mStops == stopsBefore || mPlaying.contains(each->event))
+    for (EventSpan *end = events.end(); end != events.begin(); --end)
+        if (const EventSpan *each = end - 1; mStops == stopsBefore || mPlaying.contains(each->event))
             result.note(each->event->setVirtual(each >= waitingUnheard || (each >= unheard && each < waiting)));
     return result;
 }

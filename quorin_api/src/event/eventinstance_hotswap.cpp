@@ -173,8 +173,8 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
         const bool startsWithEvent = mModel.mInstruments.contains(model.mID);
         if (!trigger->isOnTimeline && !startsWithEvent && (trigger->startsWithEvent || !isConditioned(model.mID)))
         {
-            mTriggeredInstruments.destroyInstrumentsForModel(model.mID);
-            mTimeLockedInstruments.destroyInstrumentsForModel(model.mID);
+            result.note(mTriggeredInstruments.cutInstrumentsForModel(model.mID));
+            result.note(mTimeLockedInstruments.cutInstrumentsForModel(model.mID));
             mTriggersByInstrument.remove(model.mID);
             PoolDelete()(trigger);
             trigger = next;

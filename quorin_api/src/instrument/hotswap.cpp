@@ -151,7 +151,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::hotswapModels(const HotSwapLookup &looku
     if (before)
         for (const PlaylistEntry &entry : before->mEntries)
             if (playlist().findEntry(entry.instrument) < 0)
-                mChildren.destroyInstrumentsForModel(entry.instrument);
+                result.note(mChildren.cutInstrumentsForModel(entry.instrument));
     result.note(mChildren.hotswapModels(lookup));
     refreshChildrenEnd();
     result.note(SoundInstrumentInstance::hotswapModels(lookup));

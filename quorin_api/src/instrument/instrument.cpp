@@ -479,11 +479,14 @@ void InstrumentInstanceManager::cancelAll()
         instance->cancel();
 }
 
-void InstrumentInstanceManager::destroyInstrumentsForModel(const ZIRK_GUID &model)
+ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)
 {
+    FirstFailure first;
+    const ClockTime clock = mNow + mStage.scheduleDelay() + kFadeClocks;
     for (InstrumentInstance *instance : mInstances)
-        if (instance->instrumentModel().mID == model && instance->state() != InstrumentInstance::State::Idle)
-            cancelInstance(*instance);
+        if (instance->instrumentModel().mID == model)
+            first.note(stopInstance(*instance, {.clock = clock, .immediate = true}));
+    return first;
 }
 
 void InstrumentInstanceManager::clear()

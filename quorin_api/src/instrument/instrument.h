@@ -234,7 +234,7 @@ public:
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll(); // the next update frees them, or clear
-    void destroyInstrumentsForModel(const ZIRK_GUID &model);
+    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade
     void destroyInstrumentsOnTrack(const BusInstance &track); // it goes
     void destroyIdle();
     void destroyThoseFrom(const void *memory); // see PlayedResource::playsFrom

@@ -173,8 +173,7 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const T
     {
         const ClockTime clock = mLastUpdateClock + scheduleDelay(false);
         ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, clock, false, kMainSlot));
-        mStage.triggeredInstruments().destroyInstrumentsForModel(now.instrument);
-        return ZIRK_OK;
+        return mStage.triggeredInstruments().cutInstrumentsForModel(now.instrument);
     }
     if (!isRunning && isCovered)
         return enterInstrument(now, std::max<Ticks>(now.start, window.start), false);
