@@ -463,7 +463,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     void *ASIOChannelList;
     int *ASIOSpeakerList;                 /* ASIONumChannels entries */
     float vol0virtualvol;                 /* with ZIRK_INIT_VOL0_VIRTUAL: the loudest volume that counts as silent */
-    unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams */
+    unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams: a mixer block at their speed must fit */
     unsigned short profilePort;           /* 0: 9264 */
     unsigned int geometryMaxFadeTime;     /* ms for occlusion to change; 0: 500 */
     float distanceFilterCenterFreq;       /* 10 to 22050 Hz */

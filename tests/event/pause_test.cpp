@@ -26,9 +26,14 @@ struct Stage
         event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
         event.sustainPoints = {24000};
         bank.add(event);
+        begin(bank, event.number);
+    }
+    Stage(const EventBank &bank, uint32_t event) { begin(bank, event); }
+    void begin(const EventBank &bank, uint32_t event)
+    {
         runtime.load(bank);
         EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
-        tone = runtime.create(100);
+        tone = runtime.create(event);
         runtime.renderBlocks(2);
     }
 };
@@ -49,6 +54,7 @@ const auto kPauseBus = [](Stage &s) { return s.bus->setPaused(true); };
 const auto kResumeBus = [](Stage &s) { return s.bus->setPaused(false); };
 const auto kMuteBus = [](Stage &s) { return s.bus->setMute(true); };
 const auto kUnmuteBus = [](Stage &s) { return s.bus->setMute(false); };
+const auto kSeek = [](Stage &s) { return s.tone->setTimelinePosition(500); };
 const auto kWait = [](Stage &) { return ZIRK_OK; };
 auto pitch(float value)
 {
@@ -227,6 +233,44 @@ TEST(Pause, EndsSoftlyWhereAllWasPausedAfterABus)
     float last = 0;
     for (const float sample : heard)
         EXPECT_NEAR(sample, std::exchange(last, sample), 0.02f);
+}
+
+// A sound that tells its own frames, bound to its timeline. In the event's pause or its bus's nothing is being mixed,
+// so a new place needs no time, and the old one is not heard again.
+TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
+{
+    const struct
+    {
+        const char *what;
+        std::vector<Step> steps;
+    } cases[] = {
+        {"event", {{kPause, 4, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}},
+        {"bus", {{kPauseBus, 4, 0}, {kSeek, 4, 0}, {kResumeBus, 0, 0}}},
+        {"event, sought in the frame of the pause", {{kPause, 0, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}},
+        {"bus, sought in the frame of the pause", {{kPauseBus, 0, 0}, {kSeek, 4, 0}, {kResumeBus, 0, 0}}},
+        {"bus, sought in the frame of the resume", {{kPauseBus, 4, 0}, {kResumeBus, 0, 0}, {kSeek, 0, 0}}},
+    };
+    for (const auto &[what, steps] : cases)
+    {
+        SCOPED_TRACE(what);
+        EventBank bank;
+        bank.inputBus(10, bank.groupBus("bus:/Group"));
+        EventItem event{.number = 200, .inputBus = 10};
+        event.timeLocked = {{bank.instrument(bank.waveform(mono(count(96000))), event), 0, 96000}};
+        bank.add(event);
+        Stage stage(bank, event.number);
+        ASSERT_EQ(stage.tone->start(), ZIRK_OK);
+        stage.runtime.renderBlocks(20);
+        for (const Step &step : steps)
+        {
+            ASSERT_EQ(step.act(stage), ZIRK_OK);
+            if (step.blocks > 0)
+                stage.runtime.renderBlocks(step.blocks);
+        }
+        const Samples heard = stage.runtime.renderBlocks(1).left();
+        // Behind the fade; 16 bits hold every eighth frame.
+        EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, 24200, 8);
+    }
 }
 
 // What an effect of the outer bus has heard last goes on from there, or ends softly: an echo would repeat any edge.

@@ -226,6 +226,7 @@ ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
     }
     return result;
 }
+
 ZIRK_RESULT Quorin::System::initialize(int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
                                        void *extradriverdata)
 {

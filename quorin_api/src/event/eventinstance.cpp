@@ -93,6 +93,11 @@ bool EventInstance::isStill() const
     return mMasterTrack->isStill() || (mInputBus && mInputBus->isStill()) || (mParent && mParent->isStill());
 }
 
+bool EventInstance::isStillInPass() const
+{
+    return isStill() || mMasterTrack->isHeldByMixer();
+}
+
 // Or on its way into a pause.
 bool EventInstance::isPausing() const
 {
@@ -105,7 +110,7 @@ bool EventInstance::isPausing() const
 // with. In a callback only the event itself has to wait, which is in the midst of its work.
 ZIRK_RESULT EventInstance::startForHost()
 {
-    if (mSystem.mPhase > 0 && mBusy == 0)
+    if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
     mOwesAnswer = true;
     mSystem.startLater(*this);

@@ -158,6 +158,7 @@ public:
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
+    bool isStillInPass() const override;
     Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
@@ -288,7 +289,6 @@ private:
     ZIRK_RESULT fadeOut();
     bool mayFadeBehindEnd() const;
     ZIRK_RESULT fadeBehindEnd();
-    ZIRK_RESULT end();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);

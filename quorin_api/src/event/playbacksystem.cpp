@@ -96,11 +96,11 @@ ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 ZIRK_RESULT PlaybackSystem::finishCalls()
 {
     FirstFailure result;
-    mPhase = 1;
+    mPhase = Starting;
     result.note(applyPauses());
     result.note(startLateOnes());
     result.note(endPhase());
-    mPhase = 0;
+    mPhase = HostCalls;
     return result;
 }
 
@@ -112,7 +112,7 @@ ZIRK_RESULT PlaybackSystem::endPhase()
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 {
     FirstFailure result;
-    mPhase = 2;
+    mPhase = MovingOn;
     ++mUpdateCounter;
     countStartsAnew();
     if (std::exchange(mHasLeftOut, false))
@@ -139,7 +139,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->refreshVirtualEvents());
         });
     result.note(endPhase());
-    mPhase = 3;
+    mPhase = StartingLate;
     if (!mLateStarts.isEmpty()) // in callbacks of their own
     {
         result.note(startLateOnes());
@@ -155,7 +155,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         sumTimeUsage();
     if (mMemoryTracking)
         result.note(sumMemoryUsage());
-    mPhase = 0;
+    mPhase = HostCalls;
 
     if (timer)
         timer->setPaused(true);

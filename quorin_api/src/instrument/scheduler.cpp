@@ -110,10 +110,10 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     ZIRK_TRY(compareWithOutermost(&pitch, &delay));
 
     // The earliest moment at which something new can still begin on the exact sample. It lies before all clocks when an
-    // inner event still waits for its start while the mixer is young.
+    // inner event still waits for its start while the mixer is young. A start that nobody knows yet is infinitely far.
     const ClockTime now = mStage.clock();
-    const int64_t earliest = int64_t(now + mStage.scheduleDelay()) - saturate<int64_t>(delay + 0.5);
-    double lead = std::max(double(int64_t(*clock) - earliest), 0.0);
+    const double earliest = double(now + mStage.scheduleDelay()) - std::floor(double(delay) + 0.5);
+    double lead = std::max(double(*clock) - earliest, 0.0);
     constexpr double kTooFar = 48000.0 * 60 * 10; // clocks
     ZIRK_ASSERT_TEXT(lead < kTooFar, "startDelta < 48000 * 60 * 10", ZIRK_ERR_INTERNAL_FAULT);
     if (grid && pitch > 0)
@@ -126,7 +126,7 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
                                          : outermost.timeline().quantizeTime(wanted, grid);
         lead = double(point - base) * pitch;
     }
-    *clock = ClockTime(std::max<int64_t>(earliest + int64_t(lead + 0.5), 0));
+    *clock = saturate<ClockTime>(earliest + std::floor(lead + 0.5));
     if (*clock < now)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Scheduler", "calculateStartPosition",

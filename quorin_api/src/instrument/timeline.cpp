@@ -262,14 +262,17 @@ ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
         const float above = delay ? speedOf(*parent) : 0;
         return above > 0 ? ClockTime(float(delay) * speedOf(mStage) / above) : 0;
     }
+    const uint32_t mode = mStage.eventModel().scheduleDelayMode();
+    const bool isStream = mode == EventModel::Streaming; // which needs its time in a pause, too
+    if (forSeek && !isStream && mStage.isStillInPass())
+        return 0;
     if (mScheduleDelayOverride >= 0)
         return ClockTime(mScheduleDelayOverride);
-    const uint32_t mode = mStage.eventModel().scheduleDelayMode();
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
         return 0;
     const float speed = speedOf(mStage);
-    if (mode == EventModel::Streaming) // no longer in slow motion
+    if (isStream) // no longer in slow motion
         return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));

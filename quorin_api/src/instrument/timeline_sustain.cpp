@@ -60,7 +60,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     ClockTime when = now + scheduleDelay(true);
     if (fromSustain)
         when = std::max(when, latestRecord().clock);
-    const ClockTime stop = mStage.isPaused() ? now : when;
+    const ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
     if (!fromSustain)
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop));

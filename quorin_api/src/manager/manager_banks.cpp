@@ -307,7 +307,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
         return ZIRK_OK;
     }
     // What works with it now must come to its end first; and a load is followed through.
-    if (shadow.mIsLoading || mPlayback->mPhase > 0 || mAsyncManager->isInHostCallback())
+    if (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback())
     {
         const ZIRK_RESULT result =
             mBankLoader.queueBank({BankLoadEntry::Unload, shadow.mBank.get()}, !shadow.mIsLoading);

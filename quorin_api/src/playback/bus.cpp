@@ -422,6 +422,17 @@ float BusInstance::speed() const
     return pitchUpTo(mGroup, nullptr);
 }
 
+bool BusInstance::isHeldByMixer() const
+{
+    SystemLockScope scope;
+    ChannelGroupI *group;
+    if (ChannelGroupI::validate(mGroup, &group, &scope) != ZIRK_OK)
+        return false;
+    while (group && !(group->mFlags & kGroupHeld))
+        group = group->mChannelGroupParent;
+    return group;
+}
+
 // --- For events.
 
 ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)

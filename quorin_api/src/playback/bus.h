@@ -82,6 +82,9 @@ public:
     bool isHeld() const { return mIsHeld; } // itself
     // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
     bool isStill() const;
+    // Does the mixer hold it, or what it leads to? Pauses come to the mixer at the end of a pass, and so does their
+    // end.
+    bool isHeldByMixer() const;
     // How fast its clock runs, against the mixer's.
     float speed() const;
 

@@ -74,9 +74,15 @@ public:
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
     bool mMeasuresTime = false; // of events, for hosts and tools
-    // What comes from callbacks: 0 while the host's own calls are done, 1 while events start, 2 while all move on, 3
-    // while those start that had to wait meanwhile.
-    int mPhase = 0;
+    // Of an update. What a host calls in callbacks belongs to the one that it came from.
+    enum Phase : int
+    {
+        HostCalls,
+        Starting,
+        MovingOn,
+        StartingLate // what had to wait meanwhile
+    };
+    Phase mPhase = HostCalls;
 
     // In [minimum, maximum); the order of calls decides who gets which number.
     float random(float minimum, float maximum);
