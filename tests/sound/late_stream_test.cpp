@@ -233,6 +233,34 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
     }
 }
 
+// Its whole ring is due when the data are back, in a game whose memory is full just then.
+TEST(LateStream, NeedsNoMemoryToGoOn)
+{
+    static std::atomic<bool> isScarce;
+    isScarce = false;
+    const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
+    { return isScarce ? nullptr : std::malloc(size); };
+    const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
+    {
+        SleepyFile file(0.25f);
+        OfflineEngine engine;
+        ZIRK_CREATESOUNDEXINFO info = file.info(false);
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+        engine.play(sound);
+        EXPECT_EQ(engine.renderBlocks(20).left().back(), 0.25f);
+        file.ejected = true;
+        EXPECT_EQ(engine.renderBlocks(150).left().back(), 0);
+        isScarce = true;
+        file.ejected = false;
+        EXPECT_EQ(engine.renderBlocks(50).left().back(), 0.25f);
+        isScarce = false;
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
+}
+
 // A loop that goes back to what nobody has read ahead: each time the stream waits for its file, for longer than any
 // ring lasts. What it has in time is right, the rest is silence, and others don't notice.
 TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)

@@ -131,15 +131,23 @@ void Sample::storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) 
     (element == 4 ? store<uint32_t> : element == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
 }
 
+// Piece by piece: a stream must not end because memory is short when its whole ring is due.
 ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;
     uint8_t *room = nullptr;
     ZIRK_TRY(findRoom(offset, length, &room, &length));
-    const OwnedArray<uint8_t> decoded = makeArray<uint8_t>(length * unitBytes());
-    ZIRK_REQUIRE(decoded, ZIRK_ERR_NO_MEMORY);
-    const ZIRK_RESULT result = decode(decoded.get(), length, read);
-    storeBesideMixer(room, decoded.get(), std::min(*read, length) * unitBytes());
+    alignas(16) uint8_t piece[4096];
+    const uint32_t most = uint32_t(sizeof piece) / unitBytes();
+    ZIRK_RESULT result = ZIRK_OK;
+    for (uint32_t got = 1; got && result == ZIRK_OK && *read < length; *read += got)
+    {
+        const uint32_t wanted = std::min(most, length - *read);
+        got = 0;
+        result = decode(piece, wanted, &got);
+        got = std::min(got, wanted);
+        storeBesideMixer(room + uint64_t(*read) * unitBytes(), piece, got * unitBytes());
+    }
     mRefills.fetch_add(1, std::memory_order_release);
     return result;
 }
