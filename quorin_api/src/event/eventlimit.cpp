@@ -34,12 +34,11 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 {
     const auto eachRival = [&](auto step)
     {
-        eachEventThrough(bus,
-                         [&](EventInstance &event)
-                         {
-                             if (&event != newcomer && event.countsOnBuses())
-                                 step(event);
-                         });
+        LocalArray<EventInstance *, 64> events; // none is nested, so all are there until the pass ends
+        eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
+        for (EventInstance *event : events)
+            if (event != newcomer && event->countsOnBuses())
+                step(*event);
     };
     const BusModel &model = bus.busModel();
     return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);

@@ -10,7 +10,7 @@ bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 class EventLimit
 {
 public:
-    // `eachRival` calls a step with each event that counts.
+    // `eachRival` calls a step with each event that counts. The step may start and end others, nested ones at once.
     template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
 
     bool isReached() const { return mCount >= mMost; }
@@ -50,10 +50,7 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t st
     const EventLimit limit = countAll();
     if (!limit.isReached() || stealingMode != StealingMode_Quietest)
         return limit;
-    LocalArray<EventInstance *, 64> rivals;
-    eachRival([&](EventInstance &event) { rivals.pushBack(&event); });
-    for (EventInstance *event : rivals)
-        event->updateAudibility();
+    eachRival([](EventInstance &event) { event.updateAudibility(); });
     return countAll();
 }
 
