@@ -21,7 +21,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-constexpr int kPatienceMs = 250; // for each step
+constexpr int kAnswerMs = 250; // the bus has this long for each step
 constexpr uint32_t kHeadSize = 16;
 
 namespace
@@ -120,7 +120,7 @@ public:
         path.copy(address.sun_path, path.size());
 
         mSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        const timeval patience = {.tv_sec = 0, .tv_usec = kPatienceMs * 1000};
+        const timeval patience = {.tv_sec = 0, .tv_usec = kAnswerMs * 1000};
         for (const int way : {SO_RCVTIMEO, SO_SNDTIMEO})
             if (setsockopt(mSocket, SOL_SOCKET, way, &patience, sizeof patience) != 0)
                 return false;

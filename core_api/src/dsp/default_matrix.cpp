@@ -31,7 +31,7 @@ struct Gain
 using Gains = std::span<const Gain>;
 
 // The speakers that a number of channels stands for, one bit each; the n-th channel is the n-th set bit.
-constexpr uint8_t kSpeakers[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
+constexpr uint8_t kSpeakerMasks[] = {0, 0x01, 0x03, 0x07, 0x33, 0x37, 0x3F, 0xF7, 0xFF};
 
 constexpr Gain kMono[] = {{FL, FL, 0.7071f}, {FR, FL, 0.7071f}};
 constexpr Gain kSame[] = {{FL, FL, 1}, {FR, FR, 1}, {C, C, 1},   {LFE, LFE, 1},
@@ -84,7 +84,7 @@ constexpr struct
 // The channel that feeds a speaker, or -1.
 int channelOf(Speaker speaker, int channels)
 {
-    const unsigned present = kSpeakers[channels];
+    const unsigned present = kSpeakerMasks[channels];
     return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
 }
 

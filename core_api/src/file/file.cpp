@@ -11,7 +11,7 @@
 constexpr uint64_t kNowhere = UINT64_MAX; // the source stands where no read may start
 constexpr uint32_t kLargestBlock = 0x40000000;
 constexpr uint32_t kLongestRead = 0x100000;
-constexpr int kWaitMs = 1;
+constexpr int kTurnMs = 1;
 constexpr uint32_t kPatienceMs = 3;
 
 // What a reader may carry on after.
@@ -328,7 +328,7 @@ void File::waitForFills()
     set(STARVING);
     const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
-        ZIRK_OS_Time_Sleep(kWaitMs);
+        ZIRK_OS_Time_Sleep(kTurnMs);
     unset(STARVING);
 }
 

@@ -15,7 +15,7 @@
 #include <cmath>
 
 constexpr uint32_t kNameSize = 256;
-constexpr int kWaitMs = 2;
+constexpr int kOpeningCheckMs = 2;
 constexpr uint32_t kReadStep = 4096; // frames
 
 SoundI::~SoundI()
@@ -114,7 +114,7 @@ void SoundI::ensureCanRelease()
     leaveQueue();
     const DiskLoan loan;
     while (mAsyncBusy.load(std::memory_order_acquire))
-        ZIRK_OS_Time_Sleep(kWaitMs);
+        ZIRK_OS_Time_Sleep(kOpeningCheckMs);
 }
 
 void SoundI::leaveQueue()

@@ -4,8 +4,6 @@
 
 #include <cmath>
 
-constexpr int32_t kEndless = InstrumentModel::kEndless;
-
 SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t loopCount)
 {
     if (info.length == 0)
@@ -14,10 +12,10 @@ SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t
     if (offset <= info.loopStart || loopCount == 0)
         return {uint32_t(std::min(offset, last)), loopCount};
     const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
-    if (loopCount != kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // beyond all returns
+    if (loopCount != InstrumentModel::kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // beyond all returns
         return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
     return {uint32_t(info.loopStart + inside % loop),
-            loopCount == kEndless ? kEndless : loopCount - int32_t(inside / loop)};
+            loopCount == InstrumentModel::kEndless ? InstrumentModel::kEndless : loopCount - int32_t(inside / loop)};
 }
 
 uint64_t SoundTiming::samplesLeft(const ResourceInfo &info) const
@@ -33,7 +31,7 @@ void SoundEnd::measure(double clock, const SoundTiming &timing, const ResourceIn
     mPace = pace;
     mLast = isKnown ? clock + double(timing.samplesLeft(info)) * pace : kNever;
     mLoopEnd = mLast - (double(info.length) - info.loopEnd - 1) * pace;
-    mPass = isKnown && timing.loopCount == kEndless ? info.loopLength() * pace : 0;
+    mPass = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * pace : 0;
 }
 
 // Where it ends if nobody cuts it off.
