@@ -175,7 +175,10 @@ void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfte
     if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
         dropMatrix();
     if (!wasHeard)
+    {
         snapToTarget();
+        mUnheard = 0;
+    }
     mMixTick = tick;
     mFromSilence = false;
 }
