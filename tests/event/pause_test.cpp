@@ -361,9 +361,9 @@ TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
             {
                 SCOPED_TRACE(std::string(what) + " on " + outer + ", block " + std::to_string(block));
                 EventBank bank;
-                const uint32_t both = bank.groupBus("bus:/Outer");
-                const uint32_t send = bank.send(bank.returnBus("bus:/Return", {.output = both}), 0);
-                bank.inputBus(10, bank.groupBus("bus:/Group", {.output = both, .postEffects = {send}}));
+                const uint32_t all = bank.groupBus("bus:/Outer");
+                const uint32_t send = bank.send(bank.returnBus("bus:/Return", {}), 0);
+                bank.inputBus(10, bank.groupBus("bus:/Group", {.output = all, .postEffects = {send}}));
                 EventItem event{.number = 100, .inputBus = 10};
                 const uint32_t tone = bank.waveform(constant(0.5f, 4800));
                 event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};

@@ -440,6 +440,18 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
                                 uint32_t length, bool overwrite)
 {
     ZIRK_CHECK(inbuffer != outbuffer);
+    if (mUnheard && inbuffer) [[unlikely]]
+    {
+        const uint32_t unheard = std::min(mUnheard, length);
+        if (overwrite)
+            std::fill_n(outbuffer, uint64_t(unheard) * outchannels, 0.0f);
+        mUnheard -= unheard;
+        inbuffer += uint64_t(unheard) * inchannels;
+        outbuffer += uint64_t(unheard) * outchannels;
+        length -= unheard;
+        if (!length)
+            return ZIRK_OK;
+    }
     const float startVolume = mVolumePrevious;
     mVolumePrevious = mVolume;
     if (!inbuffer || !length)

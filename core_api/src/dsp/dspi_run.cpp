@@ -618,8 +618,6 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             connection->mUnheard = kRampSamples + (isLate ? length : 0); // what has changed meanwhile settles first
         }
         connection->beginBlock(tick, mJob);
-        const uint32_t unheard = std::min(connection->mUnheard, frames);
-        connection->mUnheard -= unheard;
 
         LastFrame *const last = connection->mLastFrame;
         if (last)
@@ -641,7 +639,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                     last->take(target.get(), target.mNumChannels, length);
                 continue;
             }
-            overwrite = frames - unheard == length && (!matrix.mData || matrix.numout() == format.channels);
+            overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
             ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
         }
         else
@@ -652,11 +650,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        const uint64_t first = offset + unheard;
-        if (frames > unheard) // else it begins in a later block
-            ZIRK_TRY(connection->mix(target.get() + first * target.mNumChannels,
-                                     output.get() + first * output.mNumChannels, raw, target.mNumChannels,
-                                     output.mNumChannels, frames - unheard, overwrite));
+        ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
+                                 output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
+                                 output.mNumChannels, frames, overwrite));
         if (last)
             last->take(target.get(), target.mNumChannels, length);
     }

@@ -85,6 +85,8 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         {
             const bool comesIn = mLevel->goesOn(mJob) && hasMissed; // the return has gone on with others
             mLevel->setMixInternal(kRampSamples, comesIn, level);
+            if (comesIn)
+                mLevel->mUnheard = kRampSamples; // what has changed meanwhile settles first
             mLevel->beginBlock(mJob.mTick, mJob);
         }
         return mReturn && (level != 0 || !mLevel->isSilent()) ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
