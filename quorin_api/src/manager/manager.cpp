@@ -127,7 +127,7 @@ void Manager::close()
     mHandles.close();
     if (std::exchange(mCore, nullptr))
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
-    mLastBanks.clear();
+    mGoneBanks.clear();
 }
 
 void Manager::refuseBanks()
