@@ -321,9 +321,8 @@ ZIRK_RESULT Codec::getMetadataFromFile()
     ZIRK_TRY(result);
     Owned<Metadata> tags(found);
     SystemCrit lock{mSystem, CRIT_NET_METADATA};
-    if (!mTags)
-        mTags = std::move(tags);
-    else
-        mTags->add(*tags);
+    if (mTags)
+        return mTags->add(*tags);
+    mTags = std::move(tags);
     return ZIRK_OK;
 }
