@@ -6,6 +6,7 @@
 #include "support/wav_file.h"
 
 #include <cstring>
+#include <numeric>
 #include <sys/mman.h>
 #include <thread>
 
@@ -325,6 +326,24 @@ TEST_F(SoundTest, StreamsLikeASample)
         EXPECT_EQ(difference(out[0].right(), out[1].right()), 0);
         EXPECT_GT(peak(out[0].left()), 0.1f);
     }
+}
+
+// Encoders that write into a pipe can't go back to tell how much it was.
+TEST_F(SoundTest, LoopsAStreamWhoseFileDoesNotKnowItsLength)
+{
+    std::vector<int32_t> samples(30000);
+    std::iota(samples.begin(), samples.end(), 1);
+    const std::string file = makeFlac(samples, {.channels = 1, .rate = 48000, .knowsLength = false});
+    ZIRK::Sound *sound = fromMemory(file, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL);
+    sound->setLoopCount(2);
+    for (int play = 0; play < 2; ++play)
+    {
+        engine.play(sound);
+        const Samples out = engine.renderBlocks(200).left();
+        for (size_t i = 0; i < out.size(); ++i)
+            ASSERT_NEAR(out[i], i < 90000 ? float(samples[i % 30000]) / 32768 * 0.7071f : 0, 1e-5f) << play << ' ' << i;
+    }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 TEST(StreamThread, KeepsStreamsFilledWithoutAGap)

@@ -147,6 +147,8 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.lengthpcm = info.total_samples
                                 ? uint32_t(std::min({uint64_t(info.total_samples), most, uint64_t(kUnknownLength - 1)}))
                                 : kUnknownLength;
+    if (!info.total_samples) // it came out of a pipe
+        mFlags &= ~LENGTH_EXACT;
 }
 
 ZIRK_RESULT CodecFLAC::closeInternal()
