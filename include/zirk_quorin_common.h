@@ -137,7 +137,7 @@ typedef enum ZIRK_QUORIN_LOADING_STATE ZIRK_INT32
 } ZIRK_QUORIN_LOADING_STATE;
 
 /* A bank that the host's callbacks read, for System::loadBankCustom. They are called on threads of the runtime, and
-   several files of the same bank may be open at once. */
+   several files of the same bank may be open at once. An unload waits for the sound that is being loaded. */
 typedef struct ZIRK_QUORIN_BANK_INFO
 {
     int size;           /* sizeof(ZIRK_QUORIN_BANK_INFO) */

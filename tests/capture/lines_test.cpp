@@ -212,6 +212,14 @@ TEST(CaptureLines, AreReadWhateverStandsBesideThem)
         EXPECT_EQ(Loaded(each.text).commands(), each.commands) << each.text;
 }
 
+TEST(CaptureLines, WithACommaInANameAreNoFault)
+{
+    LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
+    Loaded(kVersion + "System::loadBankFile, /games/Run, Rabbit/Level.bank, 4, 7\n"
+                      "EventInstance::setParameterByName, 11, Rise, Fall, 0.5, true");
+    EXPECT_EQ(log.text(), "");
+}
+
 TEST(CaptureLines, AreSkippedWithAWarningThatNamesThem)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);

@@ -295,18 +295,34 @@ TEST_F(Replay, JumpsAsIfItHadPlayed)
 }
 
 // In a capture that began in mid-game, all that plays was moved before it started.
-TEST_F(Replay, JumpsFromWhereEachSoundWasMoved)
+TEST_F(Replay, JumpsWithEachSoundToWhereItWas)
 {
-    const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n";
+    const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n",
+                      later = kFrame + "4800\n", release = "EventInstance::release, 9\n",
+                      pause = "EventInstance::setPaused, 9, true\n", resume = "EventInstance::setPaused, 9, false\n",
+                      pauseAll = "System::getBus, " + idOf(EventBank::kMasterBus) + ", 12\nBus::setPaused, 12, true\n",
+                      resumeAll = "Bus::setPaused, 12, false\n";
     const struct
     {
+        const char *name;
         std::string before, after; // the start, which is at 0.1 s
         int position;              // at 0.3 s
     } kCases[] = {
-        {move, "", 300}, {"", move, 300}, {"", kFrame + "4800\n" + move, 200}, {move, kFrame + "4800\n" + start, 100}};
+        {"moved before", move, "", 300},
+        {"moved at once", "", move, 300},
+        {"moved later", "", later + move, 200},
+        {"started again", move, later + start, 100},
+        {"stopped, and started again", move, later + "EventInstance::stop, 9, 1\n" + later + start, 0},
+        {"paused for a while", "", later + pause + later + resume, 100},
+        {"paused, and let go", "", pause + later + later + resume + release, 0},
+        {"paused at the end", "", later + pause, 100},
+        {"paused with all others", "", later + pauseAll + later + resumeAll, 100},
+        {"slow", "EventInstance::setPitch, 9, 0.5\n", "", 100},
+        {"slower and slower", "", later + "EventInstance::setPitch, 9, 0.5\n", 150},
+    };
     for (const auto &each : kCases)
     {
-        SCOPED_TRACE(each.before + "/" + each.after);
+        SCOPED_TRACE(each.name);
         std::string text = horn;
         text.insert(text.size() - start.size(), each.before);
         load(text + each.after + kFrame + "48000\nSystem::setNumListeners, 2\n");
@@ -322,6 +338,21 @@ TEST_F(Replay, JumpsFromWhereEachSoundWasMoved)
         EXPECT_EQ(replay->release(), ZIRK_OK);
         update(2);
     }
+}
+
+TEST_F(Replay, TakesWhatPlaysAlreadyAlongWhenItJumpsAhead)
+{
+    load(horn + kFrame + "48000\nSystem::setNumListeners, 2\n");
+    EXPECT_EQ(replay->start(), ZIRK_OK);
+    update(15); // 0.16 s
+    EXPECT_EQ(instances(Street::kHorn), 1);
+    EXPECT_EQ(replay->seekToTime(0.4f), ZIRK_OK);
+    update(2);
+    Quorin::EventInstance *playing = nullptr;
+    int position = 0;
+    EXPECT_EQ(runtime.event(Street::kHorn)->getInstanceList(&playing, 1, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
+    EXPECT_NEAR(position, 300, 35);
 }
 
 namespace

@@ -68,6 +68,31 @@ TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
     }
 }
 
+// A pan leaves two speakers. The others may have been heard until then.
+TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
+{
+    constexpr int kSpeakers = 6;
+    for (const bool isGroup : {false, true})
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+        const Signal film{Samples(size_t(20 * kBlock * kSpeakers), 0.5f), kSpeakers};
+        ZIRK::Channel *channel = engine.play(engine.sound(film));
+        ZIRK::ChannelGroup *group = nullptr;
+        EXPECT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+        const Signal before = engine.renderBlocks(2);
+        EXPECT_EQ(isGroup ? group->setPan(0.5f) : channel->setPan(0.5f), ZIRK_OK);
+        const Signal after = engine.renderBlocks(2);
+        for (int speaker = 0; speaker < kSpeakers; ++speaker)
+        {
+            float last = before.channel(speaker).back();
+            EXPECT_GT(last, 0.4f);
+            for (const float sample : after.channel(speaker))
+                ASSERT_NEAR(sample, std::exchange(last, sample), 0.02f) << speaker << (isGroup ? " of a group" : "");
+            EXPECT_EQ(last > 0, speaker < 2);
+        }
+    }
+}
+
 TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 {
     play(stereo(one, half));

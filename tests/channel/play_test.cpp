@@ -639,6 +639,25 @@ TEST(Play, SyncPointsAreToldWhereverALoopTurns)
         }
 }
 
+// As a player does who has practised a part of a song.
+TEST(Play, SyncPointsBeyondALoopAreNotToldWhenItIsLeft)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock), 48000, ZIRK_LOOP_NORMAL);
+    for (const int offset : {0, 4 * kBlock + 10, 4 * kBlock + 690, 7 * kBlock, 30 * kBlock})
+        EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+    gPassed.clear();
+    ZIRK::Channel *channel = engine.playPaused(sound);
+    channel->setCallback(onSyncPoint);
+    channel->setLoopPoints(4 * kBlock, ZIRK_TIMEUNIT_PCM, 4 * kBlock + 699, ZIRK_TIMEUNIT_PCM);
+    channel->setPosition(4 * kBlock, ZIRK_TIMEUNIT_PCM);
+    channel->setPaused(false);
+    engine.renderBlocks(2); // it has just gone round
+    channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 40 * kBlock - 1, ZIRK_TIMEUNIT_PCM);
+    engine.renderBlocks(2);
+    EXPECT_EQ(gPassed, (std::vector{1, 2, 1, 2}));
+}
+
 // Updates leave out a virtual channel that has nothing to tell.
 TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
 {

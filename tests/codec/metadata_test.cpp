@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <random>
 
 static std::string show(const ZIRK_TAG &tag)
 {
@@ -54,6 +55,51 @@ TEST(Metadata, TellsAPollerWhatHasChanged)
     tags.add(fresh);
     EXPECT_EQ(all(tags), "TITLE=three* ARTIST=a ARTIST=b TITLE=other type* ARTIST=c* ");
     EXPECT_EQ(all(fresh), "");
+}
+
+// Whatever their names have in common, and however they have come.
+TEST(Metadata, FindsWhatAWalkThroughAllTagsWouldFind)
+{
+    struct Plain
+    {
+        std::string name, value;
+        ZIRK_TAGTYPE type;
+        bool isUpdated;
+    };
+    std::vector<Plain> expected;
+    Metadata tags;
+    std::mt19937 random(1);
+    const char *const names[] = {"TITLE", "Title", "title", "ARTIST"};
+    for (int step = 0; step < 3000; ++step)
+    {
+        const char *const name = names[random() % 4];
+        if (step % 10 == 0)
+        {
+            const std::string value = std::to_string(step);
+            const ZIRK_TAGTYPE type = random() % 2 ? ZIRK_TAGTYPE_VORBISCOMMENT : ZIRK_TAGTYPE_ICY;
+            Metadata fresh;
+            add(step % 20 ? tags : fresh, name, value.c_str(), false, type);
+            EXPECT_EQ(tags.add(fresh), ZIRK_OK);
+            expected.push_back({name, value, type, true});
+        }
+        const char *const wanted = random() % 4 ? name : nullptr;
+        const int index = int(random() % 60) - 20;
+        int left = index;
+        const auto isIt = [&](const Plain &each)
+        {
+            const bool anyCase = each.type == ZIRK_TAGTYPE_VORBISCOMMENT;
+            if (wanted && (anyCase ? strcasecmp(wanted, each.name.c_str()) != 0 : wanted != each.name))
+                return false;
+            return index < 0 ? each.isUpdated : left-- == 0;
+        };
+        const auto found = std::find_if(expected.begin(), expected.end(), isIt);
+        ZIRK_TAG tag;
+        ASSERT_EQ(tags.getTag(wanted, index, &tag), found == expected.end() ? ZIRK_ERR_TAG_MISSING : ZIRK_OK) << step;
+        if (found == expected.end())
+            continue;
+        EXPECT_EQ(show(tag), found->name + "=" + found->value + (found->isUpdated ? "*" : "")) << step;
+        found->isUpdated = false;
+    }
 }
 
 // A station changes its title whenever it likes, also while the host copies the old one.

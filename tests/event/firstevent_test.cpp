@@ -95,7 +95,7 @@ TEST(FirstEvent, LeavesNothingBehind)
 
 TEST(FirstEvent, PlaysWithTheRuntimesOwnThreads)
 {
-    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL, {.hasPace = true});
     ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone());
     ASSERT_TRUE(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);

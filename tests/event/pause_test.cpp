@@ -341,6 +341,52 @@ TEST(Pause, LeavesNoEdgeForAnEchoToRepeat)
             }
 }
 
+// What had been sent just before the pause comes out of the return after it, when those who sent it may be gone.
+TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
+{
+    const struct
+    {
+        const char *what;
+        std::function<ZIRK_RESULT(Instance &, ZIRK::Quorin::Bus &)> meanwhile;
+        float after;
+    } cases[] = {
+        {"nothing", [](auto &, auto &) { return ZIRK_OK; }, 1},
+        {"a pause of the event", [](auto &event, auto &) { return event.setPaused(true); }, 0},
+        {"a mute", [](auto &, auto &bus) { return bus.setMute(true); }, 0},
+        {"a stop", [](auto &event, auto &) { return event.stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); }, 0},
+    };
+    for (const unsigned int block : {64, 512})
+        for (const char *outer : {"bus:/", "bus:/Outer"})
+            for (const auto &[what, meanwhile, after] : cases)
+            {
+                SCOPED_TRACE(std::string(what) + " on " + outer + ", block " + std::to_string(block));
+                EventBank bank;
+                const uint32_t all = bank.groupBus("bus:/Outer");
+                const uint32_t send = bank.send(bank.returnBus("bus:/Return", {}), 0);
+                bank.inputBus(10, bank.groupBus("bus:/Group", {.output = all, .postEffects = {send}}));
+                EventItem event{.number = 100, .inputBus = 10};
+                const uint32_t tone = bank.waveform(constant(0.5f, 4800));
+                event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};
+                event.sustainPoints = {24000};
+                bank.add(event);
+                EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                     {.blockLength = block});
+                runtime.load(bank);
+                Instance *const instance = runtime.create(100);
+                ZIRK::Quorin::Bus *paused = nullptr, *bus = nullptr;
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus(outer, &paused), ZIRK_OK);
+                EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
+                const float before = runtime.renderBlocks(8).left().back();
+                EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
+                runtime.renderBlocks(4);
+                EXPECT_EQ(meanwhile(*instance, *bus), ZIRK_OK);
+                runtime.renderBlocks(4);
+                EXPECT_EQ(paused->setPaused(false), ZIRK_OK);
+                EXPECT_NEAR(peak(runtime.renderBlocks(8).left()), after * before, 1e-4f);
+            }
+}
+
 // Sends go on while their return stands still: it comes back into the midst of a sound.
 TEST(Pause, EndsSoftlyOnAReturnAlone)
 {

@@ -100,7 +100,8 @@ struct Stage
     std::array<ZIRK::Quorin::Bus *, kBuses> buses = {};
     std::array<Told, kEvents> told = {};
 
-    Stage(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength) : runtime(flags, {.blockLength = blockLength})
+    Stage(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength)
+        : runtime(flags, {.blockLength = blockLength, .hasPace = !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE)})
     {
         EventBank bank;
         const uint32_t all = bank.groupBus("bus:/All"), some = bank.groupBus("bus:/All/Some", {.output = all});

@@ -65,6 +65,11 @@ private:
     std::atomic<bool> mIsSlow = false;
 };
 
+// The output of a device: time doesn't wait for the disk.
+constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
+const EngineSetup kStreamDevice = {.hasPace = true};
+constexpr int kStreamWaits = 8192; // samples, so long events with streams give them time
+
 EventBank bankWithStream(uint32_t number)
 {
     EventBank bank;
@@ -103,10 +108,9 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
     EventItem event{.number = 100};
     event.timeLocked = {{bank.instrument(bank.waveform(count(240000), 2), event), 0, 240000}};
     bank.add(event);
-    EventRuntime runtime;
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
     HostFile file(bank, runtime.system());
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    constexpr int kWaits = 8192; // so long events with streams give them time
     int frames = 40 * 512;
     float last = runtime.renderBlocks(40).left().back();
     EXPECT_EQ(last, 0);
@@ -115,7 +119,18 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
         std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
         last = runtime.renderBlocks(1).left().back();
     }
-    EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kWaits, 8); // of 16 bits
+    EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kStreamWaits, 8); // of 16 bits
+}
+
+// An output of the host's own that mixes as fast as it can: nothing is late, however slow the disk is.
+TEST(Stream, OfflineTimeWaitsForTheDisk)
+{
+    EventRuntime runtime;
+    HostFile file(bankWithStream(1), runtime.system());
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples heard = runtime.renderBlocks(40).left();
+    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    EXPECT_EQ(first - heard.begin(), kStreamWaits);
 }
 
 // A line of dialogue has no place to keep up with: it is heard from its beginning, however long it took to open.
@@ -125,7 +140,7 @@ TEST(Stream, ALateLineIsHeardWhole)
     EventItem event{.number = 100};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000), 2), event), 0, 480}};
     bank.add(event);
-    EventRuntime runtime;
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
     HostFile file(bank, runtime.system());
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     runtime.renderBlocks(40); // the disk is slower
@@ -141,7 +156,6 @@ TEST(Stream, ALateLineIsHeardWhole)
 
 TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
 {
-    constexpr int kWaits = 8192 / 512; // blocks that events with streams take
     for (const float pitch : {1.0f, 0.5f, 0.1f})
     {
         EventBank bank;
@@ -162,7 +176,7 @@ TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
         EXPECT_EQ(instance->setPitch(pitch), ZIRK_OK);
         runtime.renderBlocks(3);
         EXPECT_EQ(instance->setParameterByName("Near", 0), ZIRK_OK);
-        EXPECT_GT(runtime.renderBlocks(kWaits - 1).left().back(), 0.3f) << pitch;
+        EXPECT_GT(runtime.renderBlocks(kStreamWaits / 512 - 1).left().back(), 0.3f) << pitch;
         EXPECT_LT(runtime.renderBlocks(3).left().back(), 0.001f) << pitch;
     }
 }

@@ -231,20 +231,49 @@ TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
 
 TEST(LiveUpdate, FadesOutWhatItsAuthorTakesAway)
 {
-    const Change cases[] = {
-        [](Tones &t) { t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}}; },
-        [](Tones &t) { t.event.timeLocked = {{t.bank.instrument(t.wave, t.event), 0, 480000}}; },
-        [](Tones &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; },
-    };
-    for (const Change &more : cases)
+    const auto nest = [](uint32_t inner)
     {
-        SCOPED_TRACE(&more - cases);
+        return [=](Tones &t)
+        {
+            EventItem tone{.number = 200}, silence{.number = 300};
+            tone.triggered = {{t.bank.instrument(t.wave, tone), 0, 480000}};
+            t.bank.add(tone);
+            t.bank.add(silence);
+            t.event.triggered = {{t.bank.nested(inner, t.event), 0, 480000}};
+        };
+    };
+    const struct
+    {
+        const char *name;
+        Change before, after;
+    } cases[] = {
+        {"a triggered instrument",
+         [](Tones &t) {
+             t.event.triggered = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+         }},
+        {"a time-locked one",
+         [](Tones &t) {
+             t.event.timeLocked = {{t.bank.instrument(t.wave, t.event), 0, 480000}};
+         }},
+        {"one that starts with the event",
+         [](Tones &t) { t.event.instruments = {t.bank.instrument(t.wave, t.event)}; }},
+        {"a track",
+         [](Tones &t)
+         {
+             const uint32_t track = t.bank.track(t.event, {});
+             t.event.triggered = {{t.bank.instrument(t.wave, t.event, {.track = track}), 0, 480000}};
+         }},
+        {"an inner event, for another one", nest(200), nest(300)},
+    };
+    for (const auto &each : cases)
+    {
+        SCOPED_TRACE(each.name);
         EventRuntime runtime;
-        runtime.load(tones(more));
+        runtime.load(tones(each.before));
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         float last = levelOf(runtime.renderBlocks(20));
         EXPECT_NEAR(last, 2 * kTone * kSide, 1e-4f);
-        push(runtime, tones());
+        push(runtime, tones(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
             EXPECT_LT(std::fabs(sample - last), 1.1f * kTone * kSide / 64);

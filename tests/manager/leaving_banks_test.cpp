@@ -1,5 +1,6 @@
 // What plays while a bank goes that it has something from, and what the host is told.
 #include "support/event_runtime.h"
+#include "support/happens.h"
 #include "support/host_bank.h"
 
 #include <cmath>
@@ -289,4 +290,48 @@ TEST(Mixer, IsFoundWhileAnyBankHasOne)
     runtime.renderBlocks(1);
     Quorin::Bus *master = nullptr;
     EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
+}
+
+// The disk answers when the test lets it.
+TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
+{
+    static std::atomic<bool> isHeld, isReading;
+    static std::string file;
+    static const std::string *const text = &file;
+    constexpr uint32_t kStream = 200;
+    Level level;
+    EventItem streamed{.number = kStream};
+    streamed.triggered = {
+        {level.bank.instrument(level.bank.waveform(constant(kTone, 480000), 2), streamed), 0, 480000}};
+    level.bank.add(streamed);
+    file = level.make().bytes();
+    const auto open = [](const char *name, unsigned int *size, void **handle, void *)
+    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&text)); };
+    const auto read = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
+    {
+        isReading = true;
+        for (int ms = 0; isHeld && ms < 3000; ++ms)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        isReading = false;
+        return HostFile::read(handle, buffer, size, bytesRead, data);
+    };
+    for (const bool isStream : {false, true})
+    {
+        SCOPED_TRACE(isStream);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.hasPace = true});
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
+        Quorin::Bank *bank = nullptr;
+        ASSERT_EQ(runtime->loadBankFile("Level.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+        isHeld = true;
+        EXPECT_EQ(isStream ? runtime.create(kStream)->start() : bank->loadSampleData(), ZIRK_OK);
+        EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && isReading; }));
+        EXPECT_EQ(bank->unload(), ZIRK_OK);
+        EXPECT_EQ(runtime->update(), ZIRK_OK);
+        EXPECT_TRUE(isReading);
+        EXPECT_FALSE(bank->isValid());
+        isHeld = false;
+        EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && HostFile::opened == 0; }));
+    }
 }

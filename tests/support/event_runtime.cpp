@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 
-EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags, const EngineSetup &setup) : mMemoryBefore(memoryInUse())
+EventRuntime::EventRuntime(ZIRK_QUORIN_INITFLAGS flags, const EngineSetup &setup)
+    : mMemoryBefore(memoryInUse()), mOutput{setup}
 {
     EXPECT_EQ(ZIRK::Quorin::System::create(&mSystem), ZIRK_OK);
     ZIRK::System *engine = nullptr;

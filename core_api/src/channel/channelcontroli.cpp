@@ -130,7 +130,8 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     for (int side = 0; side < 2; ++side)
         for (int in = 0; in < inputs; ++in)
             matrix[side * kKernelStride + in] *= sides[side];
-    return setMixMatrix(matrix, 2, inputs, kKernelStride, true);
+    const int outputs = std::max(mSystem->mSpeakerModeChannels, 2); // the other speakers fade out
+    return setMixMatrix(matrix, outputs, inputs, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,

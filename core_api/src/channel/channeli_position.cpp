@@ -79,7 +79,12 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     const uint32_t first = units().toSamples(start, startUnit);
     const uint32_t last = units().toSamples(end, endUnit);
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
-    return mRealChannel->setLoopPoints({first, last - first + 1});
+    const uint32_t play = mStarts;
+    ZIRK_TRY(updateSyncPoints(false)); // it may have gone round in the old loop
+    if (hasLeft(play))
+        return ZIRK_OK;
+    ZIRK_TRY(mRealChannel->setLoopPoints({first, last - first + 1}));
+    return updateSyncPoints(true);
 }
 
 ZIRK_RESULT ChannelI::getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end,

@@ -173,9 +173,10 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     return result;
 }
 
-// What a codec that knows `units` is asked for in place of `unit`. Bytes mean something for samples alone.
+// What a codec that knows `units` is asked for in place of `unit`, and how many frames are to be skipped then. Bytes
+// mean something for samples alone.
 static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT units, uint32_t *position,
-                                   ZIRK_TIMEUNIT *unit)
+                                   ZIRK_TIMEUNIT *unit, uint32_t *skip)
 {
     if (*unit & units)
         return ZIRK_OK;
@@ -197,7 +198,10 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
     }
     else if (units & ZIRK_TIMEUNIT_MS && format.frequency > 0)
     {
-        samples = (samples * 1000 + uint32_t(format.frequency) / 2) / uint32_t(format.frequency);
+        const uint32_t frequency = uint32_t(format.frequency);
+        const uint64_t ms = ((samples + 1) * 1000 - 1) / frequency; // the last that begins there or before
+        *skip = uint32_t(samples - ms * frequency / 1000);
+        samples = ms;
         *unit = ZIRK_TIMEUNIT_MS;
     }
     else
@@ -224,8 +228,8 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
         mSubSoundIndex = subsound;
     }
 
-    ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit));
-    uint32_t skip = 0; // from the start of the block that holds the target
+    uint32_t skip = 0; // from the start of the ms or the block that holds the target
+    ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &skip));
     if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)
     {
         skip = position % format.pcmblocksize;
@@ -317,9 +321,8 @@ ZIRK_RESULT Codec::getMetadataFromFile()
     ZIRK_TRY(result);
     Owned<Metadata> tags(found);
     SystemCrit lock{mSystem, CRIT_NET_METADATA};
-    if (!mTags)
-        mTags = std::move(tags);
-    else
-        mTags->add(*tags);
+    if (mTags)
+        return mTags->add(*tags);
+    mTags = std::move(tags);
     return ZIRK_OK;
 }

@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+constexpr uint32_t kSkippedBlock = 64; // samples
+
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 {
     switch (kind)
@@ -54,6 +56,10 @@ ZIRK_RESULT prepareDecoding(Codec &codec, const ZIRK_CODEC_WAVEFORMAT &format, i
         ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, *channels, &info));
         ZIRK_TRY(decoding->allocateContext(info.size));
     }
+    constexpr ZIRK_TIMEUNIT kExact = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
+    const ZIRK_TIMEUNIT units = decoding->mDescription.timeunits;
+    if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
+        blockLength = kSkippedBlock; // a seek reads on from the last ms before its target
     if (blockLength >= 2 && !decoding->isStaged())
         ZIRK_TRY(decoding->allocateStaging(blockLength, *channels, format.format));
     return isContainer ? ZIRK_OK : codec.bind(&codec, *channels, *frequency, 0);

@@ -1,4 +1,5 @@
 #include "core/metadata.h"
+#include "runtime/firstfailure.h"
 #include "runtime/give.h"
 #include "runtime/strings.h"
 
@@ -7,7 +8,7 @@
 
 constexpr uint64_t kMostBytes = 16 << 20;
 
-struct Metadata::Tag : ListNode<Metadata::Tag>
+struct Metadata::Tag
 {
     static uint64_t bytesFor(const char *name, uint32_t length) { return sizeof(Tag) + ZIRK_strlen(name) + length; }
     uint64_t bytes() const { return bytesFor(mName.get(), mLength); }
@@ -28,7 +29,19 @@ struct Metadata::Tag : ListNode<Metadata::Tag>
     uint32_t mLength = 0;         // with the terminator
     bool mUpdated = true;
     bool mUnique = false;
+    // Of the first one of each name, whatever its case.
+    int mAlike = 0;          // so many they are
+    bool mHasOthers = false; // not all are written in its way
 };
+
+// The upper half comes from the name, whatever its case.
+static uint64_t tagKeyOf(const char *name)
+{
+    uint32_t hash = 0x811C9DC5; // FNV-1a
+    for (; *name; ++name)
+        hash = (hash ^ uint8_t(ZIRK_tolower(*name))) * 0x01000193;
+    return uint64_t(hash) << 32;
+}
 
 static uint32_t terminatorBytes(ZIRK_TAGDATATYPE type)
 {
@@ -81,33 +94,55 @@ ZIRK_RESULT Metadata::Tag::setData(const void *data, uint32_t length, ZIRK_TAGDA
 
 Metadata::~Metadata()
 {
-    for (auto tag = mTags.begin(); tag.isValid();)
-        PoolDelete()(tag.removeAndAdvance());
+    for (Tag *tag : mTags)
+        PoolDelete()(tag);
 }
 
-Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type)
+Metadata::Tag *Metadata::find(const char *name, const ZIRK_TAGTYPE *type, int index)
 {
-    for (Tag *tag : mTags)
-        if ((!type || tag->mType == *type) && tag->isCalled(name))
+    const uint64_t key = tagKeyOf(name);
+    const Tag *first = mTagsByName.get(key);
+    const bool areAllMeant = first && !first->mHasOthers && !type && ZIRK_strcmp(first->mName.get(), name) == 0;
+    uint32_t place = areAllMeant ? uint32_t(std::exchange(index, 0)) : 0;
+    for (; Tag *tag = mTagsByName.get(key + place); ++place)
+        if ((!type || tag->mType == *type) && tag->isCalled(name) && index-- == 0)
             return tag;
     return nullptr;
 }
 
-void Metadata::append(Tag *tag)
+Metadata::Tag *Metadata::findUpdated(const char *name)
 {
-    mTags.pushBack(tag);
-    ++mCount;
+    while (mFirstUpdated < mTags.count() && !mTags[mFirstUpdated]->mUpdated)
+        ++mFirstUpdated;
+    for (int i = mFirstUpdated; i < mTags.count(); ++i)
+        if (mTags[i]->mUpdated && (!name || mTags[i]->isCalled(name)))
+            return mTags[i];
+    return nullptr;
+}
+
+ZIRK_RESULT Metadata::append(Owned<Tag> tag)
+{
+    const uint64_t key = tagKeyOf(tag->mName.get());
+    tag->mAlike = 0;
+    tag->mHasOthers = false;
+    Tag *const known = mTagsByName.get(key), *const first = known ? known : tag.get();
+    ZIRK_TRY(mTags.ensureCapacity(mTags.count() + 1));
+    ZIRK_TRY(mTagsByName.insert(key + uint32_t(first->mAlike), tag.get()));
+    ++first->mAlike;
+    first->mHasOthers |= ZIRK_strcmp(first->mName.get(), tag->mName.get()) != 0;
     mBytes += tag->bytes();
+    return mTags.pushBack(tag.release());
 }
 
 bool Metadata::hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced)
 {
     const bool isText = type == ZIRK_TAGTYPE_PLAYLIST || type == ZIRK_TAGTYPE_MIDI;
-    if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMostBytes && (replaced || isText || mCount < kMostTags))
+    if (mBytes - (replaced ? replaced->bytes() : 0) + bytes <= kMostBytes &&
+        (replaced || isText || mTags.count() < kMostTags))
         return true;
     if (!std::exchange(mIsFull, true))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Metadata", "addTag", "Too many tags: those after the first %d are lost.\n",
-                 mCount);
+                 mTags.count());
     return false;
 }
 
@@ -123,6 +158,7 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
         mBytes -= known->bytes();
         const ZIRK_RESULT result = known->setData(data, length, dataType);
         mBytes += known->bytes();
+        mFirstUpdated = 0;
         return result;
     }
     Owned<Tag> tag = make<Tag>();
@@ -132,19 +168,19 @@ ZIRK_RESULT Metadata::addTag(ZIRK_TAGTYPE type, const char *name, const void *da
     tag->mType = type;
     tag->mUnique = unique;
     ZIRK_TRY(tag->setData(data, length, dataType));
-    append(tag.release());
-    return ZIRK_OK;
+    return append(std::move(tag));
 }
 
-void Metadata::add(Metadata &other)
+ZIRK_RESULT Metadata::add(Metadata &other)
 {
-    for (auto next = other.mTags.begin(); next.isValid();)
+    FirstFailure result;
+    for (Tag *&each : other.mTags)
     {
-        Owned<Tag> tag(next.removeAndAdvance());
+        Owned<Tag> tag(std::exchange(each, nullptr));
         Tag *const known = tag->mUnique ? find(tag->mName.get(), nullptr) : nullptr;
         if (!known)
         {
-            append(tag.release());
+            result.note(append(std::move(tag)));
             continue;
         }
         mBytes += tag->mLength;
@@ -153,9 +189,13 @@ void Metadata::add(Metadata &other)
         known->mDataType = tag->mDataType;
         known->mLength = tag->mLength;
         known->mUpdated = true;
+        mFirstUpdated = 0;
     }
-    other.mCount = 0;
+    other.mTags.clear();
+    other.mTagsByName.clear();
+    other.mFirstUpdated = 0;
     other.mBytes = 0;
+    return result;
 }
 
 bool Metadata::has(ZIRK_TAGTYPE type) const
@@ -171,30 +211,28 @@ void Metadata::getNumTags(int *count, int *updated) const
     int fresh = 0;
     for (const Tag *tag : mTags)
         fresh += tag->mUpdated;
-    give(count, mCount);
+    give(count, mTags.count());
     give(updated, fresh);
 }
 
 ZIRK_RESULT Metadata::getTag(const char *name, int index, ZIRK_TAG *tag)
 {
     ZIRK_REQUIRE(tag, ZIRK_ERR_BAD_ARGUMENT);
-    for (Tag *each : mTags)
-    {
-        if (name && !each->isCalled(name))
-            continue;
-        if (index < 0 ? !each->mUpdated : index-- != 0)
-            continue;
-        *tag = {each->mType, each->mDataType, each->mName.get(), each->mData.get(), each->mLength, each->mUpdated};
-        each->mUpdated = false;
-        each->mIsGiven = true;
-        each->mOldData.reset();
-        return ZIRK_OK;
-    }
-    return ZIRK_ERR_TAG_MISSING;
+    Tag *const found = index < 0               ? findUpdated(name)
+                       : name                  ? find(name, nullptr, index)
+                       : index < mTags.count() ? mTags[index]
+                                               : nullptr;
+    ZIRK_REQUIRE(found, ZIRK_ERR_TAG_MISSING);
+    *tag = {found->mType, found->mDataType, found->mName.get(), found->mData.get(), found->mLength, found->mUpdated};
+    found->mUpdated = false;
+    found->mIsGiven = true;
+    found->mOldData.reset();
+    return ZIRK_OK;
 }
 
 void Metadata::markUpdated(const ZIRK_TAG &tag)
 {
     for (Tag *each : mTags)
         each->mUpdated |= each->mData.get() == tag.data;
+    mFirstUpdated = 0;
 }

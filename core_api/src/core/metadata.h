@@ -1,6 +1,6 @@
 // The tags of a sound: titles, artists, names of what a network stream plays. Its codec owns the list.
 #pragma once
-#include "container/intrusivelist.h"
+#include "container/map.h"
 #include "runtime/memory.h"
 #include "zirk_common.h"
 
@@ -17,7 +17,7 @@ public:
     ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                        ZIRK_TAGDATATYPE dataType, bool unique);
     // Moves all tags of `other` here. A unique one takes the place of the one of its name.
-    void add(Metadata &other);
+    ZIRK_RESULT add(Metadata &other);
 
     bool has(ZIRK_TAGTYPE type) const;
     // Either may be null. A tag is updated until it is read.
@@ -30,12 +30,15 @@ public:
 
 private:
     struct Tag;
-    Tag *find(const char *name, const ZIRK_TAGTYPE *type);
-    void append(Tag *tag);
+    Tag *find(const char *name, const ZIRK_TAGTYPE *type, int index = 0);
+    Tag *findUpdated(const char *name);
+    ZIRK_RESULT append(Owned<Tag> tag);
     bool hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced);
 
-    IntrusiveList<Tag> mTags;
-    int mCount = 0;
-    uint64_t mBytes = 0; // of memory, but for what the allocator adds
+    DynamicArray<Tag *> mTags; // owned
+    // By name, whatever its case, and by their order among those of that name.
+    Map<uint64_t, Tag *> mTagsByName;
+    int mFirstUpdated = 0; // none before it is
+    uint64_t mBytes = 0;   // of the tags, but for what the allocator adds
     bool mIsFull = false;
 };

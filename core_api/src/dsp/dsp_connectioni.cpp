@@ -175,7 +175,10 @@ void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfte
     if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
         dropMatrix();
     if (!wasHeard)
+    {
         snapToTarget();
+        mUnheard = 0;
+    }
     mMixTick = tick;
     mFromSilence = false;
 }
@@ -437,6 +440,18 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
                                 uint32_t length, bool overwrite)
 {
     ZIRK_CHECK(inbuffer != outbuffer);
+    if (mUnheard && inbuffer) [[unlikely]]
+    {
+        const uint32_t unheard = std::min(mUnheard, length);
+        if (overwrite)
+            std::fill_n(outbuffer, uint64_t(unheard) * outchannels, 0.0f);
+        mUnheard -= unheard;
+        inbuffer += uint64_t(unheard) * inchannels;
+        outbuffer += uint64_t(unheard) * outchannels;
+        length -= unheard;
+        if (!length)
+            return ZIRK_OK;
+    }
     const float startVolume = mVolumePrevious;
     mVolumePrevious = mVolume;
     if (!inbuffer || !length)

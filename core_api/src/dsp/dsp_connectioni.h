@@ -119,6 +119,7 @@ public:
     uint32_t mPendingRamp = 0;          // samples; asked for and not begun
     uint32_t mRampCount = 0;            // samples left of the one that runs
     uint32_t mMixTick = UINT32_MAX - 1; // the last block in which the graph mixed through here
+    uint32_t mUnheard = 0;              // samples still to pass, after a standstill, before anything is mixed
     bool mFromSilence = false;          // the next ramp starts at 0
     bool mFromDefault = false;          // and this one at the default gains: no matrix was in force
     bool mToDefault = false;            // it ends there, and the matrix goes
@@ -158,3 +159,5 @@ private:
 
 // The unit that this one feeds in the tree of channels and groups; null at the top.
 const DSPI *nextInTree(const DSPI *unit);
+// The next unit of a chain, towards its sources; null at its end.
+DSPI *nextInChain(const DSPI *unit);

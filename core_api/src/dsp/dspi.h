@@ -516,7 +516,8 @@ private:
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
     ZIRK_RESULT fadeOutHeld(uint32_t length, uint32_t tick);
-    ZIRK_RESULT fadeOutForgotten(uint32_t length, uint32_t tick);
+    bool comesLate() const;
+    ZIRK_RESULT fadeOutBrokenOff(uint32_t length, uint32_t tick);
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);

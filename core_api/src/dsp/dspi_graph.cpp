@@ -28,8 +28,7 @@ static int countBranches(const auto &connections)
     return count;
 }
 
-// The next unit of a chain; null at its end.
-static DSPI *nextInChain(const DSPI *unit)
+DSPI *nextInChain(const DSPI *unit)
 {
     const DSPConnectionI *connection = firstBranch(unit->mJob.mInputs);
     return connection ? connection->mInputUnit : nullptr;

@@ -119,7 +119,7 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
                          DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    const bool hasForgotten = mJob.mGoesOn && !mHasRun; // by a reset
+    const bool breaksOff = mJob.mGoesOn && (!mHasRun || comesLate()); // the first by a reset
     ZIRK_RESULT result = ZIRK_OK;
     if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOthers.mOutput);
@@ -129,8 +129,8 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
             mForOthers.mOutput.release();
         result = runUnit(length, tick, processed);
     }
-    if (hasForgotten && result == ZIRK_OK) [[unlikely]]
-        result = fadeOutForgotten(length, tick);
+    if (breaksOff && result == ZIRK_OK) [[unlikely]]
+        result = fadeOutBrokenOff(length, tick);
     if (result == ZIRK_OK)
         result = push(jobs, length, speakermode, tick, head);
     if (!mForOthers.mOutput.isEmpty())
@@ -223,8 +223,18 @@ ZIRK_RESULT DSPI::fadeOutHeld(uint32_t length, uint32_t tick)
     return ZIRK_OK;
 }
 
-// Whom this unit feeds has stood still with it, and may have heard last what it has forgotten.
-ZIRK_RESULT DSPI::fadeOutForgotten(uint32_t length, uint32_t tick)
+// A return gives in the first block after a standstill what had been sent before it, perhaps by sounds that are gone.
+// That is for the effects in its chain alone: they go on with it. Who hears the chain waits for the next block.
+bool DSPI::comesLate() const
+{
+    const DSPI *unit = this;
+    while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
+        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+    return unit;
+}
+
+// Whom this unit feeds has stood still with it, and may have heard last what does not go on.
+ZIRK_RESULT DSPI::fadeOutBrokenOff(uint32_t length, uint32_t tick)
 {
     for (const DSPConnectionI *output : mOutputs)
     {
@@ -553,8 +563,8 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !connection->goesOn(mJob) &&
-        !(connection->mFlags & CONNECTION_SIDECHAIN) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+    if (!isHead && inTime && connection->isUnity() && !mJob.mGoesOn && !(connection->mFlags & CONNECTION_SIDECHAIN) &&
+        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
@@ -608,11 +618,11 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        uint32_t unheard = 0;
-        if (connection->goesOn(mJob) && unit->mJob.mTickBefore != connection->mMixTick) // which went on without it
+        const bool isLate = mJob.mGoesOn && connection->mFades != Fades::Never && comesLate();
+        if (isLate || (connection->goesOn(mJob) && unit->mJob.mTickBefore != connection->mMixTick)) // it went on alone
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
-            unheard = std::min(kRampSamples, frames); // what has changed meanwhile settles first
+            connection->mUnheard = kRampSamples + (isLate ? length : 0); // what has changed meanwhile settles first
         }
         connection->beginBlock(tick, mJob);
 
@@ -636,7 +646,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                     last->take(target.get(), target.mNumChannels, length);
                 continue;
             }
-            overwrite = frames - unheard == length && (!matrix.mData || matrix.numout() == format.channels);
+            overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
             ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
         }
         else
@@ -647,11 +657,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        const uint64_t first = offset + unheard;
-        if (frames > unheard) // else it begins with the next block
-            ZIRK_TRY(connection->mix(target.get() + first * target.mNumChannels,
-                                     output.get() + first * output.mNumChannels, raw, target.mNumChannels,
-                                     output.mNumChannels, frames - unheard, overwrite));
+        ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
+                                 output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
+                                 output.mNumChannels, frames, overwrite));
         if (last)
             last->take(target.get(), target.mNumChannels, length);
     }

@@ -83,9 +83,10 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
             return ZIRK_ERR_DSP_SILENCE;
         if (frames > 0) // at level 0 too: it rises from there while sound passes
         {
-            // It may come into sound that plays already: after a standstill, from a bypass, or new in its chain.
-            const bool comesIn = (mLevel->goesOn(mJob) && hasMissed) || (mWetDryRamp && mWetDryCurrent.mPostWet == 0);
+            const bool comesIn = mLevel->goesOn(mJob) && hasMissed; // the return has gone on with others
             mLevel->setMixInternal(kRampSamples, comesIn, level);
+            if (comesIn)
+                mLevel->mUnheard = kRampSamples; // what has changed meanwhile settles first
             mLevel->beginBlock(mJob.mTick, mJob);
         }
         return mReturn && (level != 0 || !mLevel->isSilent()) ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;

@@ -420,7 +420,7 @@ ZIRK_RESULT SoundCreation::readTags()
 ZIRK_RESULT SoundCreation::joinTags()
 {
     if (mTags && mCodec->mTags)
-        mCodec->mTags->add(*mTags);
+        ZIRK_TRY(mCodec->mTags->add(*mTags));
     else if (mTags)
         mCodec->mTags = std::move(mTags);
     return mCodec->getMetadataFromFile();

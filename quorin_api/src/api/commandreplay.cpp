@@ -106,6 +106,14 @@ int timelinePosition(uint32_t eventInstance)
     return instance && instance->getTimelinePosition(position) == ZIRK_OK ? position : 0;
 }
 
+double speedOf(uint32_t eventInstance)
+{
+    const ShadowEventInstance *instance = findObject<ShadowEventInstance>(eventInstance);
+    EventInstance *event = instance ? instance->playing() : nullptr;
+    const bool isStill = !event || event->isPaused() || (event->inputBus() && event->inputBus()->isStill());
+    return isStill ? 0 : double(event->masterTrack()->speed());
+}
+
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds)
 {
     ShadowEventDescription *event = findObject<ShadowEventDescription>(eventDescription);

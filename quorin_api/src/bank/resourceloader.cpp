@@ -13,7 +13,7 @@ ResourceLoader::~ResourceLoader()
 {
     ZIRK_CHECK_TEXT(mUsedBytes == 0, "mMemoryCurrentUsed == 0");
     ZIRK_CHECK_TEXT(mIdleBytes == 0, "mMemoryCurrentIdle == 0");
-    for (ZIRK_OS_SEMAPHORE *semaphore : {mWork, mCancelled, mBatchDone})
+    for (ZIRK_OS_SEMAPHORE *semaphore : {mWork, mBatchDone})
         if (semaphore)
             ZIRK_OS_Semaphore_Free(semaphore);
 }
@@ -30,7 +30,6 @@ ZIRK_RESULT ResourceLoader::init(ZIRK::System *system, SoundLoader *soundLoader,
     SystemI *owner;
     ZIRK_TRY(SystemI::validate(system, &owner, nullptr));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mWork));
-    ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mCancelled));
     ZIRK_TRY(ZIRK_OS_Semaphore_Create(&mBatchDone));
     ZIRK_TRY(mThread.initThread("ZIRK Quorin sample load thread", threadLoop, this, ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE,
                                 false, 1, owner, false));
@@ -135,9 +134,8 @@ ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
         return ZIRK_OK;
     if (sample.mState != LoadState::Loading)
         return dropData(sample, lock);
-    sample.mState = sample.mIsInBank ? LoadState::Cancelled : LoadState::Dropped;
-    lock.leave();
-    return sample.mIsInBank ? ZIRK_OS_Semaphore_Wait(mCancelled) : ZIRK_OK;
+    sample.mState = LoadState::Dropped;
+    return ZIRK_OK;
 }
 
 // The last one takes its waveform with it. Whoever lets it go may hold locks that the loader needs to finish.
@@ -209,18 +207,14 @@ ZIRK_RESULT ResourceLoader::flush()
 
 ZIRK_RESULT ResourceLoader::forgetBank(const RuntimeBankModel &bank)
 {
-    for (;;)
     {
-        CritScope lock(mLock);
+        const CritScope lock(mLock);
         for (auto *list : {&mNew, &mQueue, &mBatch})
             for (auto each = list->begin(); each.isValid();)
                 if (each->mSource.mBank == &bank)
                     each.removeAndAdvance()->mState = LoadState::Unloaded;
                 else
                     each.advance();
-        if (!mIsInBatch || mBatchBank != &bank)
-            break;
-        ZIRK_TRY(waitForBatch(lock));
     }
     return destroyIdleOf(&bank);
 }
@@ -346,11 +340,9 @@ void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT res
 
     // From the moment that the state says so, the sample belongs to whoever waits for it.
     CritScope lock(mLock);
-    const bool isCancelled = sample.mState == LoadState::Cancelled;
-    const bool isAbandoned = sample.mState == LoadState::Abandoned;
-    if (isCancelled || sample.mState == LoadState::Dropped)
+    if (sample.mState == LoadState::Dropped)
         sample.mState = LoadState::Unloaded;
-    else if (isAbandoned)
+    else if (sample.mState == LoadState::Abandoned)
         PoolDelete()(&sample);
     else if (result == ZIRK_OK)
     {
@@ -365,6 +357,4 @@ void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT res
     lock.leave();
     if (sound)
         sound->release();
-    if (isCancelled)
-        ZIRK_OS_Semaphore_Signal(mCancelled);
 }

@@ -14,13 +14,17 @@ public:
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous);
     ZIRK_RESULT close();
 
-    // Hands what is wanted to the thread, or loads it: of one bank, or of all. Nothing begins to load between two
-    // updates, so that whoever lets a model go, with locks that the thread may need, never waits for it.
+    // Hands what is wanted to the thread, or loads it: of one bank, or of all.
     ZIRK_RESULT update(bool processAll = false);
     // Returns when nothing is wanted or being loaded any more, and lets idle samples go.
     ZIRK_RESULT flush();
-    // For a bank that goes: nobody will hear what is still to be loaded of it. Waits for the one sample under way.
+    // For a bank that goes: nobody will hear what is still to be loaded of it. Never waits for the sample under way.
     ZIRK_RESULT forgetBank(const RuntimeBankModel &bank);
+    bool isLoadingFrom(const RuntimeBankModel &bank) const
+    {
+        const CritScope lock(mLock);
+        return mIsInBatch && mBatchBank == &bank;
+    }
 
     bool isBusy() const
     {
@@ -39,8 +43,8 @@ private:
     ZIRK_RESULT queueSample(SampleInstance &sample, const WaveformSource *source);
     void acquireIdleSample(SampleInstance &sample);
     ZIRK_RESULT releaseSample(SampleInstance &sample, bool allowIdle);
-    ZIRK_RESULT unloadSample(SampleInstance &sample);              // waits for one that is being loaded
-    ZIRK_RESULT destroySample(SampleInstance &sample);             // never waits
+    ZIRK_RESULT unloadSample(SampleInstance &sample);
+    ZIRK_RESULT destroySample(SampleInstance &sample);
     ZIRK_RESULT dropData(SampleInstance &sample, CritScope &lock); // of one that isn't being loaded
     ZIRK_RESULT trimIdleSamples();
 
@@ -58,7 +62,6 @@ private:
     Thread mThread;
     std::atomic<bool> mWantsQuit = false;
     ZIRK_OS_SEMAPHORE *mWork = nullptr;
-    ZIRK_OS_SEMAPHORE *mCancelled = nullptr; // a load that somebody waits for has ended
     ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // if mIsAwaited
 
     OwnedCrit mLock;                              // guards the rest. Nobody opens a file or sound while he holds it

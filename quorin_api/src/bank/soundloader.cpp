@@ -62,11 +62,25 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }
 
+// Can it go without waiting for its file?
 static bool isSettled(ZIRK::Sound *sound)
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-    sound->getOpenState(&state, nullptr, nullptr, nullptr);
-    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
+    bool isReading = false;
+    sound->getOpenState(&state, nullptr, nullptr, &isReading);
+    return !isReading && (state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR);
+}
+
+bool SoundLoader::isOpening() const
+{
+    for (ZIRK::Sound *sound : mPendingSounds)
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+        sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        if (state == ZIRK_OPENSTATE_LOADING)
+            return true;
+    }
+    return false;
 }
 
 ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)

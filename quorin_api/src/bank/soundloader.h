@@ -13,9 +13,10 @@ public:
     ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
                           uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const;
 
-    // On the update thread. A sound that is still being opened waits until it can go.
+    // On the update thread. A sound whose file is still being read waits until it can go.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
-    ZIRK_RESULT releasePendingSounds(bool force); // waits for them when forced: before a bank goes
+    ZIRK_RESULT releasePendingSounds(bool force); // waits for them when forced
+    bool isOpening() const;                       // one of those: it needs its bank
     ZIRK_RESULT update() { return releasePendingSounds(false); }
 
 private:

@@ -26,8 +26,7 @@ public:
         Unloaded,
         Queued,
         Loading,
-        Cancelled, // while it loads: whoever wants it to go waits
-        Dropped,   // the same, but nobody waits: a file of its own may come from a tool that doesn't answer
+        Dropped, // while it loads: the loader lets the data go
         Completed,
         Error,
         Idle,     // loaded, and nobody uses it

@@ -29,6 +29,7 @@ constexpr struct
     {"EventInstance::stop", ParseRole::Stop},
     {"EventInstance::release", ParseRole::Release},
     {"EventInstance::setTimelinePosition", ParseRole::SetTimelinePosition},
+    {"Bus::setPaused", ParseRole::SetBusPaused},
     {"Bus::lockChannelGroup", ParseRole::LockChannelGroup},
     {"Bus::unlockChannelGroup", ParseRole::UnlockChannelGroup},
     {"EventInstance::getCue", ParseRole::GetCue},

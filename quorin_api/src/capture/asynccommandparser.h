@@ -22,6 +22,7 @@ enum class ParseRole : uint8_t
     Stop,
     Release,
     SetTimelinePosition,
+    SetBusPaused,
     LockChannelGroup,
     UnlockChannelGroup,
     // Without a command.

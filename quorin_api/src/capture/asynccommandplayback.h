@@ -74,6 +74,9 @@ private:
         Kind kind;
         uint32_t handle;
         bool isLocked; // a bus, by the replay
+        // While the replay jumps: where an event was on its timeline, in ms, so long after the first frame.
+        double position;
+        uint64_t ticks;
     };
     // What the host had set, before the replay changed it.
     struct Setting
@@ -107,7 +110,10 @@ private:
     ZIRK_RESULT loadBank(const CommandEntry &entry, QueuedCommand &command);
     ZIRK_RESULT createInstance(QueuedCommand &command);
     ZIRK_RESULT takeFromHost(const void *object, QueuedCommand &command);
-    void skipToSeekTarget(const CommandEntry &entry, uint32_t instance, int position);
+    void jumpTo(int target, uint64_t ticks);
+    void endJump();
+    static void moveOn(Live &event, uint64_t ticks);
+    template <class Step> void eachEvent(Step step);
     Live *findLive(uint32_t recorded);
     bool fixupInput(const CommandEntry &entry, QueuedCommand &command);
     void fixupOutput(CommandEntry &entry, uint32_t recorded, uint32_t live);
@@ -146,6 +152,8 @@ bool isOneshot(uint32_t eventInstance);
 bool isStopped(uint32_t eventInstance);
 // In milliseconds. For a stopped one: where its next start begins.
 int timelinePosition(uint32_t eventInstance);
+// Of its timeline, against the mixer's clock: 0 while it is paused, or what it leads to.
+double speedOf(uint32_t eventInstance);
 // The same of an event that was started so long ago: has it ended?
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds);
 // What a bus or VCA is set to, as the argument of the command that sets it. False for other commands.

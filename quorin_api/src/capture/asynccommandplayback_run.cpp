@@ -35,16 +35,15 @@ ZIRK_RESULT AsyncCommandPlayback::release()
     return stop();
 }
 
-// Up to a frame, which then sets the clock: the next one at or behind the command.
+// The next frame at or behind the command.
 ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
 {
     const int count = mCommandEntries.count();
     index = std::clamp(index, 0, count);
     const auto isBefore = [](const Frame &frame, int command) { return frame.command < command; };
     const Frame *target = std::lower_bound(mFrames.begin(), mFrames.end(), index, isBefore);
-    mSeekTarget = target == mFrames.end() ? count : target->command;
-    mSeekTicks = count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]);
-    mHasStartClock = false;
+    jumpTo(target == mFrames.end() ? count : target->command,
+           count == 0 ? 0 : ticksOf(mCommandEntries[std::min(index, count - 1)]));
     return ZIRK_OK;
 }
 
@@ -55,10 +54,56 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     time = time > length ? length : time;
     int command;
     ZIRK_TRY(findCommandAtTime(time, command));
-    mSeekTarget = command;
-    mSeekTicks = uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond);
-    mHasStartClock = false;
+    jumpTo(command, uint64_t(double(std::max(time, 0.0f)) * kTicksPerSecond));
     return ZIRK_OK;
+}
+
+// --- A jump makes all calls up to a frame, which then sets the clock. Meanwhile what plays goes on as it did then: up
+// to each call that may change how fast, and at last to the time that was asked for.
+
+void AsyncCommandPlayback::jumpTo(int target, uint64_t ticks)
+{
+    mSeekTarget = target;
+    mSeekTicks = ticks;
+    if (!std::exchange(mHasStartClock, false)) // nothing has been played since the last jump
+        return;
+    const bool isHurrying = mFlags & ZIRK_QUORIN_REPLAY_FAST;
+    const uint64_t now = isHurrying ? mCurrentTicks : mManager.mPlayback->mRate.ticks(mClock - mStartClock);
+    eachEvent(
+        [&](Live &event)
+        {
+            event.position = timelinePosition(event.handle);
+            event.ticks = now;
+        });
+}
+
+void AsyncCommandPlayback::moveOn(Live &event, uint64_t ticks)
+{
+    if (ticks <= event.ticks)
+        return;
+    event.position += double(ticks - event.ticks) / kTicksPerMs * speedOf(event.handle);
+    event.ticks = ticks;
+}
+
+void AsyncCommandPlayback::endJump()
+{
+    if (std::exchange(mSeekTarget, kNone) == kNone)
+        return;
+    eachEvent(
+        [&](Live &event)
+        {
+            moveOn(event, mSeekTicks);
+            const int position = int(std::min(event.position, double(INT32_MAX)));
+            if (isOneshot(event.handle) && !isStopped(event.handle) && position != timelinePosition(event.handle))
+                run("EventInstance::setTimelinePosition", event.handle, ArgumentText(position).text());
+        });
+}
+
+template <class Step> void AsyncCommandPlayback::eachEvent(Step step)
+{
+    for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
+        if (each->value.kind == Kind::EventInstance)
+            step(each->value);
 }
 
 // --- The pass
@@ -164,6 +209,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
     if (mCurrentCommand >= mCommandEntries.count())
     {
         *isWaiting = true;
+        endJump();
         return stop();
     }
     CommandEntry &entry = mCommandEntries[mCurrentCommand];
@@ -189,7 +235,7 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     if (mCurrentCommand < mSeekTarget)
         return ZIRK_OK;
     const uint64_t begin = mSeekTarget == kNone ? ticks : mSeekTicks;
-    mSeekTarget = kNone;
+    endJump();
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
@@ -278,7 +324,7 @@ bool AsyncCommandPlayback::isWanted(const CommandEntry &entry)
     return !isOrphan && !(role == ParseRole::CreateInstance && isOverAtTarget(entry));
 }
 
-// Not so long as it is heard: hosts let go of an event when they have started it.
+// Not so long as it is heard: hosts let go of an event when they have started it. Until then they may have paused it.
 bool AsyncCommandPlayback::isOverAtTarget(const CommandEntry &entry)
 {
     if (entry.release == 0 || entry.release >= mSeekTarget)
@@ -287,7 +333,8 @@ bool AsyncCommandPlayback::isOverAtTarget(const CommandEntry &entry)
     if (entry.start == 0 || started >= mSeekTicks)
         return true;
     const Live *description = findLive(entry.command->object);
-    return !description || endsWithin(description->handle, (mSeekTicks - started) / kTicksPerMs);
+    const uint64_t released = ticksOf(mCommandEntries[entry.release]);
+    return !description || endsWithin(description->handle, (mSeekTicks - std::max(started, released)) / kTicksPerMs);
 }
 
 void AsyncCommandPlayback::rememberSetting(QueuedCommand &command)
@@ -319,13 +366,16 @@ ZIRK_RESULT AsyncCommandPlayback::perform(const CommandEntry &entry, QueuedComma
     ZIRK_REQUIRE(command.type->isReplayable, ZIRK_ERR_NOT_SUPPORTED);
     if (command.type->kind == Kind::Bus || command.type->kind == Kind::VCA)
         rememberSetting(command);
-    const bool isMoved = role == ParseRole::Start || role == ParseRole::SetTimelinePosition;
-    const bool wasStopped = isMoved && isStopped(command.object);
+    const bool isJumping = mSeekTarget != kNone;
+    Live *event = isJumping && command.type->kind == Kind::EventInstance ? findLive(entry.command->object) : nullptr;
+    if (event)
+        moveOn(*event, ticksOf(entry));
+    else if (isJumping && role == ParseRole::SetBusPaused)
+        eachEvent([&](Live &each) { moveOn(each, ticksOf(entry)); });
+    const bool isRestart = event && role == ParseRole::Start && !isStopped(command.object);
     ZIRK_TRY(runCommand(command));
-    if (role == ParseRole::Start) // of one that plays: from its beginning
-        skipToSeekTarget(entry, command.object, wasStopped ? timelinePosition(command.object) : 0);
-    else if (role == ParseRole::SetTimelinePosition && !wasStopped)
-        skipToSeekTarget(entry, command.object, timelinePosition(command.object));
+    if (event && (role == ParseRole::Start || role == ParseRole::SetTimelinePosition))
+        event->position = isRestart ? 0 : timelinePosition(command.object);
     else if (role == ParseRole::LockChannelGroup)
         findLive(entry.command->object)->isLocked = true;
     else if (role == ParseRole::UnlockChannelGroup)
@@ -397,17 +447,6 @@ ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand
     return ZIRK_OK;
 }
 
-// As if it had played from that position since then.
-void AsyncCommandPlayback::skipToSeekTarget(const CommandEntry &entry, uint32_t instance, int position)
-{
-    const uint64_t now = ticksOf(entry);
-    if (mSeekTarget == kNone || now >= mSeekTicks || !isOneshot(instance))
-        return;
-    const uint64_t milliseconds = uint64_t(position) + (mSeekTicks - now) / kTicksPerMs;
-    run("EventInstance::setTimelinePosition", instance,
-        ArgumentText(std::min(milliseconds, uint64_t(INT32_MAX))).text());
-}
-
 // The ID stands where the load has ended.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
@@ -460,7 +499,7 @@ void AsyncCommandPlayback::fixupOutput(CommandEntry &entry, uint32_t recorded, u
     {
         if (Live *known = findLive(recorded); known && known->handle == live)
             return;
-        ZIRK_CHECK(mHandleMap.forceInsert(keyOf(recorded), {kind, live, false}) == ZIRK_OK);
+        ZIRK_CHECK(mHandleMap.forceInsert(keyOf(recorded), {kind, live, false, 0, ticksOf(entry)}) == ZIRK_OK);
     }
     else if (live)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "AsyncCommandPlayback", "fixupOutput",

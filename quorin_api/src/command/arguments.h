@@ -99,8 +99,8 @@ template <int Size> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, Text<Size> &text)
     return ZIRK_OK;
 }
 
-// A text that holds commas, quotes or braces, with so many fields behind it.
-template <int Size> ZIRK_RESULT parseOddText(char *&cursor, int fieldsBehind, Text<Size> &text)
+// A text that may hold commas, quotes or braces, with so many fields behind it.
+template <int Size> ZIRK_RESULT parseOnlyText(char *&cursor, int fieldsBehind, Text<Size> &text)
 {
     char *field;
     ZIRK_TRY(ZIRK_ParseTextField(cursor, fieldsBehind, field));

@@ -230,27 +230,8 @@ private:
         return true;
     }
 
-    // A name may hold what ends a field. Then those behind it count from the end of the line.
+    // A text may hold what ends a field. Where there is only one, it is all that the other fields leave of the line.
     static ZIRK_RESULT parseArguments(C &fields, char *line, uint32_t version)
-    {
-        if constexpr (countTexts<Arguments> != 1)
-            return readArguments(fields, line, version, false);
-        char copy[kMaxLineLength + 1];
-        ZIRK_strcpy_safe(copy, line, sizeof(copy));
-        bool isCut = false;
-        const ZIRK_RESULT result = readArguments(fields, line, version, false, &isCut);
-        if (result == ZIRK_OK && !isCut && !*ZIRK_skipWhitespace(line))
-            return ZIRK_OK;
-        C others = C();
-        line = copy;
-        if (readArguments(others, line, version, true) != ZIRK_OK)
-            return result;
-        fields = others;
-        return ZIRK_OK;
-    }
-    // `isCut`: the text begins with what the usual way takes for a frame around it.
-    static ZIRK_RESULT readArguments(C &fields, char *&line, uint32_t version, bool hasOddText,
-                                     [[maybe_unused]] bool *isCut = nullptr)
     {
         ZIRK_RESULT result = ZIRK_OK;
         int index = -1;
@@ -258,15 +239,12 @@ private:
         {
             if (!isGiven(fields, ++index, version))
                 return true;
-            int behind = 0;
-            for (int i = index + 1; hasOddText && i < kArguments; ++i)
-                behind += isGiven(fields, i, version);
-            if constexpr (countTexts<std::tuple<decltype(field)>> == 1)
+            if constexpr (countTexts<Arguments> == 1 && countTexts<std::tuple<decltype(field)>> == 1)
             {
-                const char *text = *line == ' ' ? line + 1 : line;
-                if (isCut)
-                    *isCut = *text == ' ' || *text == '{';
-                result = hasOddText ? parseOddText(line, behind, field) : ZIRK_ParseArg(line, field);
+                int behind = 0;
+                for (int i = index + 1; i < kArguments; ++i)
+                    behind += isGiven(fields, i, version);
+                result = parseOnlyText(line, behind, field);
             }
             else
                 result = ZIRK_ParseArg(line, field);

@@ -381,6 +381,8 @@ ZIRK_RESULT EventInstance::updatePlaying()
     result.note(mTimeLockedInstruments.update(now, until));
     result.note(mTriggeredInstruments.update(now, until));
     mModulators.advance(now);
+    if (mHasOldTracks)
+        removeOldTracks();
 
     if (mState == State::StopPending)
     {

@@ -94,6 +94,7 @@ public:
     }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
+    ZIRK_RESULT refreshOutputRouting(); // it is connected while it plays
     // Its sample data, from its creation on, so that its start need not wait.
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events follow with their instruments.
@@ -298,7 +299,6 @@ private:
     bool mayStartOnBuses();
     ZIRK_RESULT makeRoomOnBuses();
     ClockTime horizon();
-    ZIRK_RESULT refreshOutputRouting();
     ZIRK_RESULT connectOutput(bool connected);
 
     // --- Live update.
@@ -306,7 +306,7 @@ private:
     ZIRK_RESULT hotswapLayouts(const HotSwapLookup &lookup);
     ZIRK_RESULT hotswapTriggers();
     ZIRK_RESULT startNewInstruments(const EventModel &before);
-    void removeTracks(const EventModel &before);
+    void removeOldTracks();
     bool isConditioned(const ZIRK_GUID &instrument) const; // on one of its parameters
 
     // --- Settings.
@@ -385,6 +385,7 @@ private:
     bool mHoldsSampleData = false;
     bool mWasFadedOut = false; // as the last update saw it
     bool mIsIdleReported = false;
+    bool mHasOldTracks = false; // that a live update has taken away
 
     uint32_t mStartCounter = 0;
     uint32_t mStartPass = 0;           // 0: never yet

@@ -43,7 +43,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     mTimeLockedInstruments.destroyIdle();
     if (before)
     {
-        removeTracks(*before);
+        removeOldTracks();
         result.note(resetProperties(
             {PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
     }
@@ -67,16 +67,25 @@ ZIRK_RESULT EventInstance::changeInputBus()
     return refreshOutputRouting();
 }
 
-void EventInstance::removeTracks(const EventModel &before)
+// Those that the model has no longer go when what has played there is no longer heard, nor its echo.
+void EventInstance::removeOldTracks()
 {
-    for (const Ref<BusModel> &id : before.mTrackBuses)
+    mHasOldTracks = false;
+    for (BusInstance *track = mOwnBuses.first(); track;)
     {
-        BusInstance *track = mModel.mTrackBuses.contains(id) ? nullptr : mMasterTrack->findTrack(id);
-        if (!track || track == mMasterTrack)
-            continue;
-        mTriggeredInstruments.destroyInstrumentsOnTrack(*track);
-        mTimeLockedInstruments.destroyInstrumentsOnTrack(*track);
-        mSystem.destroyBusInstance(track);
+        BusInstance *next = mOwnBuses.next(track);
+        const bool isOld = track != mMasterTrack && !mModel.mTrackBuses.contains(track->busModel().mID);
+        const bool isNeeded = !track->inputs().isEmpty() || mTriggeredInstruments.playsOn(*track) ||
+                              mTimeLockedInstruments.playsOn(*track);
+        bool isIdle = false;
+        if (isOld)
+            track->leaveSends();
+        if (isOld && !isNeeded)
+            track->isIdle(&isIdle);
+        if (isIdle)
+            mSystem.destroyBusInstance(track);
+        mHasOldTracks |= isOld && !isIdle;
+        track = next;
     }
 }
 

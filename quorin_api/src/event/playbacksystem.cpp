@@ -12,6 +12,7 @@
 ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
 {
     mSystem = settings.system;
+    mEngine = settings.core;
     mLookup = settings.models;
     ZIRK_ADVANCEDSETTINGS engine = {.cbSize = sizeof(engine)};
     ZIRK_TRY(mSystem->getAdvancedSettings(&engine));
@@ -30,9 +31,6 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
-    ZIRK_OUTPUTTYPE output;
-    ZIRK_TRY(mSystem->getOutput(&output));
-    mIsOffline = output == ZIRK_OUTPUTTYPE_NOSOUND_NRT || output == ZIRK_OUTPUTTYPE_WAVWRITER_NRT;
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;
     mMeterAll = settings.core->mInitFlags & ZIRK_INIT_METER_ALL;
     mMeasuresTime = settings.core->isProfiled();

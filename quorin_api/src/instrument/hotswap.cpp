@@ -17,12 +17,12 @@ ZIRK_RESULT InstrumentInstanceManager::hotswapModels(const HotSwapLookup &lookup
     return result;
 }
 
-void InstrumentInstanceManager::destroyInstrumentsOnTrack(const BusInstance &track)
+bool InstrumentInstanceManager::playsOn(const BusInstance &track) const
 {
-    for (InstrumentInstance *instance : mInstances)
+    for (const InstrumentInstance *instance : mInstances)
         if (instance->track() == &track)
-            instance->cancel();
-    destroyIdle();
+            return true;
+    return false;
 }
 
 ZIRK_RESULT InstrumentInstance::hotswapModels(const HotSwapLookup &lookup)

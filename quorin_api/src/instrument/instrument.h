@@ -233,9 +233,9 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
-    void cancelAll(); // the next update frees them, or clear
+    void cancelAll();                                           // the next update frees them, or clear
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade
-    void destroyInstrumentsOnTrack(const BusInstance &track); // it goes
+    bool playsOn(const BusInstance &track) const;
     void destroyIdle();
     void destroyThoseFrom(const void *memory); // see PlayedResource::playsFrom
     void clear();

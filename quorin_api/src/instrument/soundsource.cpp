@@ -1,5 +1,6 @@
 #include "instrument/soundsource.h"
 #include "core/speakers.h"
+#include "core/systemcore.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "playback/bus.h"
@@ -46,7 +47,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
     mEnd.ask(start.stop, isCutAtStop());
     mSourceState = SourceState::Loading;
     ZIRK_TRY(mResource->beginLoad(start.offset, mStage.rootStage().bankTag()));
-    if (mCore.mIsOffline)
+    if (mCore.mEngine->mMixesInUpdate) // time can wait for what is being opened
         mResource->waitUntilOpen();
     return startChannelIfReady();
 }

@@ -53,15 +53,6 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "Manager", "init",
              "maxchannels = %d quorinflags = %08x flags %08x extradriverdata %p.\n", maxChannels, flags, engineFlags,
              extraDriverData);
-    ZIRK_OUTPUTTYPE output;
-    ZIRK_TRY(mSystem->getOutput(&output));
-    const bool isOffline = output == ZIRK_OUTPUTTYPE_NOSOUND_NRT || output == ZIRK_OUTPUTTYPE_WAVWRITER_NRT;
-    if (isOffline && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
-    {
-        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "init",
-                 "WARNING : _NRT output mode being used, forcing ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE.\n");
-        flags |= ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
-    }
     engineFlags |= ZIRK_INIT_VOL0_VIRTUAL;
     if (flags & ZIRK_QUORIN_INIT_MEMORY_TRACKING)
         engineFlags |= ZIRK_INIT_MEMORY_TRACKING;
@@ -69,6 +60,12 @@ ZIRK_RESULT Manager::init(int maxChannels, uint32_t flags, uint32_t engineFlags,
         engineFlags |= ZIRK_INIT_PROFILE_ENABLE;
     // If this fails the host may choose another output and try again.
     ZIRK_TRY(mSystem->init(maxChannels, engineFlags, extraDriverData));
+    if (mCore->mMixesInUpdate && !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE))
+    {
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "Manager", "init",
+                 "WARNING : _NRT output mode being used, forcing ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE.\n");
+        flags |= ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
+    }
     mMaxChannels = maxChannels;
     mFlags = flags;
 
@@ -130,7 +127,7 @@ void Manager::close()
     mHandles.close();
     if (std::exchange(mCore, nullptr))
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
-    mLastBanks.clear();
+    mGoneBanks.clear();
 }
 
 void Manager::refuseBanks()

@@ -111,6 +111,8 @@ private:
     void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result);
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
+    bool isRead(const RuntimeBankModel &bank) const;
+    void releaseGoneBanks();
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
     bool isLoaded(const ZIRK_GUID &id) const;
@@ -131,7 +133,7 @@ private:
     // For banks that tools send, from the first on: a tool that doesn't answer holds up nobody else.
     BankLoader mPushLoader;
     IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
-    DynamicArray<Owned<RuntimeBankModel>> mLastBanks; // that were there when the end began
+    DynamicArray<Owned<RuntimeBankModel>> mGoneBanks; // still read, or there when the end began
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsEnding = false;             // no bank comes any more
     std::optional<AsyncManager::HostScope> mLeaving; // while a model goes

@@ -4,6 +4,7 @@
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "playback/bus.h"
+#include "runtime/disk.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
 #include "system/systemi.h"
@@ -94,6 +95,7 @@ ZIRK_RESULT Manager::updateBanks()
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
     if (std::exchange(mReleasesHotswapBank, false))
         releaseHotswapBank();
+    releaseGoneBanks();
     return result;
 }
 
@@ -317,6 +319,9 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
+// Threads may be at work on what nobody hears any more. A bank that is a file waits for their end in a place of its
+// own, so that the game need not; what the host has lent is his again after the unload.
+//
 // All steps are done, whatever fails. The first failure is the result.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
@@ -335,21 +340,39 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
         result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank)); // callbacks may have wanted more of it
-        result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
-        while (mCore->isOpeningFrom(shadow.mBank->mFile.hostData())) // sounds of the host
-            ZIRK_OS_Time_Sleep(1);
+        const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
+        if (!isFile || mGoneBanks.ensureCapacity(mGoneBanks.count() + 1) != ZIRK_OK)
+        {
+            result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
+            const DiskLoan loan;
+            while (isRead(*shadow.mBank))
+                ZIRK_OS_Time_Sleep(1);
+        }
         Owned<RuntimeBankModel> gone; // and with it, after the lock, a memory that may be large
         {
             const AsyncManager::HostScope lock(*mAsyncManager);
             gone = std::move(shadow.mBank);
         }
         // At the end of the runtime the host's own sounds may play out of it until the engine has gone.
-        if (mIsEnding && mLastBanks.pushBack() == ZIRK_OK)
-            mLastBanks.last() = std::move(gone);
+        if ((mIsEnding || isRead(*gone)) && mGoneBanks.pushBack() == ZIRK_OK)
+            mGoneBanks.last() = std::move(gone);
     }
     result.note(executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle)));
     destroyShadow(shadow);
     return result;
+}
+
+bool Manager::isRead(const RuntimeBankModel &bank) const
+{
+    return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpening() ||
+           mCore->isOpeningFrom(bank.mFile.hostData()); // sounds of the host
+}
+
+void Manager::releaseGoneBanks()
+{
+    for (int i = mGoneBanks.count() - 1; i >= 0 && !mIsEnding; --i)
+        if (!isRead(*mGoneBanks[i]))
+            mGoneBanks.removeAt(i);
 }
 
 // What other banks hold stays, and gets its samples from them.

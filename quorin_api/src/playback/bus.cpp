@@ -70,11 +70,7 @@ BusInstance::~BusInstance()
         known->mGroup = nullptr;
         known->mFinalVolume = 1.0f;
     }
-    while (SendEffectInstance *send = mConnectedSends.first())
-    {
-        IntrusiveList<SendEffectInstance, InReturnBus>::unlink(send);
-        send->clearReturnBus();
-    }
+    leaveSends();
     while (!mInputs.isEmpty())
         mInputs.last()->disconnectOutput();
     for (auto *effects : {&mPreFaderEffects, &mPostFaderEffects})
@@ -101,6 +97,15 @@ BusInstance::~BusInstance()
     }
     if (mGroup)
         mGroup->release();
+}
+
+void BusInstance::leaveSends()
+{
+    while (SendEffectInstance *send = mConnectedSends.first())
+    {
+        IntrusiveList<SendEffectInstance, InReturnBus>::unlink(send);
+        send->clearReturnBus();
+    }
 }
 
 InstanceFactory &BusInstance::instanceFactory()

@@ -97,6 +97,7 @@ public:
     ZIRK_RESULT resetDSPs();    // nothing of what was heard comes back
     ZIRK_RESULT forgetPaused(); // the same for what stands still, here or further down
     ZIRK_RESULT isIdle(bool *idle) const;
+    void leaveSends(); // nothing comes from them any more
     ZIRK_RESULT setMeteringEnabled(bool enabled);
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const; // or null
 

@@ -23,6 +23,7 @@ class ModulatorManager;
 class PlaybackProperty;
 class PlayingEvent;
 class SnapshotManager;
+class SystemCore;
 class VCAInstance;
 class VCAModel;
 namespace ZIRK
@@ -56,6 +57,7 @@ public:
     virtual ~PlaybackCore();
 
     ZIRK::System *mSystem = nullptr;
+    const SystemCore *mEngine = nullptr; // the same engine
     ModelRegistry *mLookup = nullptr;
 
     // --- Time.
@@ -69,7 +71,6 @@ public:
 
     // --- Settings.
     bool mAsynchronous = false; // the runtime has a thread of its own
-    bool mIsOffline = false;    // time can wait for what is being opened
     bool mRightHanded = false;
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
