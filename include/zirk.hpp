@@ -708,7 +708,7 @@ public:
     /* For most units the engine copies nothing: the data stays the host's until the unit hands it back, see
        setCallback. */
     ZIRK_RESULT setParameterData(int index, void *data, unsigned int length);
-    /* The value and, when `valuestr` is given, its text. */
+    /* The value and, when `valuestr` is given, its text, which is empty for the pan unit. */
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr, int valuestrlen);
     ZIRK_RESULT getParameterInt(int index, int *value, char *valuestr, int valuestrlen);
     ZIRK_RESULT getParameterBool(int index, bool *value, char *valuestr, int valuestrlen);
