@@ -174,7 +174,7 @@ enum
 };
 
 /* ZIRK_DSP_TYPE_DELAY: a delay for each channel. None lasts longer than ZIRK_DSP_DELAY_MAX_DELAY, which is 10 ms at the
-   beginning: set that, too. */
+   beginning: set that, too. It jumps to a new delay, and clicks; the echo fades there. */
 enum
 {
     ZIRK_DSP_DELAY_DELAY_CH0,      /* 0 to 10000 ms; the other 15 channels follow */
@@ -205,7 +205,8 @@ enum
     ZIRK_DSP_SEND_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_RETURN: what send units send here. */
+/* ZIRK_DSP_TYPE_RETURN: what send units send here, and nothing else: what a group plays ends at a return in its chain,
+   so give it a group of its own. */
 enum
 {
     ZIRK_DSP_RETURN_ID,              /* for ZIRK_DSP_SEND_RETURN_ID, read only */
