@@ -566,7 +566,8 @@ public:
     /* A channel that starts in the middle of its sound fades in over 64 samples; one that plays jumps without a fade.
        ZIRK_ERR_BAD_POSITION behind the end of a loop that it still goes round. Streams read from their file before this
        returns, and all other calls, update too, wait meanwhile. Those that were opened with ZIRK_NONBLOCKING read in
-       the background: ZIRK_ERR_NOT_YET_READY while one still seeks. */
+       the background: ZIRK_ERR_NOT_YET_READY while one still seeks. So does one that is played again, on its way back
+       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Null for the master group. What plays jumps to the level that it has there, and may click. */
