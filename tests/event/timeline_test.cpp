@@ -333,6 +333,34 @@ TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
 }
 
+// Its bars end with the round, what lies under them goes over evenly, and the loud one behind the loop never begins.
+TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
+{
+    constexpr uint32_t kBar = 9600;
+    for (const uint32_t jump : {3 * kBar, 3 * kBar - 20})
+    {
+        EventBank bank;
+        EventItem verse{.number = 200}, song{.number = 100};
+        const auto tone = [&](float level, uint32_t bars)
+        { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
+        verse.timeLocked = {{tone(0.25f, 4), 0, 4 * kBar}};
+        for (uint32_t bar = 0; bar < 4; ++bar)
+            verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
+        bank.add(verse);
+        song.timeLocked = {{bank.nested(verse.number, song), 0, 4 * kBar}};
+        song.markers = {{50, kBar, "again"}};
+        song.transitions = {{51, 50, jump, jump}};
+        bank.add(song);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(150).left();
+        // Less than a bar fades out over 64 samples while the next one begins.
+        const float tolerance = jump % kBar ? 0.25f * kSide + 1e-4f : 1e-4f;
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), tolerance) << jump;
+    }
+}
+
 TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
 {
     EventBank bank;
@@ -400,7 +428,9 @@ TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(4);
         if (sought)
+        {
             EXPECT_EQ(instance->setTimelinePosition(sought), ZIRK_OK);
+        }
         runtime.renderBlocks(4);
         EXPECT_EQ(gTold, std::vector<Told>());
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);

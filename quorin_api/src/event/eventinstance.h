@@ -116,6 +116,7 @@ public:
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade); // of an event within an event
+    ZIRK_RESULT overlapSuccessor();                                  // see InstrumentInstance
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null for other events
@@ -295,6 +296,7 @@ private:
     void setState(State state);
     void joinInputBus();
     void publishFigures();
+    double clockAt(ClockTime parentClock);
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses();
     ZIRK_RESULT makeRoomOnBuses();

@@ -109,16 +109,35 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
     return group->setDelay(start, end, true);
 }
 
+ZIRK_RESULT EventInstance::overlapSuccessor()
+{
+    const ClockTime stop = mFadeStopClock;
+    if (!stop)
+        return ZIRK_OK;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
+    ClockTime start = 0;
+    ZIRK_TRY(group->getDelay(&start, nullptr));
+    ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
+    ZIRK_TRY(setDelay(start, stop + kFadeClocks, true));
+    return dropPlannedTriggers(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn
+}
+
+// Its own clock at one of the group around it, if its pitch stays.
+double EventInstance::clockAt(ClockTime parentClock)
+{
+    ClockTime start = 0;
+    mMasterTrack->channelGroup()->getDelay(&start, nullptr);
+    const double left = double(parentClock) - double(std::max(start, mParentClock));
+    return double(clock()) + left * mMasterTrack->getFinalPitch();
+}
+
 // Does it come to its own end before that clock of the group around it? It is planned as far as that one.
 bool EventInstance::isOverBy(ClockTime parentClock)
 {
     if (!isTimelineActive())
         return false;
     constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
-    ClockTime start = 0;
-    mMasterTrack->channelGroup()->getDelay(&start, nullptr);
-    const double left = double(parentClock) - double(std::max(start, mParentClock));
-    const double own = double(clock()) + left * mMasterTrack->getFinalPitch();
+    const double own = clockAt(parentClock);
     if (mTimeline.planAhead(std::max(horizon(), saturate<ClockTime>(own) + kBehind)) != ZIRK_OK)
         return false;
     const EndTime end = getEndTime();

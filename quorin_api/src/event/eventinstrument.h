@@ -17,6 +17,7 @@ public:
 
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT overlapSuccessor() override { return mInner ? mInner->overlapSuccessor() : ZIRK_OK; }
     EndTime getEndTime() override;
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;

@@ -158,9 +158,9 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    struct Joint // where a sound goes on in its middle
+    struct Joint // where a sound, or an event within this one, goes on in its middle
     {
-        ZIRK_GUID waveform;
+        ZIRK_GUID piece;
         ClockTime clock;
         bool operator==(const Joint &) const = default;
     };

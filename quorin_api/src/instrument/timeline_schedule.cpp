@@ -361,33 +361,41 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
     return locked != ZIRK_OK ? locked : triggered;
 }
 
+// What an instrument plays that may go on in its middle.
+static ZIRK_GUID pieceOf(const InstrumentModel &model)
+{
+    if (const auto *waveform = modelAs<const WaveformInstrumentModel>(&model))
+        return waveform->mWaveform;
+    const auto *event = modelAs<const EventInstrumentModel>(&model);
+    return event ? ZIRK_GUID(event->mEvent) : ZIRK_GUID{};
+}
+
 ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, DynamicArray<Joint> &joints)
 {
     const InstrumentModel *model = mCore.mLookup->find(next);
-    const auto *waveform = model ? modelAs<const WaveformInstrumentModel>(model) : nullptr;
-    return waveform ? joints.pushBack({waveform->mWaveform, clock}) : ZIRK_OK;
+    const ZIRK_GUID piece = model ? pieceOf(*model) : ZIRK_GUID{};
+    return piece == ZIRK_GUID{} ? ZIRK_OK : joints.pushBack({piece, clock});
 }
 
-// A sound that is cut off where it begins again in its middle: the first piece fades out behind its end, not before it,
-// while the next one fades in.
+// What is cut off where it begins again in its middle: the first piece fades out behind its end, not before it, while
+// the next one fades in.
 ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
 {
     if (joints.isEmpty())
         return ZIRK_OK;
-    const auto isWaveformBefore = [](const Joint &a, const Joint &b) { return isBefore(a.waveform, b.waveform); };
+    const auto isPieceBefore = [](const Joint &a, const Joint &b) { return isBefore(a.piece, b.piece); };
     const auto isEarlier = [&](const Joint &a, const Joint &b)
-    { return a.waveform == b.waveform ? a.clock < b.clock : isWaveformBefore(a, b); };
+    { return a.piece == b.piece ? a.clock < b.clock : isPieceBefore(a, b); };
     std::sort(joints.begin(), joints.end(), isEarlier);
     ZIRK_TRY(joints.resize(int(std::unique(joints.begin(), joints.end()) - joints.begin())));
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {
-        const auto *piece = modelAs<const WaveformInstrumentModel>(&instance->instrumentModel());
-        const ClockTime stop = piece ? instance->getStopTime() : 0;
+        const ClockTime stop = instance->getStopTime();
         if (!stop)
             continue;
-        const auto [first, last] =
-            std::equal_range(joints.begin(), joints.end(), Joint{piece->mWaveform, 0}, isWaveformBefore);
+        const Joint piece = {pieceOf(instance->instrumentModel()), 0};
+        const auto [first, last] = std::equal_range(joints.begin(), joints.end(), piece, isPieceBefore);
         const auto isEnd = [&](const Joint &joint) { return manager.clockFor(*instance, joint.clock) == stop; };
         if (std::any_of(first, last, isEnd))
             ZIRK_TRY(instance->overlapSuccessor());
