@@ -271,11 +271,7 @@ void DSPI::followBypass()
     const bool rested = mIsBypassed && !mWetDryRamp;
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
-    {
-        mWetDryCurrent = mWetDry;
-        mWetDryRamp = 0;
-        return;
-    }
+        return settleLevels();
     mWetDryRamp = kRampSamples;
     if (!rested)
         return;
@@ -294,15 +290,26 @@ void DSPI::enter()
     mIsEntered = true;
 }
 
+// Where the levels are going.
+DSPI::WetDry DSPI::levelsToReach() const
+{
+    return mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
+}
+
+void DSPI::settleLevels()
+{
+    mWetDryCurrent = levelsToReach();
+    mWetDryRamp = 0;
+}
+
 // The levels of a block of so many frames.
 DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
 {
-    const WetDry to = mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
+    const WetDry to = levelsToReach();
     const LevelRamp ramp = {mWetDryCurrent, to, mWetDryRamp ? mWetDryRamp : kRampSamples};
     if (frames >= mWetDryRamp)
     {
-        mWetDryCurrent = to;
-        mWetDryRamp = 0;
+        settleLevels();
         return ramp;
     }
     const auto move = [&](float &level, float end) { level += (end - level) * float(frames) / float(mWetDryRamp); };
