@@ -444,7 +444,8 @@ public:
     ZIRK_RESULT getLowPassGain(float *gain);
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits. What you don't name stays as it is: a sound that was ZIRK_3D_HEADRELATIVE
        goes back into the world with ZIRK_3D_WORLDRELATIVE, and to the default rolloff with ZIRK_3D_ROLLOFF_INVERSE.
-       Only ZIRK_3D_IGNOREGEOMETRY counts as given or not. */
+       Only ZIRK_3D_IGNOREGEOMETRY counts as given or not. A group with filters in its chain clicks when it enters or
+       leaves the 3D world while it plays: keep it there, and move set3DLevel. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
     /* Tells of the end, of sync points and more: see ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */

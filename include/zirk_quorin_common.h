@@ -53,7 +53,9 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010   /* no loading thread: the update pass loads banks */
 #define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020    /* fills ZIRK_QUORIN_MEMORY_USAGE, at some cost */
 
-/* Settings that few hosts need, for System::setAdvancedSettings. 0 stands for the default. */
+/* Settings that few hosts need, for System::setAdvancedSettings. 0 stands for the default. Envelopes move once in
+   each pass: a sound whose envelope begins at silence stays silent until the first pass after its start, however short
+   the attack is. For hits leave that at 0. */
 typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
 {
     int cbsize;                     /* sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS) */
@@ -262,8 +264,8 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* start was called while it played */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
-/* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame. For an instance that was still
-   fading out, a limit's refusal comes in place of STOPPED; after one by the cooldown it plays on, and STOPPED follows. */
+/* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame. For an instance that still
+   fades out, a limit's refusal comes in place of STOPPED; after one by the cooldown it plays on until STOPPED. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080       /* ZIRK_QUORIN_HOST_SOUND: give it a sound to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100     /* ZIRK_QUORIN_HOST_SOUND: it is not needed any more */

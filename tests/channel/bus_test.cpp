@@ -153,7 +153,7 @@ TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
     }
 }
 
-TEST_F(Bus, WhatItPlaysChangesItsMatrixWithoutAStep)
+TEST(BusOnAnySpeakers, ChangesItsMatrixAndThoseOfItsSoundsWithoutAStep)
 {
     struct Case
     {
@@ -193,23 +193,26 @@ TEST_F(Bus, WhatItPlaysChangesItsMatrixWithoutAStep)
         {"group to 2D", [](auto *, auto *group) { group->setMode(ZIRK_3D); },
          [](auto *, auto *group) { group->setMode(ZIRK_2D); }},
     };
-    for (const Case &c : cases)
-        for (const bool wide : {false, true})
-        {
-            const Samples one = constant(1.0f, 40 * kBlock);
-            ZIRK::Channel *channel = play(wide ? stereo(one, one) : mono(one));
-            c.before(channel, group);
-            Signal out = engine.renderBlocks(6);
-            out.samples.erase(out.samples.begin(), out.samples.end() - 2); // the last frame before the change
-            c.change(channel, group);
-            const Signal after = engine.renderBlocks(6);
-            out.samples.insert(out.samples.end(), after.samples.begin(), after.samples.end());
-            for (int i = 1; i < out.frames(); ++i)
-                for (const Samples &side : {out.left(i - 1, i + 1), out.right(i - 1, i + 1)})
-                    ASSERT_LT(std::abs(side[1] - side[0]), 0.03f) << c.name << " wide " << wide << " at " << i;
-            channel->stop();
-            group->setMode(ZIRK_2D);
-            group->setMixMatrix(nullptr, 0, 0, 0);
-            engine.renderBlocks(2);
-        }
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
+        for (const Case &c : cases)
+            for (const bool wide : {false, true})
+            {
+                OfflineEngine engine({.speakermode = mode});
+                ZIRK::ChannelGroup *group = nullptr;
+                ASSERT_EQ(engine->createChannelGroup("bus", &group), ZIRK_OK);
+                const Samples one = constant(1.0f, 40 * kBlock);
+                ZIRK::Channel *channel = nullptr;
+                engine->playSound(engine.sound(wide ? stereo(one, one) : mono(one)), group, false, &channel);
+                c.before(channel, group);
+                const Signal before = engine.renderBlocks(6);
+                c.change(channel, group);
+                const Signal after = engine.renderBlocks(6);
+                for (int speaker = 0; speaker < after.channels; ++speaker)
+                {
+                    Samples heard = {before.channel(speaker).back()};
+                    const Samples rest = after.channel(speaker);
+                    heard.insert(heard.end(), rest.begin(), rest.end());
+                    EXPECT_LT(largestStep(heard), 0.03f) << c.name << " wide " << wide << " mode " << mode << speaker;
+                }
+            }
 }

@@ -503,18 +503,21 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     return ZIRK_OK;
 }
 
-// The signal comes in another number of channels than before: the gains start as if it were folded into those.
+// The signal comes in another number of channels than before: the gains start as if it were folded into those. What was
+// one signal is now the same on the front pair, and is folded by way of that: any other fold would lose a part.
 void DSPConnectionI::startFolded(bool raw, int inchannels, int before)
 {
+    const bool wasOne = before == 1 && !raw;
+    const int folded = wasOne ? 2 : before;
     float fold[kKernelSize] = {};
     MixMatrix &current = mMixMatrixCurrent;
-    buildDefaultMixMatrix(fold, raw, before, inchannels, 1.0f);
+    buildDefaultMixMatrix(fold, raw, folded, inchannels, wasOne ? 0.70710677f : 1.0f);
     for (int out = 0; out < current.numout(); ++out)
     {
         float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
         for (int in = 0; in < current.numin(); ++in)
-            for (int channel = 0; channel < before; ++channel)
-                gains[in] += current.at(out, channel) * fold[channel * kKernelStride + in];
+            for (int channel = 0; channel < folded; ++channel)
+                gains[in] += current.at(out, wasOne ? 0 : channel) * fold[channel * kKernelStride + in];
         std::copy_n(gains, current.numin(), current.mData + out * current.numin());
     }
 }
