@@ -337,6 +337,32 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
     }
 }
 
+// Two regions have the same river, and the player leaves one of them.
+TEST(LeavingBank, LeavesItsLoopsToOneThatHasThemToo)
+{
+    constexpr uint32_t kCompressed = 0, kDecoded = 1, kStream = 2;
+    for (const uint32_t mode : {kCompressed, kDecoded, kStream})
+    {
+        SCOPED_TRACE(mode);
+        EventBank bank;
+        EventItem river{.number = kEvent};
+        const uint32_t sound = bank.waveform(constant(kTone, 48000), mode);
+        river.triggered = {{bank.instrument(sound, river, {.loopCount = -1}), 0, 480000}};
+        bank.add(river);
+        EventRuntime runtime;
+        Quorin::Bank *leaving = runtime.load(bank);
+        bank.bankID = 2;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        const Samples after = runtime.renderBlocks(30).left();
+        EXPECT_NEAR(after.back(), kTone * kSide, 0.01f);
+        if (mode == kDecoded) // it needs neither bank
+            EXPECT_NEAR(*std::min_element(after.begin(), after.end()), kTone * kSide, 0.01f);
+    }
+}
+
 // A callback calls off a load of the same frame. The host may need the bank's memory again.
 TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
 {
