@@ -114,6 +114,26 @@ TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
             }
 }
 
+// Units of a stored patch come bypassed, and before or after the sound.
+TEST_F(Chain, ABypassedUnitTakesNewLevelsUnheard)
+{
+    Step silence = {0, 0};
+    for (const bool isFirst : {false, true})
+    {
+        ZIRK::DSP *bypassed = unit(silence);
+        EXPECT_EQ(bypassed->setBypass(true), ZIRK_OK);
+        if (isFirst)
+            channel->stop();
+        engine.renderBlocks(1);
+        if (isFirst)
+            SetUp();
+        EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, bypassed), ZIRK_OK);
+        engine.renderBlocks(2);
+        EXPECT_EQ(bypassed->setWetDryMix(0.9f, 0.8f, 0.1f), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(1.0f, kBlock)) << isFirst;
+    }
+}
+
 // A steady sound enters a unit that delays it, or that adds a steady sound of its own: neither is heard to begin with
 // an edge, now or later.
 TEST(ChainEntrance, LeavesNoStep)

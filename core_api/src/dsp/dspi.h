@@ -509,6 +509,8 @@ private:
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
     void enter();
+    WetDry levelsToReach() const;
+    void settleLevels();
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);

@@ -403,8 +403,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     if (oldIndex < 0 && head->hasJustRun())
     {
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->mWetDryCurrent = unit->mWetDry;
-        unit->mWetDryRamp = 0;
+        unit->settleLevels();
         if (hasSound && !unit->mIsBypassed)
             unit->enter();
         // It counts as one that has run: another may join before the next block.
