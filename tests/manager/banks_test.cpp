@@ -41,10 +41,10 @@ TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
         ZIRK::Quorin::EventInstance *playing = runtime.create(100);
         EXPECT_EQ(playing->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(whole->unload(), ZIRK_OK); // with the sound, which lies in its memory
+        EXPECT_EQ(whole->unload(), ZIRK_OK); // what it has decoded plays on
         EXPECT_EQ(playing->setParameterByName("Power", 1), ZIRK_OK);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.25f * kSide, 1e-3f);
+        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.25f * kSide, 1e-3f);
         EXPECT_EQ(other->unload(), ZIRK_OK);
         runtime.renderBlocks(1);
         EXPECT_FALSE(playing->isValid());

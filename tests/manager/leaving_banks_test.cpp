@@ -3,6 +3,7 @@
 #include "support/happens.h"
 #include "support/host_bank.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 
@@ -334,4 +335,59 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
         isHeld = false;
         EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && HostFile::opened == 0; }));
     }
+}
+
+// Two regions have the same river, and the player leaves one of them.
+TEST(LeavingBank, LeavesItsLoopsToOneThatHasThemToo)
+{
+    constexpr uint32_t kCompressed = 0, kDecoded = 1, kStream = 2;
+    for (const uint32_t mode : {kCompressed, kDecoded, kStream})
+    {
+        SCOPED_TRACE(mode);
+        EventBank bank;
+        EventItem river{.number = kEvent};
+        const uint32_t sound = bank.waveform(constant(kTone, 48000), mode);
+        river.triggered = {{bank.instrument(sound, river, {.loopCount = -1}), 0, 480000}};
+        bank.add(river);
+        EventRuntime runtime;
+        Quorin::Bank *leaving = runtime.load(bank);
+        bank.bankID = 2;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        const Samples after = runtime.renderBlocks(30).left();
+        EXPECT_NEAR(after.back(), kTone * kSide, 0.01f);
+        if (mode == kDecoded) // it needs neither bank
+            EXPECT_NEAR(*std::min_element(after.begin(), after.end()), kTone * kSide, 0.01f);
+    }
+}
+
+// A callback calls off a load of the same frame. The host may need the bank's memory again.
+TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
+{
+    static Quorin::Bank *next, *told;
+    told = nullptr;
+    EventRuntime runtime;
+    const std::string file = Level().make().bytes();
+    Quorin::Bank *bank = load(runtime, Level().make());
+    Quorin::EventInstance *playing = runtime.create(kEvent);
+    const auto callOff = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    { return next->unload(); };
+    EXPECT_EQ(playing->setCallback(callOff, ZIRK_QUORIN_EVENT_CALLBACK_STOPPED), ZIRK_OK);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
+                                      ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &next),
+              ZIRK_OK);
+    const auto listen = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *gone, void *)
+    {
+        told = gone == next ? next : told;
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(runtime->setCallback(listen, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(told, next);
+    EXPECT_FALSE(next->isValid());
 }

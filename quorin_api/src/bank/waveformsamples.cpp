@@ -4,6 +4,7 @@
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
+#include "zirk.hpp"
 
 using LoadState = SampleInstance::LoadState;
 
@@ -66,12 +67,15 @@ void SampleInstance::retry()
     ZIRK_CHECK(mOwner.mLoader.queueSample(*this, source) == ZIRK_OK);
 }
 
-// What comes from a file is in memory by itself. The host's memory goes with its bank, and its callbacks may.
+// What comes from a file is in memory by itself. The host's callbacks may go with the bank, as does its memory, where
+// compressed sounds play in place.
 bool SampleInstance::canSurviveBankUnload() const
 {
     const LoadState state = mState;
-    return mBankLocation == BankSource::File ? state != LoadState::Error
-                                             : mBankLocation == BankSource::Custom && state == LoadState::Completed;
+    if (mBankLocation == BankSource::File)
+        return state != LoadState::Error;
+    ZIRK_MODE mode = 0;
+    return state == LoadState::Completed && mSound->getMode(&mode) == ZIRK_OK && !(mode & ZIRK_OPENMEMORY_POINT);
 }
 
 // --- All of a waveform

@@ -46,10 +46,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
     mBegin = start;
     mEnd.ask(start.stop, isCutAtStop());
     mSourceState = SourceState::Loading;
-    ZIRK_TRY(mResource->beginLoad(start.offset, mStage.rootStage().bankTag()));
+    ZIRK_TRY(beginLoad());
+    return startChannelIfReady();
+}
+
+ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
+{
+    ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
     if (mCore.mEngine->mMixesInUpdate) // time can wait for what is being opened
         mResource->waitUntilOpen();
-    return startChannelIfReady();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
@@ -124,7 +130,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 }
 
 // --- Late, or lost. Layers of music must stay together: what belongs to others goes in where it would be by then. An
-// endless loop plays as long as its event; when it has lost its channel, or finds no memory, it comes back in that way.
+// endless loop plays as long as its event; when it has lost its channel or its bank, or finds no memory, it comes back
+// in that way.
 
 // With another sound on the timeline, that is.
 bool SoundSourceInstrumentInstance::startsWithOthers() const
@@ -167,7 +174,8 @@ bool SoundSourceInstrumentInstance::goInLate()
 bool SoundSourceInstrumentInstance::isEndless() const
 {
     return mSourceState == SourceState::Playing && mBegin.loopCount == kEndless && !mEnd.asked() &&
-           mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect && mResource->isDataAvailable();
+           mState <= State::Playing && mResource->mType != PlayedResource::Type::Effect &&
+           (mResource->isDataAvailable() || mResource->mayComeLater());
 }
 
 void SoundSourceInstrumentInstance::waitToReturn()
@@ -195,7 +203,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
     {
         mSourceState = SourceState::Loading;
         if (bool ready; mResource->isReady(&ready) != ZIRK_OK)
-            ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
+            ZIRK_TRY(beginLoad());
         return startChannelIfReady();
     }
     return ZIRK_OK;
@@ -210,9 +218,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isGone && std::exchange(mIsHostTold, false))
         ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    if (isGone && isEndless()) // its channel went to another sound
+    if (isGone && isEndless()) // its channel went to another sound, or its data with a bank that was not the only one
     {
-        ++mCore.mLostLoops;
+        mCore.mLostLoops += mResource->isDataAvailable();
         waitToReturn();
     }
     if (mSourceState == SourceState::Waiting)

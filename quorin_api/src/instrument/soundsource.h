@@ -58,6 +58,7 @@ private:
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) override;
     ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
 
+    ZIRK_RESULT beginLoad();
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
     bool goInLate();

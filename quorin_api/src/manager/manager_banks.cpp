@@ -303,13 +303,9 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
         return ZIRK_OK;
-    if (!shadow.mBank) // its load has never begun
-    {
-        destroyShadow(shadow);
-        return ZIRK_OK;
-    }
-    // What works with it now must come to its end first; and a load is followed through.
-    if (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback())
+    // What works with it now must come to its end first; and a load is followed through, if it has ever begun.
+    if (shadow.mBank &&
+        (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
         const ZIRK_RESULT result =
             mBankLoader.queueBank({BankLoadEntry::Unload, shadow.mBank.get()}, !shadow.mIsLoading);

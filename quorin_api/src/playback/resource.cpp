@@ -87,23 +87,14 @@ public:
         : SoundResource(Type::Sample), mCore(core), mWaveform(waveform)
     {
     }
-    ~SampleResource() override
-    {
-        if (mSample)
-            ZIRK_CHECK(mSample->removeReference(true) == ZIRK_OK);
-    }
+    ~SampleResource() override { use(nullptr); }
 
     // Only what the event has loaded: an instrument never waits for a file.
     ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
     {
-        if (mSample)
-        {
-            mSample->retry();
-            return ZIRK_OK;
-        }
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
-        if (model && model->mInstance)
-            mSample = static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank);
+        const bool isHeld = model && model->mInstance;
+        use(isHeld ? static_cast<WaveformSamples *>(model->mInstance)->useSampleData(bank) : nullptr);
         return ZIRK_OK;
     }
     ZIRK_RESULT isReady(bool *ready) override
@@ -112,12 +103,17 @@ public:
         ZIRK_REQUIRE(mSample, ZIRK_ERR_RESOURCE_NOT_LOADED);
         return mSample->isLoaded(ready);
     }
-    bool mayComeLater() const override { return mSample && mSample->getLoadingState() == LoadingState::Error; }
+    bool mayComeLater() const override { return mSample && mCore.mLookup->find(mWaveform); }
     bool isDataAvailable() const override { return playable(); }
     ZIRK_GUID id() const override { return mWaveform; }
     const void *memoryOwner() const override { return mSample ? &mSample->samples() : nullptr; }
 
 private:
+    void use(SampleInstance *sample)
+    {
+        if (SampleInstance *before = std::exchange(mSample, sample))
+            ZIRK_CHECK(before->removeReference(true) == ZIRK_OK);
+    }
     ZIRK::Sound *playable() const override { return mSample ? mSample->sound() : nullptr; }
 
     PlaybackCore &mCore;
@@ -177,8 +173,7 @@ public:
     ZIRK_RESULT isReady(bool *ready) override
     {
         *ready = false;
-        if (!mSound)
-            return ZIRK_OK;
+        ZIRK_REQUIRE(mSound, ZIRK_ERR_RESOURCE_NOT_LOADED); // its bank has taken it away
         if (!mSubsound)
         {
             ZIRK_TRY(checkOpenState(*mSound, ready));
