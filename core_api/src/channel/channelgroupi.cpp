@@ -63,7 +63,7 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 static bool fadesWhenCut(const DSPI &head)
 {
     for (const DSPConnectionI *output : head.mOutputs)
-        if (output->mFades == Fades::WhenCut)
+        if (output->isBranch() && output->mFades == Fades::WhenCut)
             return true;
     return false;
 }
@@ -96,8 +96,6 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         DSPConnectionI *added = nullptr;
         ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added, ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                      fades ? Fades::WhenCut : Fades::WhenHeld));
-        if (fades)
-            ZIRK_TRY(added->setMix(1.0f, {.isFromSilence = true}));
         if (child->mPort && !child->mPortPassThrough)
             ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
         if (connection)

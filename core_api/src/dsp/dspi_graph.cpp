@@ -169,7 +169,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
-    return connect(input, connection, type, 0, type == ZIRK_DSPCONNECTION_TYPE_SEND ? Fades::WhenHeld : Fades::Never);
+    return connect(input, connection, type, 0, Fades::WhenCut);
 }
 
 ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, Fades fades)
@@ -206,7 +206,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     }
     ZIRK_TRY(result);
     give(connection, used);
-    return ZIRK_OK;
+    return fades == Fades::WhenCut ? used->setMix(used->mVolumeUser, {.isFromSilence = true}) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,
@@ -283,7 +283,8 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
 // Of an input that is cut, if this unit's last block had sound from there.
 void DSPI::keepLastFrame(DSPConnectionI &connection)
 {
-    if (connection.mFades != Fades::WhenCut || !connection.wasHeardIn(mJob.mTick) || !inGraph())
+    if (connection.mFades != Fades::WhenCut || connection.mFlags & CONNECTION_SIDECHAIN ||
+        !connection.wasHeardIn(mJob.mTick) || !inGraph())
         return;
     LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
     last->mTick = connection.mMixTick;
