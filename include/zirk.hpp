@@ -120,8 +120,8 @@ public:
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the files that the engine opens from now on, to their end; any may be null. `useropen` gets the address of
-       the others' `userdata`. For `userread`, `sizebytes` and `bytesread` are both what was read. */
+    /* Watches the files that the engine opens from now on, to their end; any may be null. `useropen` gets the address
+       of the others' `userdata`. For `userread`, `sizebytes` and `bytesread` are both what was read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
@@ -495,8 +495,9 @@ public:
 
     /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
        released with the channel. Where sound plays it fades in over 64 samples. The first unit of a group's chain, at
-       the TAIL, always works in the mixer's speaker mode, that of a 3D group in mono; that of a channel follows the
-       sound. A channel's units end with its sound: an echo that is to ring out belongs into a group. */
+       the TAIL, always works in the mixer's speaker mode, that of a 3D group and of those in it in mono; that of a
+       channel follows the sound. A channel's units end with its sound: an echo that is to ring out belongs into a
+       group. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. What
        the unit has made of the sound fades out over 64 samples, even if it is released at once. */
@@ -563,14 +564,16 @@ public:
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getPriority(int *priority);
     /* A channel that starts in the middle of its sound fades in over 64 samples; one that plays jumps without a fade.
-       Streams read from their file before this returns, and all other calls, update too, wait meanwhile. Those that
-       were opened with ZIRK_NONBLOCKING read in the background: ZIRK_ERR_NOT_YET_READY while one still seeks. */
+       ZIRK_ERR_BAD_POSITION behind the end of a loop that it still goes round. Streams read from their file before this
+       returns, and all other calls, update too, wait meanwhile. Those that were opened with ZIRK_NONBLOCKING read in
+       the background: ZIRK_ERR_NOT_YET_READY while one still seeks. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Null for the master group. What plays jumps to the level that it has there, and may click. */
     ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
     ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
-    /* See Sound::setLoopCount. As it plays it counts down. */
+    /* See Sound::setLoopCount. As it plays it counts down. On the channel of a stream this, the loop points and the
+       loop bits of setMode are the sound's own, and hold for its next play too. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Both ends are heard, and lie inside the sound: ZIRK_ERR_BAD_ARGUMENT. */

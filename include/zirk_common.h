@@ -516,7 +516,8 @@ typedef unsigned int ZIRK_MODE;
 /* From the end back to the start, or between the loop points. WAV, AIFF, FLAC and Ogg files loop without a seam, and so
    do parts that join in them. MP3 files don't: their encoders add silence at both ends. */
 #define ZIRK_LOOP_NORMAL 0x00000002
-#define ZIRK_LOOP_BIDIRECTIONAL 0x00000004 /* forward and backward in turn; decoded samples only, others end */
+/* Forward and backward in turn, for ever unless the loop count is 0. Decoded samples only, others end. */
+#define ZIRK_LOOP_BIDIRECTIONAL 0x00000004
 #define ZIRK_2D 0x00000008
 #define ZIRK_3D 0x00000010
 #define ZIRK_CREATESTREAM 0x00000080 /* decode from the file while it plays */

@@ -101,7 +101,8 @@ enum
 };
 
 /* ZIRK_DSP_TYPE_PITCHSHIFT: changes the pitch and keeps the speed. At pitch 1 it is 3.5 dB louder than without it:
-   DSP::setWetDryMix(1, 0.667f, 0) takes that back. */
+   DSP::setWetDryMix(1, 0.667f, 0) takes that back. Speech that it raises by 5 % or more is about as loud as without it,
+   so leave the mix at 1 there. */
 enum
 {
     ZIRK_DSP_PITCHSHIFT_PITCH,        /* 0.5, an octave down, to 2, an octave up */
@@ -279,7 +280,8 @@ enum
     ZIRK_DSP_FFT_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_LOUDNESS_METER: measures the loudness; the signal stays. */
+/* ZIRK_DSP_TYPE_LOUDNESS_METER: measures the loudness; the signal stays. The integrated loudness begins after half a
+   second, and may be 3 dB off for a single word: loop short sounds for some seconds. */
 enum
 {
     ZIRK_DSP_LOUDNESS_METER_STATE,    /* 1 measures, 0 pauses; -3 restarts the integration, -2 the true peak, -1 both */

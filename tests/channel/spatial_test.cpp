@@ -208,6 +208,30 @@ TEST(Spatial3DRoom, HearsAGroupThroughItsUnitsAsWithoutThem)
     }
 }
 
+TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
+{
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
+    {
+        OfflineEngine engine({.speakermode = mode});
+        ZIRK::ChannelGroup *car = nullptr, *motor = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("car", &car), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("motor", &motor), ZIRK_OK);
+        EXPECT_EQ(car->setMode(ZIRK_3D), ZIRK_OK);
+        EXPECT_EQ(car->addGroup(motor), ZIRK_OK);
+        Samples expected;
+        for (ZIRK::ChannelGroup *group : {car, motor})
+        {
+            ZIRK::Channel *channel = nullptr;
+            engine->playSound(engine.sound(mono(constant(1.0f, 100 * kBlock))), group, false, &channel);
+            engine.renderBlocks(2);
+            const Samples heard = engine.renderBlocks(1).samples;
+            expected = expected.empty() ? heard : expected;
+            EXPECT_LT(difference(heard, expected), 1e-5f) << mode;
+            EXPECT_EQ(channel->stop(), ZIRK_OK);
+        }
+    }
+}
+
 TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});

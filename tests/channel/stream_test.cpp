@@ -46,9 +46,11 @@ protected:
     const Samples data = count(100000); // several times the ring
 };
 
-TEST_F(Streams, PlayAgainFromTheirBeginningAfterAStopAndAfterTheirEnd)
+TEST_F(Streams, PlayAgainFromTheirBeginningHoweverTheyEnded)
 {
     ZIRK::Sound *sound = stream(data);
+    engine.play(sound)->setDelay(0, 100); // this clock stops it
+    render(2);
     engine.play(sound)->stop();
     render(2); // the only source is free again
     ZIRK::Channel *channel = engine.play(sound);

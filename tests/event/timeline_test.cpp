@@ -381,6 +381,34 @@ TEST(Timeline, TellsOfMarkersAndBeats)
     }
 }
 
+// A game counts in before the music goes on.
+TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
+{
+    for (const int sought : {0, 500})
+    {
+        gTold.clear();
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.triggered = {{bank.silence(2000, event), 0, 96000}};
+        event.tempos = {{0, 120}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+        EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(4);
+        if (sought)
+            EXPECT_EQ(instance->setTimelinePosition(sought), ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(gTold, std::vector<Told>());
+        EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, sought, sought ? "1.2" : "1.1"}}));
+    }
+}
+
 TEST(Timeline, StandsStillDuringAPauseAndSeeks)
 {
     EventBank bank;

@@ -446,7 +446,7 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     {
         mDriven->set(kVoicePaused, has(kVoicePaused));
         // Nobody refills a stream that failed: its ring would go round for ever.
-        ZIRK_TRY(result == ZIRK_OK ? mDriven->setUnitsActive(!has(kVoicePaused)) : finish(*stream));
+        ZIRK_TRY(result == ZIRK_OK ? mDriven->setUnitsActive(!has(kVoicePaused)) : finish());
     }
     lock.leave();
     return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
@@ -513,7 +513,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
         set(kVoiceMissed);                // it tries again
     else if (result == ZIRK_ERR_FILE_EOF) // its length was a guess
-        return finish(stream);
+        return finish();
     else if (result != ZIRK_OK)
         return giveUp(stream, result);
     return ZIRK_OK;
@@ -564,7 +564,7 @@ ZIRK_RESULT ChannelStream::followVoice()
     if (!has(kVoicePlaying) || has(kVoiceHoldPause) || stream.hasFlag(SOUND_IN_RING))
         return ZIRK_OK;
     ZIRK_TRY(followPosition(stream));
-    return isOver(stream) ? finish(stream) : ZIRK_OK;
+    return isOver(stream) ? finish() : ZIRK_OK;
 }
 
 // A file may hold less than it says. That it holds as much is only known when it has come so far, or when nothing else
@@ -626,10 +626,9 @@ ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ChannelStream::finish(Stream &stream)
+ZIRK_RESULT ChannelStream::finish()
 {
     mFinished = true;
-    stream.setFlags(SOUND_ENDED);
     return mDriven->setUnitsActive(false);
 }
 
@@ -670,7 +669,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     bool playing = false;
     ZIRK_TRY(mDriven->isPlaying(&playing));
     if (!playing)
-        return finish(stream);
+        return finish();
     if (stream.hasFlag(SOUND_IN_RING))
     {
         uint64_t position = 0;
@@ -684,7 +683,7 @@ ZIRK_RESULT ChannelStream::updateStream()
         return decodeAgain(stream);
     }
     if (isOver(stream))
-        return finish(stream);
+        return finish();
     if (has(kVoiceVirtual))
         return ZIRK_OK;
     if (has(kVoiceRefill))
@@ -757,6 +756,6 @@ ZIRK_RESULT ChannelStream::giveUp(Stream &stream, ZIRK_RESULT result)
 {
     stream.setResult(result);
     stream.setOpenState(ZIRK_OPENSTATE_ERROR);
-    ZIRK_TRY(finish(stream));
+    ZIRK_TRY(finish());
     return result;
 }

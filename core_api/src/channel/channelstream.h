@@ -82,7 +82,7 @@ private:
     ZIRK_RESULT followSample(const Stream &stream, uint64_t position);
     ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
-    ZIRK_RESULT finish(Stream &stream);
+    ZIRK_RESULT finish();
 
     Loop mSoundLoop;        // as the sound had it when last seen
     uint32_t mPlay = 0;     // which play this is: the stream thread may come back to another

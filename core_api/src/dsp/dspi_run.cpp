@@ -355,14 +355,6 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
-// The unit of a group's chain that has its levels, from one before it on.
-static const DSPI *faderBehind(const DSPI *unit)
-{
-    while (unit && !unit->isOwnersFader())
-        unit = nextInTree(unit);
-    return unit;
-}
-
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
@@ -370,9 +362,9 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return own;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects get, too
-        if (const DSPI *fader = faderBehind(this))
-            if (const Format own = fader->ownFormat(); own.channels)
+    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects and the groups in it get, too
+        for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+            if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
                 return own;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {

@@ -148,7 +148,7 @@ void TimelineInstance::clearRecordsAfter(ClockTime clock)
         mSections.removeAt(mSections.count() - 1);
     while (!mRecords.isEmpty() && mRecords.last().clock > clock)
         mRecords.removeAt(mRecords.count() - 1);
-    while (!mMarkers.isEmpty() && mMarkers.last().clock > clock)
+    while (!mMarkers.isEmpty() && mMarkers.last().clock >= clock)
         mMarkers.removeAt(mMarkers.count() - 1);
 }
 
@@ -184,8 +184,10 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mPendingSeek = {};
     mCursor = cursorAt(mBase, clock, &mTransitionCursor);
     showPosition();
-    // The host may ask where it is in the callback, and seek or stop: each record is gone before it hears of it.
-    while (!mMarkers.isEmpty() && mMarkers.first().clock <= clock)
+    // The host may ask where it is in the callback, and seek or stop: each record is gone before it hears of it. Where
+    // time stands still, what is to come with the next sample waits too.
+    const ClockTime end = clock + !mStage.isStillInPass();
+    while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
     {
         const MarkerRecord marker = mMarkers.first();
         mMarkers.removeAt(0);
