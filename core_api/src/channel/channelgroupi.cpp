@@ -96,6 +96,8 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         DSPConnectionI *added = nullptr;
         ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added, ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                      fades ? Fades::WhenCut : Fades::WhenHeld));
+        if (fades)
+            ZIRK_TRY(added->setMix(1.0f, {.isFromSilence = true}));
         if (child->mPort && !child->mPortPassThrough)
             ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
         if (connection)

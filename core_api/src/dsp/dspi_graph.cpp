@@ -169,7 +169,10 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
-    return connect(input, connection, type, 0, Fades::WhenCut);
+    DSPConnectionI *added = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED && connection ? *connection : nullptr;
+    ZIRK_TRY(connect(input, &added, type, 0, Fades::WhenCut));
+    give(connection, added);
+    return added->setMix(added->mVolumeUser, {.isFromSilence = true});
 }
 
 ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, Fades fades)
@@ -206,7 +209,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     }
     ZIRK_TRY(result);
     give(connection, used);
-    return fades == Fades::WhenCut ? used->setMix(used->mVolumeUser, {.isFromSilence = true}) : ZIRK_OK;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type,

@@ -85,11 +85,14 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
     ++port->references;
 
     // The port gets what the group plays in its own place. What plays already fades over.
+    DSPConnectionI *feed = nullptr;
     ZIRK_RESULT result =
-        port->head->addBranch(channelgroup->mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND, Fades::WhenCut);
-    if (result == ZIRK_OK && !passThru)
+        port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND, Fades::WhenCut);
+    if (result == ZIRK_OK)
     {
-        result = setLevelToParent(channelgroup, 0.0f);
+        result = feed->setMix(1.0f, {.isFromSilence = true});
+        if (result == ZIRK_OK && !passThru)
+            result = setLevelToParent(channelgroup, 0.0f);
         if (result != ZIRK_OK)
             port->head->disconnectFrom(channelgroup->mDSPHead);
     }
