@@ -484,6 +484,24 @@ TEST(Graph, RefusesWhatCannotBeConnected)
     EXPECT_EQ(effect->getInput(-1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
 }
 
+TEST(Graph, LetsSoundThatPlaysGlideThroughACableAndOutOfIt)
+{
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *other = rig.effect(), *source = rig.source(both(constant(1.0f, 100 * kBlock)));
+    head->addInput(other);
+    other->addInput(source);
+    EXPECT_EQ(rig.render(head).left().front(), 1) << "what begins now keeps its attack";
+    float last = 1;
+    for (const ZIRK_DSPCONNECTION_TYPE type : {ZIRK_DSPCONNECTION_TYPE_STANDARD, ZIRK_DSPCONNECTION_TYPE_SEND})
+        for (const float level : {2.0f, 1.0f})
+        {
+            EXPECT_EQ(level == 2 ? head->addInput(source, nullptr, type) : head->disconnectFrom(source), ZIRK_OK);
+            for (const float sample : rig.render(head, 2).left())
+                ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.0f / kRampSamples) << type << " " << level;
+            EXPECT_EQ(last, level);
+        }
+}
+
 TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
 {
     GraphRig rig(kBlock);
@@ -544,7 +562,7 @@ TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
-    head->addInput(source);
+    head->addBranch(source); // which ends at once
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
     const auto render = [&](uint32_t tick)

@@ -67,6 +67,7 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
 
     for (DSPI *group : groups)
         group->setBypass(false);
+    rig.render(head); // what was cut last fades out
     head->addInput(rig.source({constant(1.0f, 4 * kBlock), 2}));
     EXPECT_EQ(rig.render(head).left(), constant(1.0f, kBlock));
 }

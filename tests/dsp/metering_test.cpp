@@ -145,7 +145,7 @@ TEST(Metering, ForgetsEachWindowWhateverWasInIt)
     const auto play = [&](const Signal &signal)
     {
         DSPI *source = rig.source(signal);
-        unit->addInput(source);
+        unit->addBranch(source); // which ends at once
         rig.render(unit);
         unit->disconnectFrom(source);
     };

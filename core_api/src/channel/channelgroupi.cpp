@@ -63,7 +63,7 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 static bool fadesWhenCut(const DSPI &head)
 {
     for (const DSPConnectionI *output : head.mOutputs)
-        if (output->mFades == Fades::WhenCut)
+        if (output->isBranch() && output->mFades == Fades::WhenCut)
             return true;
     return false;
 }

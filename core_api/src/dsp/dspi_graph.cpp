@@ -169,7 +169,10 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
-    return connect(input, connection, type, 0, type == ZIRK_DSPCONNECTION_TYPE_SEND ? Fades::WhenHeld : Fades::Never);
+    DSPConnectionI *added = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED && connection ? *connection : nullptr;
+    ZIRK_TRY(connect(input, &added, type, 0, Fades::WhenCut));
+    give(connection, added);
+    return added->setMix(added->mVolumeUser, {.isFromSilence = true});
 }
 
 ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, Fades fades)
@@ -283,7 +286,8 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
 // Of an input that is cut, if this unit's last block had sound from there.
 void DSPI::keepLastFrame(DSPConnectionI &connection)
 {
-    if (connection.mFades != Fades::WhenCut || !connection.wasHeardIn(mJob.mTick) || !inGraph())
+    if (connection.mFades != Fades::WhenCut || connection.mFlags & CONNECTION_SIDECHAIN ||
+        !connection.wasHeardIn(mJob.mTick) || !inGraph())
         return;
     LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
     last->mTick = connection.mMixTick;
