@@ -767,7 +767,8 @@ public:
 
 /* Walls between sounds and the first listener. 3D channels and groups behind them get quieter within half a second
    (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS channels get duller
-   instead: what is deep, such as an engine's hum, keeps its level. Where a wall should stop it, lower their volume. */
+   instead: what is deep, such as an engine's hum, keeps its level. Where a wall should stop it, lower their volume.
+   Events are not occluded: let a parameter or the volume of each follow System::getGeometryOcclusion. */
 class ZIRK_EXPORT Geometry
 {
 public:
@@ -777,9 +778,9 @@ public:
     /* --- Polygons --- */
 
     /* Flat and convex, with at least 3 corners, in the object's own space. Occlusion, 0 to 1, is what it takes from the
-       sound itself and from its way to the reverbs; the next wall takes its part of the rest. A polygon that is not
-       double-sided occludes only sounds before its front, for a listener behind it. Seen from the front, its corners
-       go clockwise, in right-handed systems the other way. */
+       sound itself and from its way to the reverbs; the next wall takes its part of the rest, until less than 5 % is
+       left of both. A polygon that is not double-sided occludes only sounds before its front, for a listener behind it.
+       Seen from the front, its corners go clockwise, in right-handed systems the other way. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
                            const ZIRK_VECTOR *vertices, int *polygonindex);
     ZIRK_RESULT getNumPolygons(int *numpolygons);
@@ -806,7 +807,7 @@ public:
     ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
 
     /* For System::loadGeometry. With null data, `datasize` receives the bytes that are needed; `data` must have just
-       that size. */
+       that size. It doesn't say whether the object is active: one that was loaded always is. */
     ZIRK_RESULT save(void *data, int *datasize);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
