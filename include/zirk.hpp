@@ -425,7 +425,9 @@ public:
     /* Whether changes of volume are smoothed, as they are at first. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. */
+    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. What it
+       sends to the reverbs doesn't count: behind a wall it may be 0 and still be heard through them. With
+       ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep keeps its level. */
     ZIRK_RESULT getAudibility(float *audibility);
     /* The speed: 2 is an octave up, 0 and less stand still. */
     ZIRK_RESULT setPitch(float pitch);
