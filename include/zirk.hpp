@@ -425,7 +425,9 @@ public:
     /* Whether changes of volume are smoothed, as they are at first. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. */
+    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. What it
+       sends to the reverbs doesn't count: behind a wall it may be 0 and still be heard through them. With
+       ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep keeps its level. */
     ZIRK_RESULT getAudibility(float *audibility);
     /* The speed: 2 is an octave up, 0 and less stand still. */
     ZIRK_RESULT setPitch(float pitch);
@@ -770,7 +772,8 @@ public:
 
 /* Walls between sounds and the first listener. 3D channels and groups behind them get quieter within half a second
    (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS channels get duller
-   instead: what is deep, such as an engine's hum, keeps its level. Where a wall should stop it, lower their volume. */
+   instead: what is deep, such as an engine's hum, keeps its level. Where a wall should stop it, lower their volume.
+   Events are not occluded: let a parameter or the volume of each follow System::getGeometryOcclusion. */
 class ZIRK_EXPORT Geometry
 {
 public:
@@ -780,9 +783,9 @@ public:
     /* --- Polygons --- */
 
     /* Flat and convex, with at least 3 corners, in the object's own space. Occlusion, 0 to 1, is what it takes from the
-       sound itself and from its way to the reverbs; the next wall takes its part of the rest. A polygon that is not
-       double-sided occludes only sounds before its front, for a listener behind it. Seen from the front, its corners
-       go clockwise, in right-handed systems the other way. */
+       sound itself and from its way to the reverbs; the next wall takes its part of the rest, until less than 5 % is
+       left of both. A polygon that is not double-sided occludes only sounds before its front, for a listener behind it.
+       Seen from the front, its corners go clockwise, in right-handed systems the other way. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
                            const ZIRK_VECTOR *vertices, int *polygonindex);
     ZIRK_RESULT getNumPolygons(int *numpolygons);
@@ -809,7 +812,7 @@ public:
     ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
 
     /* For System::loadGeometry. With null data, `datasize` receives the bytes that are needed; `data` must have just
-       that size. */
+       that size. It doesn't say whether the object is active: one that was loaded always is. */
     ZIRK_RESULT save(void *data, int *datasize);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
