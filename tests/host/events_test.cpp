@@ -423,6 +423,16 @@ TEST_P(Events, WhatIsGoneLeavesNothingToRead)
     EXPECT_FALSE(data);
 }
 
+TEST_P(Events, ASuspendedRuntimeEndsWithItsEngine)
+{
+    load(World());
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kBell)), ZIRK_OK);
+    settle();
+    ZIRK_SYSTEM *engine = nullptr;
+    EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
+    EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
+} // the release behind each test finds that nothing is left
+
 TEST_P(Events, RuntimesLiveSideBySide)
 {
     std::vector<ZIRK_QUORIN_SYSTEM *> others;
