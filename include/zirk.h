@@ -15,7 +15,8 @@
 
    Each function does what the method of the same name does, and zirk.hpp says what that is: ZIRK_Channel_SetVolume is
    ZIRK::ChannelControl::setVolume. A null handle gives ZIRK_ERR_BAD_ARGUMENT. Truth values are an int: 0 is false, and
-   results are 0 or 1.
+   results are 0 or 1. A call that fails leaves them as they were, ZIRK_Channel_IsPlaying too, which fails as soon as
+   the channel has ended: set `playing` to 0 before each call, or a loop that waits for the end may never leave.
 
    The library exports every function a second time, with ZIRK5_ in place of ZIRK_, for bindings that look names up:
    these stay as they are as long as the interface does. The 5 counts interfaces, not versions. */

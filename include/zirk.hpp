@@ -19,7 +19,8 @@
    Every method answers with a ZIRK_RESULT. Beside what is said at a method, any may answer ZIRK_ERR_BAD_HANDLE for an
    object that is gone, ZIRK_ERR_BAD_ARGUMENT for a value out of range or a null pointer that is needed,
    ZIRK_ERR_BAD_FLOAT for a NaN or infinite number, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback that
-   must not wait. Pointers that receive a value may be null where a method gives several.
+   must not wait. Pointers that receive a value may be null where a method gives several. Text is UTF-8, and so are the
+   names of files: others give ZIRK_ERR_INTERNAL_FAULT, also for a file that has such a name.
 
    Any thread may call any method. But an object that is being released must not be in use elsewhere, and one thread
    creates and releases all systems. */
@@ -440,8 +441,8 @@ public:
        channels is set to 0. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
-    /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. Groups take no notice: they need a
-       unit, such as ZIRK_DSP_TYPE_LOWPASS. */
+    /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. Groups take no notice, and leave `gain`
+       as it was: they need a unit, such as ZIRK_DSP_TYPE_LOWPASS. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
     /* The ZIRK_LOOP_* and ZIRK_3D_* bits. What you don't name stays as it is: a sound that was ZIRK_3D_HEADRELATIVE

@@ -27,14 +27,15 @@
    ZIRK_ERR_RUNTIME_NOT_READY before System::initialize, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback
    of the engine that must not wait. What goes wrong after the call has returned is told to the error callback, which
    ZIRK::System::setCallback sets; of a bank that loads in the background only Bank::getLoadingState tells. After a
-   failure results are 0.
+   failure results are 0 and texts are empty, but arrays stay as they were, and states are those of what is gone.
 
    Names of events, buses, VCAs and banks are paths, "event:/door", which are known while the bank with the paths is
    loaded, or IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}". "bus:/" is the master bus: its volume, mute and
    pause are those of the whole game. Others are "bus:/Music", "vca:/Music" and "snapshot:/Dive"; a snapshot is started
    like an event. Calls take names and labels of parameters of up to 127 bytes, and paths and file names of about 500.
    Text goes into a buffer of `size` bytes; one that is too small gets what fits, and the answer is ZIRK_ERR_TEXT_CUT.
-   `retrieved` is the length with the terminator, and a null buffer of size 0 asks for it alone.
+   `retrieved` is the length with the terminator, and a null buffer of size 0 asks for it alone. Only of a label that
+   was cut it is what the buffer has got: ask for its length first.
 
    Any thread may call any method. */
 #ifndef ZIRK_QUORIN_HPP

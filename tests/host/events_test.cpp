@@ -403,6 +403,36 @@ TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
+TEST_P(Events, WhatIsGoneLeavesNothingToRead)
+{
+    ZIRK_QUORIN_SYSTEM *other = createRuntime(GetParam());
+    ZIRK_QUORIN_BANK *bank = load(World());
+    ZIRK_QUORIN_EVENTDESCRIPTION *bell = event(World::kBell);
+    EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
+    settle();
+    char text[] = "before";
+    int length = 5;
+    EXPECT_EQ(ZIRK_Quorin_EventDescription_GetPath(bell, text, 0, &length), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_STREQ(text, "before"); // no room is no room
+    EXPECT_EQ(length, 0);
+    EXPECT_EQ(ZIRK_Quorin_EventDescription_GetPath(bell, text, sizeof text, nullptr), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_STREQ(text, "");
+    void *data = text;
+    EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_OK);
+    EXPECT_EQ(ZIRK_Quorin_System_GetUserData(other, &data), ZIRK_ERR_BAD_HANDLE);
+    EXPECT_FALSE(data);
+}
+
+TEST_P(Events, ASuspendedRuntimeEndsWithItsEngine)
+{
+    load(World());
+    EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kBell)), ZIRK_OK);
+    settle();
+    ZIRK_SYSTEM *engine = nullptr;
+    EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
+    EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
+} // the release behind each test finds that nothing is left
+
 TEST_P(Events, RuntimesLiveSideBySide)
 {
     std::vector<ZIRK_QUORIN_SYSTEM *> others;

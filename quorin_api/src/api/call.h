@@ -121,6 +121,17 @@ template <class Parameter, class Argument> bool prepare(const Argument &argument
     }
     return true;
 }
+// A text for the host is empty until there is one.
+inline void prepareText() {}
+template <class... Rest> void prepareText(char *const &buffer, const int &size, const Rest &...)
+{
+    if (buffer && size > 0)
+        *buffer = 0;
+}
+template <class Argument, class... Rest> void prepareText(const Argument &, const Rest &...rest)
+{
+    prepareText(rest...);
+}
 // Two answers of which the host may want only one.
 inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSecond)
 {
@@ -151,6 +162,7 @@ template <class Object, class... P, class Method, class... Args>
 ZIRK_RESULT askObject(bool isLocked, Method method, const HostCall &call, const Args &...args)
 {
     const int refused = findRefused(prepare<P>(args)...);
+    prepareText(args...);
     const auto work = [&]
     {
         Object *object = findObject<Object>(call.handle);

@@ -126,7 +126,10 @@ void Manager::close()
     mAsyncManager.reset();
     mHandles.close();
     if (std::exchange(mCore, nullptr))
+    {
+        mSystem->mixerResume(); // a suspended engine would refuse to go
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
+    }
     mGoneBanks.clear();
 }
 

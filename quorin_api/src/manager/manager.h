@@ -60,7 +60,7 @@ public:
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings) const;
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask);
     ZIRK_RESULT setUserData(void *userData);
-    ZIRK_RESULT getUserData(void **userData) const;
+    ZIRK_RESULT getUserData(void *&userData) const;
     ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // like the next with the API lock
     ZIRK_RESULT resetBufferUsage();
     ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // with memory tracking

@@ -97,11 +97,10 @@ ZIRK_RESULT Manager::setUserData(void *userData)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Manager::getUserData(void **userData) const
+ZIRK_RESULT Manager::getUserData(void *&userData) const
 {
-    ZIRK_ASSERT_TEXT(userData, "userdata", ZIRK_ERR_BAD_ARGUMENT);
     const CritScope lock(mCallbackLock);
-    *userData = mUserData;
+    userData = mUserData;
     return ZIRK_OK;
 }
 
