@@ -308,7 +308,7 @@ public:
     ZIRK_RESULT setTimelinePosition(int position);
     /* It moves with the passes of the update thread, so it may be 20 ms behind what is heard, as beats may come so
        late. Hosts that judge a player's hits set `quorinupdateperiod` to 5, or ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE:
-       then it is one block. */
+       then it is one block. Where a timeline runs on for more than 24 days it stays at INT_MAX, as that of beats. */
     ZIRK_RESULT getTimelinePosition(int *position);
     /* A limit on how many play keeps it silent. */
     ZIRK_RESULT isVirtual(bool *virtualstate);

@@ -512,6 +512,17 @@ TEST(Play, AHandleNeverBecomesThatOfAnotherSound)
     EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
 }
 
+// A busy channel has as many in a week.
+TEST(Play, AHandleStaysDeadAfterAnyNumberOfPlays)
+{
+    OfflineEngine engine({.maxChannels = 1});
+    ZIRK::Sound *sound = engine.sound(ramp(100));
+    ZIRK::Channel *const first = engine.playPaused(sound);
+    for (int i = 0; i < 70000; ++i)
+        ASSERT_NE(engine.playPaused(sound), first) << "after " << i;
+    EXPECT_EQ(first->setVolume(0), ZIRK_ERR_CHANNEL_REUSED);
+}
+
 // --- Positions, loops and sync points.
 
 TEST(Play, PositionsConvertBetweenUnits)

@@ -14,59 +14,72 @@
 
 #include <algorithm>
 
-// A handle: marker (1 bit), generation (16), index in the pool (12), system (3).
+// A handle: marker (1 bit), generation (16), index in the pool (12), system (3), and how often the generations have
+// gone round (32): in a week a busy slot uses them all up.
 constexpr uint32_t kAnyGeneration = 0xFFFF;
+constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // from 1 on
 constexpr uint32_t kMaxIndex = 0xFFF;
 
-// How far the generations of the slots had come when their system closed, by its place in the process's table. They run
-// on with the next one: a handle from before must not fit what plays now.
-static Relaxed<uint16_t> gLastGeneration[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
+// How many turns the slots had had when their system closed, by its place in the process's table. They are counted on
+// with the next one: a handle from before must not fit what plays now.
+static Relaxed<uint64_t> gLastTurn[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
 
-static uint32_t generationOf(uint32_t handle)
+static uint32_t generationOf(uint64_t handle)
 {
     return handle >> 1 & 0xFFFF;
+}
+
+// Each start and each end of a slot is one turn more.
+static uint64_t turnOf(uint64_t handle)
+{
+    return (handle >> 32) * kNumGenerations + generationOf(handle);
 }
 
 ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLockScope *scope)
 {
     ZIRK_REQUIRE(channel, ZIRK_ERR_BAD_ARGUMENT);
     *channel = nullptr;
-    const uint32_t packed = uint32_t(uintptr_t(handle));
-    const uint32_t generation = generationOf(packed);
-    ZIRK_REQUIRE(generation && uintptr_t(handle) == packed, ZIRK_ERR_BAD_HANDLE);
+    const uint64_t given = uintptr_t(handle);
+    ZIRK_REQUIRE(generationOf(given), ZIRK_ERR_BAD_HANDLE);
     SystemCore *system = nullptr;
-    ZIRK_REQUIRE(SystemCore::getInstance(packed >> 29, &system) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
+    ZIRK_REQUIRE(SystemCore::getInstance(uint32_t(given) >> 29, &system) == ZIRK_OK, ZIRK_ERR_BAD_HANDLE);
     if (scope)
         ZIRK_TRY(scope->lockSystem(system));
     ZIRK_REQUIRE(system->mChannel, ZIRK_ERR_NOT_INITIALISED);
-    const uint32_t index = packed >> 17 & kMaxIndex;
+    const uint32_t index = given >> 17 & kMaxIndex;
     ZIRK_REQUIRE(index < uint32_t(system->mNumChannels), ZIRK_ERR_BAD_HANDLE);
 
     ChannelI &slot = system->mChannel[index];
-    if (generation != kAnyGeneration && packed != slot.mHandle)
+    if (given != slot.mHandle && (generationOf(given) != kAnyGeneration || given >> 32))
     {
-        if (ChannelI *const ended = system->mLateEnds->find(packed))
+        if (ChannelI *const ended = system->mLateEnds->find(given))
         {
             *channel = ended;
             return ZIRK_OK;
         }
-        // One generation behind, the slot has only stopped. Two or more, it plays something else, unless the system has
+        ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // never given out
+        // One turn behind, the slot has only stopped. Two or more, it plays something else, unless the system has
         // closed since then.
-        const uint64_t behind = uint64_t(generationOf(uint32_t(slot.mHandle))) - generation;
-        return behind >= 2 && generation > slot.mFirstGeneration ? ZIRK_ERR_CHANNEL_REUSED : ZIRK_ERR_BAD_HANDLE;
+        const uint64_t turn = turnOf(given);
+        return turnOf(slot.mHandle) - turn >= 2 && turn > slot.mFirstTurn ? ZIRK_ERR_CHANNEL_REUSED
+                                                                          : ZIRK_ERR_BAD_HANDLE;
     }
     *channel = &slot;
     return ZIRK_OK;
 }
 
+uintptr_t ChannelI::handleOf(uint64_t turn) const
+{
+    const uint64_t generation = 1 + (turn - 1) % kNumGenerations;
+    const uint64_t round = (turn - 1) / kNumGenerations;
+    return uintptr_t(1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29 | round << 32);
+}
+
 ZIRK_RESULT ChannelI::advanceHandle(bool store)
 {
-    uint32_t generation = generationOf(store ? uint32_t(mHandle) : mHandleAtStart) + 1;
-    if (generation >= kAnyGeneration)
-        generation = 1;
-    mHandle = 1 | generation << 1 | mIndex << 17 | mSystem->mSystemIndex << 29;
+    mHandle = handleOf(turnOf(store ? uint64_t(mHandle) : mHandleAtStart) + 1);
     if (store)
-        mHandleAtStart = uint32_t(mHandle);
+        mHandleAtStart = mHandle;
     return ZIRK_OK;
 }
 
@@ -76,9 +89,8 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
 {
     mIndex = uint32_t(index);
     mSystem = system;
-    mFirstGeneration = gLastGeneration[mSystem->mSystemIndex][mIndex] + 1;
-    // Without the marker: no handle fits it.
-    mHandleAtStart = mIndex << 17 | mSystem->mSystemIndex << 29 | mFirstGeneration << 1;
+    mFirstTurn = gLastTurn[mSystem->mSystemIndex][mIndex] + 1;
+    mHandleAtStart = handleOf(mFirstTurn) - 1; // without the marker: no handle fits it
     mHandle = mHandleAtStart;
 
     DSPRegistration fader = *DSPFader::getDescription();
@@ -100,7 +112,7 @@ ZIRK_RESULT ChannelI::init(int index, SystemCore *system)
 
 void ChannelI::retire() const
 {
-    gLastGeneration[mSystem->mSystemIndex][mIndex] = uint16_t(generationOf(uint32_t(mHandle)) % (kAnyGeneration - 1));
+    gLastTurn[mSystem->mSystemIndex][mIndex] = turnOf(mHandle);
 }
 
 ZIRK_RESULT ChannelI::close()

@@ -35,12 +35,12 @@ class ChannelI final : public ChannelControlI,
                        public SoundGroupChannel
 {
 public:
-    // The handle is the packed value: marker (1 bit), generation (16), index (12), system (3).
+    // The handle is a packed value.
     static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
 
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
-    // The pool goes, and leaves to the next one which generation comes next.
+    // The pool goes, and leaves to the next one which handle comes next.
     void retire() const;
 
     // Start the slot that the system chose, paused. The first time that it is not, callbacks may do anything with it.
@@ -49,7 +49,7 @@ public:
     ZIRK_RESULT stopEx(uint32_t options);
     // Of a channel that has stopped.
     void tellEnd();
-    // A new generation. With `store` it is the one that a successful start gives out.
+    // With `store` it becomes the one that a successful start gives out.
     ZIRK_RESULT advanceHandle(bool store);
 
     // The update pass: state and callbacks, then, with all channels sorted, who gets a real voice.
@@ -149,6 +149,7 @@ public:
 private:
     friend class LateEnds; // has a copy of what a channel was
 
+    uintptr_t handleOf(uint64_t turn) const;
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
     void clearChain();
@@ -191,8 +192,8 @@ private:
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint32_t mFirstGeneration = 0; // which no handle has
-    uint32_t mHandleAtStart = 0;
+    uint64_t mFirstTurn = 0; // which no handle has
+    uint64_t mHandleAtStart = 0;
     uint32_t mStarts = 0; // plays of this slot
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;

@@ -18,7 +18,7 @@ public:
     // that are played in place of each other would go round for ever.
     void tell();
     // Null unless this is the channel whose end is being told.
-    ChannelI *find(uint32_t handle) { return mStandIn.mHandle == handle ? &mStandIn : nullptr; }
+    ChannelI *find(uint64_t handle) { return mStandIn.mHandle == handle ? &mStandIn : nullptr; }
 
 private:
     struct End;
