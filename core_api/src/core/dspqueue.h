@@ -77,8 +77,9 @@ struct InsertChainCmd
     DSPI *mUnit;
     int mOldIndex; // -1 for a unit that is not in the chain yet
     int mNewIndex;
-    int mCount;      // units to move
-    UnitEnds *mEnds; // for a new one
+    int mCount;          // units to move
+    UnitEnds *mEnds;     // for a new unit
+    UnitEnds *mHeadEnds; // for the only one so far
 };
 
 struct DisconnectConnectionCmd

@@ -27,7 +27,7 @@ void DSPFader::resetInternal(FaderReset what)
     {
         mClockSource = nullptr;
         mHasRun = false; // of its new owner nothing has been heard
-        mCut.clear();
+        forgetSound();
         mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
         mJob.mDelayStart = mJob.mDelayEnd = 0;

@@ -291,12 +291,11 @@ public:
     // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
     ZIRK_RESULT addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int count = 1);
     ZIRK_RESULT addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count);
-    // Of a new one, from the mixer's pool.
-    void keepEnds(UnitEnds *ends);
     // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
-    // The same while sound plays: what the part made of it fades out.
+    // Both while sound plays, which goes on from where it was.
+    ZIRK_RESULT takeInInternal(const InsertChainCmd &command);
     ZIRK_RESULT takeOutInternal(DSPI *bottom);
 
     // One end of a connection: `change` is 1 to take it on, -1 to let it go.
@@ -381,7 +380,7 @@ public:
     DSPBufferHandle mSidechainBuffer;
 
     CutSounds mCut;            // inputs
-    UnitEnds *mEnds = nullptr; // of one that a host may take out, and free at once
+    UnitEnds *mEnds = nullptr; // while a host's units are in its chain
 
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
@@ -438,6 +437,9 @@ public:
     }
 
 protected:
+    // What it gave last, and what was cut before it, fades out nowhere.
+    void forgetSound();
+
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
     // can only follow a gain that is steady, and a unit that may be taken out has to know what it gave.
@@ -480,7 +482,11 @@ private:
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
     void keepLastFrame(DSPConnectionI &connection);
-    void leaveTo(CutSounds *place, float level);
+    void keepEnds(UnitEnds *ends);
+    DSPI *listener() const;
+    bool isAloneInChain() const;
+    void leaveNeighbours(DSPI *bottom);
+    void leaveCut();
     void removeConnections(bool inputs, bool outputs);
     template <class Read> ZIRK_RESULT query(Read read);
 
@@ -515,6 +521,7 @@ private:
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
+    ZIRK_RESULT fadeOutChange(const LastFrame &heard, const LastFrame &now, uint32_t length, uint32_t tick);
     ZIRK_RESULT fadeOutHeld(uint32_t length, uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT fadeOutBrokenOff(uint32_t length, uint32_t tick);

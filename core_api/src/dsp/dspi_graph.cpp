@@ -324,8 +324,8 @@ ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs)
 {
     // One that goes for good, with a group: what fades out there goes on behind it.
-    if (const DSPConnectionI *output = inputs && outputs ? firstBranch(mOutputs) : nullptr)
-        leaveTo(&output->mOutputUnit->mCut, output->steadyGain());
+    if (inputs && outputs && firstBranch(mOutputs))
+        leaveCut();
     removeConnections(inputs, outputs);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
@@ -344,10 +344,14 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
         ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
         return ZIRK_OK;
     }
-    UnitEnds *const ends = oldIndex < 0 ? UnitEnds::make(mSystem->mDSPLevelsPool) : nullptr;
-    const ZIRK_RESULT result = mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count, ends});
-    if (result != ZIRK_OK && ends)
-        ends->free();
+    MemPool &pool = mSystem->mDSPLevelsPool;
+    UnitEnds *const ends = oldIndex < 0 ? UnitEnds::make(pool) : nullptr;
+    UnitEnds *const headEnds = oldIndex < 0 ? UnitEnds::make(pool) : nullptr;
+    const ZIRK_RESULT result = mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count, ends, headEnds});
+    if (result != ZIRK_OK)
+        for (UnitEnds *each : {ends, headEnds})
+            if (each)
+                each->free();
     ZIRK_TRY(result);
     return ZIRK_OK;
 }
@@ -442,38 +446,96 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
-{
-    const DSPConnectionI *output = firstBranch(mOutputs);
-    CutSounds *place = nullptr;
-    if (output)
-        place = &output->mOutputUnit->mCut;
-    else if (mSystem->mDSPJobList->mHead == this)
-        place = &mSystem->mDSPJobList->mCut;
-    for (DSPI *each = this; each; each = each == bottom ? nullptr : nextInChain(each))
-        each->leaveTo(place, output ? output->steadyGain() : 1.0f);
-    return removeToInclusiveInternal(bottom);
-}
+// --- Chains whose sound goes on.
 
-// The sound goes on from where the unit has left it: the difference that it made fades out in what comes next.
-void DSPI::leaveTo(CutSounds *place, float level)
+void DSPI::forgetSound()
 {
-    if (UnitEnds *ends = std::exchange(mEnds, nullptr))
-    {
-        if (ends->subtractInput(mSystem) == ZIRK_OK)
-            mCut.add(ends); // with others that have gone just now
-        else
-            ends->free();
-    }
-    if (place)
-        mCut.moveTo(*place, level);
     mCut.clear();
+    keepEnds(nullptr);
 }
 
 void DSPI::keepEnds(UnitEnds *ends)
 {
     if (UnitEnds *old = std::exchange(mEnds, ends))
         old->free();
+}
+
+// The unit behind this one in its chain, if it knows what has entered it.
+DSPI *DSPI::listener() const
+{
+    const DSPConnectionI *output = firstBranch(mOutputs);
+    DSPI *const unit = output ? output->mOutputUnit : nullptr;
+    return unit && unit->mEnds && !unit->mJob.is(DSP_BUS) ? unit : nullptr;
+}
+
+bool DSPI::isAloneInChain() const
+{
+    const DSPI *const below = mJob.is(DSP_BUS) ? nullptr : nextInChain(this);
+    return !listener() && !(below && below->mEnds);
+}
+
+// The sound goes on from what the chain gave last, and each unit from what it heard.
+ZIRK_RESULT DSPI::takeInInternal(const InsertChainCmd &command)
+{
+    DSPI *const unit = command.mUnit;
+    const bool isNew = command.mOldIndex < 0;
+    if (isNew)
+        unit->keepEnds(command.mEnds);
+    if (command.mHeadEnds && mEnds)
+        command.mHeadEnds->free();
+    else if (command.mHeadEnds)
+        mEnds = command.mHeadEnds;
+    if (!isNew)
+        unit->leaveNeighbours(unit);
+    ZIRK_TRY(addInputChainAtInternal(unit, command.mOldIndex, command.mNewIndex, command.mCount));
+
+    DSPI *const above = unit->listener(), *const below = nextInChain(unit);
+    UnitEnds *const known = above ? above->mEnds : below ? below->mEnds : nullptr, *const own = unit->mEnds;
+    if (!known || !own)
+        return ZIRK_OK;
+    const LastFrame source = above ? known->source() : *known;
+    if (isNew) // it takes the sound on as it does after a bypass
+        own->begin(source);
+    else
+        own->setSource(source);
+    if (above)
+        known->setSource(*own);
+    else
+        own->takeLead(*known);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
+{
+    leaveNeighbours(bottom);
+    for (DSPI *each = this; each; each = each == bottom ? nullptr : nextInChain(each))
+        each->leaveCut();
+    return removeToInclusiveInternal(bottom);
+}
+
+// The part from `this` down to `bottom` goes: its neighbours become each other's.
+void DSPI::leaveNeighbours(DSPI *bottom)
+{
+    DSPI *const below = bottom->mJob.is(DSP_BUS) ? nullptr : nextInChain(bottom);
+    UnitEnds *const next = below ? below->mEnds : nullptr;
+    if (!mEnds || !bottom->mEnds)
+        return;
+    if (DSPI *above = listener())
+        above->mEnds->setSource(bottom->mEnds->source(), firstBranch(mOutputs)->steadyGain());
+    else if (next)
+        next->takeLead(*mEnds);
+    if (next)
+        next->setSource(next->source()); // it may be alone now
+}
+
+// What fades out before this unit does so behind it.
+void DSPI::leaveCut()
+{
+    if (const DSPConnectionI *output = firstBranch(mOutputs))
+        mCut.moveTo(output->mOutputUnit->mCut, output->steadyGain());
+    else if (mSystem->mDSPJobList->mHead == this)
+        mCut.moveTo(mSystem->mDSPJobList->mCut, 1);
+    forgetSound();
 }
 
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)

@@ -141,8 +141,7 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
 
 void DSPI::releaseBuffers()
 {
-    mCut.clear();
-    keepEnds(nullptr);
+    forgetSound();
     mOutputBuffer.release();
     mSidechainBuffer.release();
     mForOthers.mOutput.release();
@@ -154,6 +153,9 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     dropStale(mSidechainBuffer, tick);
     if (!mCut.isEmpty()) [[unlikely]]
         ZIRK_TRY(fadeOutCut(length, tick));
+    const bool hasNewSource = mEnds && std::exchange(mEnds->mHasNewSource, false);
+    if (hasNewSource) [[unlikely]]
+        ZIRK_TRY(fadeOutChange(mEnds->mInput, mEnds->mSource, length, tick));
     if (mJob.mMayMissInput) [[unlikely]]
         ZIRK_TRY(fadeOutHeld(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
@@ -191,7 +193,13 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         isSame = false;
     }
     if (mEnds)
+    {
+        if (std::exchange(mEnds->mIsNewHead, false)) [[unlikely]]
+            ZIRK_TRY(fadeOutChange(mEnds->mChain, *mEnds, length, tick));
         mEnds->keep(mOutputBuffer, length, tick);
+        if (hasNewSource && isAloneInChain()) [[unlikely]]
+            keepEnds(nullptr);
+    }
     meterOutput(length, meters, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
@@ -204,6 +212,19 @@ ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
     if (const int channels = mCut.numChannels(blockBefore(tick)))
         ZIRK_TRY(makeRoom(channels, length, tick));
     return mCut.fadeInto(mSystem, mOutputBuffer, length, blockBefore(tick));
+}
+
+// The chain has changed: here one frame was heard last, and the sound goes on from another.
+ZIRK_RESULT DSPI::fadeOutChange(const LastFrame &heard, const LastFrame &now, uint32_t length, uint32_t tick)
+{
+    if (mEnds->mTick != blockBefore(tick))
+        return ZIRK_OK;
+    LastFrame difference = heard;
+    ZIRK_TRY(difference.subtract(mSystem, now));
+    if (std::all_of(difference.mSamples, std::end(difference.mSamples), [](float sample) { return sample == 0; }))
+        return ZIRK_OK;
+    ZIRK_TRY(makeRoom(difference.mNumChannels, length, tick));
+    return difference.fadeInto(mSystem, mOutputBuffer, length);
 }
 
 // They are held, or are only sent here, and have ended somehow.

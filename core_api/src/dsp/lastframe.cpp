@@ -19,6 +19,14 @@ LastFrame *LastFrame::make(MemPool &pool)
     return made;
 }
 
+LastFrame &LastFrame::operator=(const LastFrame &other)
+{
+    mTick = other.mTick;
+    mNumChannels = other.mNumChannels;
+    std::copy(std::begin(other.mSamples), std::end(other.mSamples), mSamples);
+    return *this;
+}
+
 void LastFrame::free()
 {
     mPool->free(this);
@@ -51,6 +59,18 @@ void LastFrame::scale(float gain)
 {
     for (float &sample : mSamples)
         sample *= gain;
+}
+
+ZIRK_RESULT LastFrame::subtract(SystemCore *system, const LastFrame &other)
+{
+    LastFrame less = other;
+    if (mNumChannels && less.mNumChannels && mNumChannels != less.mNumChannels)
+        for (LastFrame *each : {this, &less}) // they compare where both are heard
+            ZIRK_TRY(each->convert(system, system->mSpeakerModeChannels, system->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    std::fill(mSamples + mNumChannels, std::end(mSamples), 0.0f);
+    mNumChannels = std::max(mNumChannels, less.mNumChannels);
+    std::transform(mSamples, mSamples + less.mNumChannels, less.mSamples, mSamples, std::minus());
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, bool raw)
@@ -133,13 +153,23 @@ UnitEnds *UnitEnds::make(MemPool &pool)
     return made;
 }
 
-ZIRK_RESULT UnitEnds::subtractInput(SystemCore *system)
+void UnitEnds::begin(const LastFrame &last)
 {
-    if (mNumChannels && mInput.mNumChannels && mNumChannels != mInput.mNumChannels)
-        for (LastFrame *each : {static_cast<LastFrame *>(this), &mInput}) // they compare where both are heard
-            ZIRK_TRY(each->convert(system, system->mSpeakerModeChannels, system->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    std::fill(mSamples + mNumChannels, std::end(mSamples), 0.0f);
-    mNumChannels = std::max(mNumChannels, mInput.mNumChannels);
-    std::transform(mSamples, mSamples + mInput.mNumChannels, mInput.mSamples, mSamples, std::minus());
-    return ZIRK_OK;
+    LastFrame::operator=(last);
+    mInput = last;
+    mHasNewSource = mIsNewHead = false;
+}
+
+void UnitEnds::setSource(const LastFrame &last, float level)
+{
+    mSource = last;
+    mSource.scale(level);
+    mHasNewSource = true;
+}
+
+void UnitEnds::takeLead(UnitEnds &before)
+{
+    mChain = before.mIsNewHead ? before.mChain : before;
+    mIsNewHead = true;
+    before.mIsNewHead = false;
 }

@@ -9,6 +9,10 @@ class SystemCore;
 // What was heard last through a connection, a unit or a send.
 struct LastFrame
 {
+    LastFrame() = default;
+    // Copies what was heard, not where it is kept.
+    LastFrame(const LastFrame &other) { *this = other; }
+    LastFrame &operator=(const LastFrame &other);
     // Null when there is no room: then the end clicks.
     static LastFrame *make(MemPool &pool);
     void free();
@@ -19,6 +23,7 @@ struct LastFrame
     // All of a buffer, which may be empty.
     void keep(const DSPBufferHandle &buffer, uint32_t length, uint32_t tick);
     void scale(float gain);
+    ZIRK_RESULT subtract(SystemCore *system, const LastFrame &other);
     ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
     // Adds the way from a frame to silence.
     static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
@@ -56,12 +61,22 @@ private:
     LastFrame *mFirst = nullptr;
 };
 
-// What a unit gave last, and what had entered it. When a host takes it out, the difference that it made fades out.
+// What a unit of a chain gave last, and what had entered it. Hosts put other units before and behind it: then it hears
+// another source than before, or leads the chain. The sound goes on from where it was: the difference fades out.
 struct UnitEnds : LastFrame
 {
     static UnitEnds *make(MemPool &pool);
-    // Leaves the difference here.
-    ZIRK_RESULT subtractInput(SystemCore *system);
+    // It joins where this was heard.
+    void begin(const LastFrame &last);
+    // What the unit before it gave last.
+    const LastFrame &source() const { return mHasNewSource ? mSource : mInput; }
+    void setSource(const LastFrame &last, float level = 1);
+    // It is the head now.
+    void takeLead(UnitEnds &before);
 
     LastFrame mInput;
+    LastFrame mSource;
+    LastFrame mChain; // what the chain gave last, while another unit led it
+    bool mHasNewSource = false;
+    bool mIsNewHead = false;
 };

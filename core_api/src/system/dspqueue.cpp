@@ -41,9 +41,7 @@ static void run(SystemCore *system, const AddInputCmd &command)
 
 static void run(SystemCore *, const InsertChainCmd &command)
 {
-    if (command.mEnds)
-        command.mUnit->keepEnds(command.mEnds);
-    command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
+    command.mHead->takeInInternal(command);
 }
 
 static void run(SystemCore *, const DisconnectConnectionCmd &command)
