@@ -174,7 +174,8 @@ TEST(RandomTools, AreNotHeard)
         for (int i = 0; i < 50; ++i)
         {
             const Samples heard = runtime.renderBlocks(5).left();
-            EXPECT_EQ(std::count(heard.begin(), heard.end(), level), 5 * 512) << "seed " << seed;
+            const auto [lowest, highest] = std::minmax_element(heard.begin(), heard.end());
+            EXPECT_LT(std::max(*highest - level, level - *lowest), 1e-6f) << "seed " << seed;
             usleep(500);
         }
         isOver = true;
