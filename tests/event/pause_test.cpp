@@ -11,6 +11,16 @@ using Instance = ZIRK::Quorin::EventInstance;
 
 constexpr uint32_t kEcho = 6, kReverb = 19; // as banks number them
 
+// Gives the number of an event that plays a sound without end, on input bus 10.
+uint32_t addEndless(EventBank &bank, const Samples &sound)
+{
+    EventItem event{.number = 100, .inputBus = 10};
+    event.triggered = {{bank.instrument(bank.waveform(sound), event, {.loopCount = -1}), 0, 48000}};
+    event.sustainPoints = {24000};
+    bank.add(event);
+    return event.number;
+}
+
 // An endless tone on a bus, heard as 1.
 struct Stage
 {
@@ -22,11 +32,7 @@ struct Stage
     {
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Group"));
-        EventItem event{.number = 100, .inputBus = 10};
-        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
-        event.sustainPoints = {24000};
-        bank.add(event);
-        begin(bank, event.number);
+        begin(bank, addEndless(bank, constant(0.5f, 4800)));
     }
     Stage(const EventBank &bank, uint32_t event) { begin(bank, event); }
     void begin(const EventBank &bank, uint32_t event)
@@ -316,14 +322,11 @@ TEST(Pause, LeavesNoEdgeForAnEchoToRepeat)
                 const uint32_t outer =
                     bank.groupBus("bus:/Outer", {.effects = at(OnBus), .postEffects = at(BehindFader)});
                 bank.inputBus(10, bank.groupBus("bus:/Inner", {.output = outer, .effects = sends}));
-                EventItem event{.number = 100, .inputBus = 10};
-                event.triggered = {{bank.instrument(bank.waveform(swell), event, {.loopCount = -1}), 0, 48000}};
-                event.sustainPoints = {24000};
-                bank.add(event);
+                const uint32_t endless = addEndless(bank, swell);
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                      {.blockLength = block});
                 runtime.load(bank);
-                Instance *const instance = runtime.create(100);
+                Instance *const instance = runtime.create(endless);
                 ZIRK::Quorin::Bus *all = nullptr, *inner = nullptr;
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 EXPECT_EQ(runtime->getBus("bus:/", &all), ZIRK_OK);
@@ -364,15 +367,11 @@ TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
                 const uint32_t all = bank.groupBus("bus:/Outer");
                 const uint32_t send = bank.send(bank.returnBus("bus:/Return", {}), 0);
                 bank.inputBus(10, bank.groupBus("bus:/Group", {.output = all, .postEffects = {send}}));
-                EventItem event{.number = 100, .inputBus = 10};
-                const uint32_t tone = bank.waveform(constant(0.5f, 4800));
-                event.triggered = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 48000}};
-                event.sustainPoints = {24000};
-                bank.add(event);
+                const uint32_t endless = addEndless(bank, constant(0.5f, 4800));
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                      {.blockLength = block});
                 runtime.load(bank);
-                Instance *const instance = runtime.create(100);
+                Instance *const instance = runtime.create(endless);
                 ZIRK::Quorin::Bus *paused = nullptr, *bus = nullptr;
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 EXPECT_EQ(runtime->getBus(outer, &paused), ZIRK_OK);
