@@ -5,6 +5,7 @@
 #include "support/stress.h"
 
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <random>
 #include <sstream>
@@ -77,7 +78,7 @@ Samples tone(float level)
 // Callbacks of one event since its creation.
 struct Told
 {
-    int starting = 0, started = 0, stopped = 0;
+    std::atomic<int> starting = 0, started = 0, stopped = 0;
     ZIRK::Sound *sound = nullptr; // that the host lends
     static ZIRK_RESULT add(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *parameters)
     {
@@ -212,15 +213,17 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
         Stage stage(flags, blockLength);
         Model model;
         std::string story;
+        size_t heardBefore = 0; // samples
         const auto render = [&](int blocks)
         {
             if (isSynchronous)
                 return stage.runtime.renderBlocks(blocks).left();
-            const size_t first = stage.runtime.rendered().size();
-            const Samples &all = stage.runtime.rendered();
-            while (all.size() < first + size_t(blocks) * blockLength * 2 && !HasFailure())
+            Samples next;
+            while ((next = stage.runtime.rendered(heardBefore)).size() < size_t(blocks) * blockLength * 2 &&
+                   !HasFailure())
                 EXPECT_EQ(stage.runtime->flushCommands(), ZIRK_OK);
-            return Signal{Samples(all.begin() + long(first), all.end()), 2}.left();
+            heardBefore += next.size();
+            return Signal{next, 2}.left();
         };
         const int fade = 4 * int(blockLength) + 64; // of a bus
         float last = 0;

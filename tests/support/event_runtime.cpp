@@ -60,6 +60,13 @@ Signal EventRuntime::renderBlocks(int count)
     return mOutput.rendered;
 }
 
+Samples EventRuntime::rendered(size_t without)
+{
+    const std::lock_guard lock(mOutput.isRendering);
+    const Samples &all = mOutput.rendered.samples;
+    return {all.begin() + long(without), all.end()};
+}
+
 ZIRK_QUORIN_PLAYBACK_STATE stateOf(ZIRK::Quorin::EventInstance *instance)
 {
     ZIRK_QUORIN_PLAYBACK_STATE state = {};

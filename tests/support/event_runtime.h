@@ -24,8 +24,8 @@ public:
 
     // One System::update for each block.
     Signal renderBlocks(int count);
-    // Of all updates since then.
-    const Samples &rendered() const { return mOutput.rendered.samples; }
+    // Of all updates since then, without the first ones; also while a thread of the runtime's own renders more.
+    Samples rendered(size_t without = 0);
 
 private:
     int mMemoryBefore;

@@ -34,10 +34,11 @@ ZIRK_RESULT close(ZIRK_OUTPUT_STATE *state)
 ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
 {
     OfflineOutput &output = *static_cast<OfflineOutput *>(state->plugindata);
-    Samples &samples = output.rendered.samples;
-    const size_t before = samples.size();
-    samples.resize(before + size_t(output.blockLength) * output.rendered.channels);
-    return state->readfrommixer(state, samples.data() + before, output.blockLength);
+    Samples block(size_t(output.blockLength) * output.rendered.channels);
+    const ZIRK_RESULT result = state->readfrommixer(state, block.data(), output.blockLength);
+    const std::lock_guard lock(output.isRendering);
+    output.rendered.samples.insert(output.rendered.samples.end(), block.begin(), block.end());
+    return result;
 }
 } // namespace
 

@@ -9,6 +9,8 @@
 #include "bank_writer/signal.h"
 #include "zirk.hpp"
 
+#include <mutex>
+
 struct EngineSetup
 {
     int rate = 48000;
@@ -36,6 +38,7 @@ struct OfflineOutput
 
     EngineSetup setup = {};
     Signal rendered = {};
+    std::mutex isRendering = {}; // where the library updates itself
     int blockLength = 0;
 };
 
