@@ -292,6 +292,34 @@ TEST(Limits, AreNoneForHowManyEventsAHostPlays)
               kEvents);
 }
 
+// As when it begins to rain on each roof of a city.
+TEST(Limits, AreNoneForHowManyEventsFollowAParameter)
+{
+    constexpr int kRoofs = 1500, kRain = 90;
+    EventBank bank;
+    EventItem roof{.number = 100, .maxInstances = kRoofs};
+    bank.parameter({.name = "Rain", .flags = 1, .number = kRain});
+    roof.parameters = {bank.use(kRain, {},
+                                {bank.instrument(bank.waveform(constant(0.001f, 4800)), roof,
+                                                 {.loopCount = -1, .conditions = EventBank::within(kRain, 0.5f, 1)})})};
+    roof.triggered = {{bank.silence(10, roof), 0, 4800}};
+    roof.sustainPoints = {4800};
+    bank.add(roof);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                         {.maxChannels = 2 * kRoofs});
+    runtime.load(bank)->loadSampleData();
+    for (int i = 0; i < kRoofs; ++i)
+        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(3);
+    EXPECT_EQ(runtime->setParameterByName("Rain", 1), ZIRK_OK);
+    runtime.renderBlocks(3);
+    ZIRK::System *engine = nullptr;
+    int playing = 0;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
+    EXPECT_EQ(playing, kRoofs);
+}
+
 // A city with more loops than channels. Wherever the camera goes, at once or in a flight, all that is there is heard.
 TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
 {

@@ -494,6 +494,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // a host may have cut it
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
     if (!isConnected) // it stays, so that a level that comes and goes does so softly
         ZIRK_TRY(reverb->addInput(mFader, &send, ZIRK_DSPCONNECTION_TYPE_SEND));
     return updateReverbLevel(instance);

@@ -422,6 +422,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
     if (wet == 0 && !isConnected)
         return ZIRK_OK;
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
     if (!isConnected)
         ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
     return setSendLevel(instance, !isConnected);

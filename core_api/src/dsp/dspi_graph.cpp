@@ -170,6 +170,7 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     DSPConnectionI *added = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED && connection ? *connection : nullptr;
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block before it fades in
     ZIRK_TRY(connect(input, &added, type, 0, Fades::WhenCut));
     give(connection, added);
     return added->setMix(added->mVolumeUser, {.isFromSilence = true});

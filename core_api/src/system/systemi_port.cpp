@@ -84,7 +84,8 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
         ZIRK_TRY(openPort(portType, portIndex, &port));
     ++port->references;
 
-    // The port gets what the group plays in its own place. What plays already fades over.
+    // The port gets what the group plays in its own place. What plays already fades over, all of it in one block.
+    SystemCrit lock(this, CRIT_DSP_QUEUE);
     DSPConnectionI *feed = nullptr;
     ZIRK_RESULT result =
         port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND, Fades::WhenCut);
@@ -96,6 +97,7 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
         if (result != ZIRK_OK)
             port->head->disconnectFrom(channelgroup->mDSPHead);
     }
+    lock.leave();
     if (result != ZIRK_OK)
         releasePort(port);
     ZIRK_TRY(result);
@@ -109,8 +111,11 @@ ZIRK_RESULT SystemI::detachChannelGroupFromPort(ChannelGroupI *channelgroup)
     ZIRK_REQUIRE(channelgroup && channelgroup->mPort, ZIRK_ERR_BAD_ARGUMENT);
     OutputPort *port = std::exchange(channelgroup->mPort, nullptr);
     const bool passThrough = std::exchange(channelgroup->mPortPassThrough, false);
-    ZIRK_TRY(port->head->disconnectFrom(channelgroup->mDSPHead));
-    if (!passThrough)
-        ZIRK_TRY(setLevelToParent(channelgroup, 1.0f));
+    {
+        const SystemCrit lock(this, CRIT_DSP_QUEUE); // as it was attached
+        ZIRK_TRY(port->head->disconnectFrom(channelgroup->mDSPHead));
+        if (!passThrough)
+            ZIRK_TRY(setLevelToParent(channelgroup, 1.0f));
+    }
     return releasePort(port);
 }

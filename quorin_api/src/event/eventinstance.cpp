@@ -104,6 +104,25 @@ bool EventInstance::isPausing() const
     return mIsPaused || (mInputBus && mInputBus->isPaused());
 }
 
+EventInstance::BusyScope::BusyScope(EventInstance &event) : mEvent(event)
+{
+    if (!event.mSystem.mWork.events)
+        event.mSystem.mWork.instrumentStarts = 0;
+    count(1);
+}
+
+EventInstance::BusyScope::~BusyScope()
+{
+    count(-1);
+}
+
+void EventInstance::BusyScope::count(int change)
+{
+    mEvent.mSystem.mWork.events += change;
+    for (EventInstance *event = &mEvent; event; event = event->mParent)
+        event->mBusy += change;
+}
+
 // --- Starting.
 
 // The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares it
@@ -134,8 +153,6 @@ ZIRK_RESULT EventInstance::startNow()
 {
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    if (!mParent)
-        mSystem.countStartsAnew();
     mSystem.forgetStart(*this);
     if (isCoolingDown())
     {
@@ -324,8 +341,6 @@ ZIRK_RESULT EventInstance::update()
         return ZIRK_OK;
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    if (!mParent)
-        mSystem.countStartsAnew();
     ZIRK_RESULT result = ZIRK_OK;
     {
         const BusyScope busy(*this);

@@ -237,15 +237,12 @@ private:
     class BusyScope
     {
     public:
-        explicit BusyScope(EventInstance &event) : mEvent(event) { count(1); }
-        ~BusyScope() { count(-1); }
+        explicit BusyScope(EventInstance &event);
+        ~BusyScope();
+        BusyScope(const BusyScope &) = delete;
 
     private:
-        void count(int change)
-        {
-            for (EventInstance *event = &mEvent; event; event = event->mParent)
-                event->mBusy += change;
-        }
+        void count(int change);
 
         EventInstance &mEvent;
     };

@@ -386,7 +386,7 @@ ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const 
 {
     constexpr int kDeepestNesting = 32; // of what may contain itself
     const bool hasRoom = place.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
-    ++mSystem.mInstrumentStarts;
+    ++mSystem.mWork.instrumentStarts;
     if (hasRoom)
         ZIRK_TRY(InstrumentMaker(mSystem, *this, place).create(model, instance));
     else

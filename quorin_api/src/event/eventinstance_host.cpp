@@ -13,7 +13,10 @@ template <class Call> ZIRK_RESULT EventInstance::askOwner(Call call)
     if (!mOwner)
         return ZIRK_OK;
     const BusyScope busy(*this);
-    return call(*mOwner);
+    const PlaybackCore::Work work = std::exchange(mSystem.mWork, {}); // what he begins there is up to him
+    const ZIRK_RESULT result = call(*mOwner);
+    mSystem.mWork = work;
+    return result;
 }
 
 // --- The host's sounds.

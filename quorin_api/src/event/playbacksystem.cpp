@@ -112,7 +112,6 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     FirstFailure result;
     mPhase = MovingOn;
     ++mUpdateCounter;
-    countStartsAnew();
     if (std::exchange(mHasLeftOut, false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
                  "Instruments were not played: there are %d, or an event wanted to start more than %d at once.\n",

@@ -101,19 +101,22 @@ public:
     // Playlists and events may contain each other many times over. What has no room is left out.
     static constexpr int kMostInstruments = 4096;
     static constexpr int kMostMoreForEach = 16; // event of the host: how many of these play is up to him
-    static constexpr int kMostStarts = 1024;    // of one event in one pass
-    bool hasRoomForInstrument() const
+    static constexpr int kMostStarts = 1024;    // of one event at a time, with all that it leads to
+    bool hasRoomForInstrument()
     {
-        return mInstrumentCount < kMostInstruments + kMostMoreForEach * mHostEvents && mInstrumentStarts < kMostStarts;
+        const bool hasRoom = mInstrumentCount < kMostInstruments + kMostMoreForEach * mHostEvents &&
+                             mWork.instrumentStarts < kMostStarts;
+        mHasLeftOut |= !hasRoom;
+        return hasRoom;
     }
-    int mInstrumentCount = 0;  // that play
-    int mHostEvents = 0;       // instances that the host has made
-    int mInstrumentStarts = 0; // since the event that works now, with what is nested in it, began to do so
-    void countStartsAnew()
+    int mInstrumentCount = 0; // that play
+    int mHostEvents = 0;      // instances that the host has made
+    struct Work
     {
-        mHasLeftOut |= !hasRoomForInstrument();
-        mInstrumentStarts = 0;
-    }
+        int events = 0; // the first of them has led to that of the others
+        int instrumentStarts = 0;
+    };
+    Work mWork;
     bool mHasLeftOut = false; // since the last pass
     int mTimelineJumps = 0;   // since the last pass
     int mLostLoops = 0;       // endless ones whose channel went to another sound, since the log told of them
