@@ -193,6 +193,7 @@ ZIRK_RESULT ChannelGroupI::getNumGroups(int &count)
 ZIRK_RESULT ChannelGroupI::getGroup(int index, ChannelGroupI *&group)
 {
     group = nullptr;
+    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
     for (ChannelGroupI *child : mGroups)
         if (index-- == 0)
         {

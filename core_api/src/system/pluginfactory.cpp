@@ -401,7 +401,7 @@ ZIRK_RESULT PluginFactory::getNumPlugins(ZIRK_PLUGINTYPE type, int *count) const
 
 ZIRK_RESULT PluginFactory::getPluginHandle(ZIRK_PLUGINTYPE type, int index, uint32_t *handle) const
 {
-    ZIRK_REQUIRE(handle && uint32_t(type) < ZIRK_PLUGINTYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(handle && uint32_t(type) < ZIRK_PLUGINTYPE_MAX && index >= 0, ZIRK_ERR_BAD_ARGUMENT);
     for (const Plugin *plugin : mPlugins[type])
         if (isListed(plugin) && index-- == 0)
         {
