@@ -1,4 +1,5 @@
 // What plays while a bank goes that it has something from, and what the host is told.
+#include "bank_writer/sample_bank.h"
 #include "support/event_runtime.h"
 #include "support/happens.h"
 #include "support/host_bank.h"
@@ -337,30 +338,54 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
     }
 }
 
-// Two regions have the same river, and the player leaves one of them.
-TEST(LeavingBank, LeavesItsLoopsToOneThatHasThemToo)
+// Two regions have the same river, and the player may leave one of them, whose memory the game needs for other things.
+static Samples hearRiver(bool leaves, const SampleBank &sounds, uint32_t mode, int loopCount)
+{
+    EventBank bank;
+    EventItem river{.number = kEvent};
+    bank.waveform(constant(0, 1));
+    const uint32_t second = bank.waveform(constant(0, 1), mode);
+    bank.sampleBanks[0] = sounds.bytes();
+    river.triggered = {{bank.instrument(second, river, {.loopCount = loopCount}), 0, 480000}};
+    bank.add(river);
+    alignas(32) static char memory[1 << 18];
+    const size_t size = bank.bytes().copy(memory, sizeof memory);
+    EventRuntime runtime;
+    Quorin::Bank *leaving = nullptr;
+    EXPECT_EQ(runtime->loadBankMemory(memory, int(size), ZIRK_QUORIN_LOAD_MEMORY_POINT, ZIRK_QUORIN_LOAD_BANK_NORMAL,
+                                      &leaving),
+              ZIRK_OK);
+    bank.bankID = 2;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    runtime.renderBlocks(30);
+    EXPECT_EQ(leaves ? leaving->unload() : ZIRK_OK, ZIRK_OK);
+    for (int block = 0; block < 100; ++block)
+    {
+        EXPECT_EQ(runtime->update(), ZIRK_OK);
+        if (leaves)
+            std::fill(std::begin(memory), std::end(memory), 0);
+    }
+    return runtime.rendered();
+}
+
+TEST(LeavingBank, LeavesItsSoundsToOneThatHasThemToo)
 {
     constexpr uint32_t kCompressed = 0, kDecoded = 1, kStream = 2;
+    const Signal wind = mono(sine(330, 48000, 4800)), water = mono(sine(441, 48000, 48000));
+    const SampleBank sounds[] = {
+        {SampleBank::PCM16, {pcmBankSound(wind, 48000), pcmBankSound(water, 48000)}},
+        {SampleBank::ZADPCM, {zadpcmBankSound(wind, 48000), zadpcmBankSound(water, 48000)}},
+        {SampleBank::VORBIS, {vorbisBankSound(wind, 48000, 0.5f), vorbisBankSound(water, 48000, 0.5f)}}};
     for (const uint32_t mode : {kCompressed, kDecoded, kStream})
-    {
-        SCOPED_TRACE(mode);
-        EventBank bank;
-        EventItem river{.number = kEvent};
-        const uint32_t sound = bank.waveform(constant(kTone, 48000), mode);
-        river.triggered = {{bank.instrument(sound, river, {.loopCount = -1}), 0, 480000}};
-        bank.add(river);
-        EventRuntime runtime;
-        Quorin::Bank *leaving = runtime.load(bank);
-        bank.bankID = 2;
-        runtime.load(bank);
-        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
-        EXPECT_EQ(leaving->unload(), ZIRK_OK);
-        const Samples after = runtime.renderBlocks(30).left();
-        EXPECT_NEAR(after.back(), kTone * kSide, 0.01f);
-        if (mode == kDecoded) // it needs neither bank
-            EXPECT_NEAR(*std::min_element(after.begin(), after.end()), kTone * kSide, 0.01f);
-    }
+        for (const SampleBank &each : sounds)
+            for (const int loopCount : {0, -1})
+            {
+                SCOPED_TRACE(testing::Message() << mode << " " << each.format << " " << loopCount);
+                const Samples heard = hearRiver(true, each, mode, loopCount);
+                EXPECT_GT(peak(heard), 0.1f);
+                EXPECT_EQ(heard, hearRiver(false, each, mode, loopCount));
+            }
 }
 
 // A callback calls off a load of the same frame. The host may need the bank's memory again.

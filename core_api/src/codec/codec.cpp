@@ -50,6 +50,13 @@ void Codec::releaseBuffers()
     mContext.reset();
 }
 
+ZIRK_RESULT Codec::keepMemory()
+{
+    ZIRK_CODEC_WAVEFORMAT format;
+    ZIRK_TRY(getWaveFormat(std::max(mSubSoundIndex, 0), &format));
+    return mFile ? mFile->keepMemory(mDecoder ? mDecoder->mDataOffset : mDataOffset, format.lengthbytes) : ZIRK_OK;
+}
+
 ZIRK_RESULT Codec::release()
 {
     releaseBuffers();

@@ -101,6 +101,8 @@ public:
     ZIRK_RESULT unbind();
     // Frees what only reading needs. Tags and formats stay.
     void releaseBuffers();
+    // The memory that it reads is about to go: what the current subsound has there stays, as a copy.
+    ZIRK_RESULT keepMemory();
     // Closes all that belongs to it, its file too, and frees the object.
     ZIRK_RESULT release();
 

@@ -80,6 +80,7 @@ ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
 {
     mDecodePosition = position;
+    mFile.moveTo(mSound->mData);
     ZIRK_TRY(mCodec->reset());
     return mCodec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
 }
@@ -167,6 +168,7 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, u
 // Fills the whole request, back through the loop as often as that takes. Fewer frames come at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
+    mFile.moveTo(mSound->mData); // see SoundI::keepData
     uint32_t done = 0;
     uint32_t passStart = 0; // where in the buffer the frames begin that were read without a seek between them
     int fruitless = 0;

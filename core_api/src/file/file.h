@@ -114,6 +114,8 @@ public:
     virtual ZIRK_RESULT getSize(uint32_t *size);
     // The next `size` bytes in place, and moves past them. Null when the source has no such memory: then read.
     virtual ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size);
+    // The source's memory is about to go: this part of the window stays, as a copy, and nothing else.
+    virtual ZIRK_RESULT keepMemory(uint32_t, uint32_t) { return ZIRK_ERR_NOT_SUPPORTED; }
 
     // Moves the start of the window and keeps its end.
     ZIRK_RESULT setStartOffset(uint32_t offset);

@@ -13,8 +13,9 @@ ZIRK_RESULT MemoryFile::reallyOpen(const char *name, uint32_t *)
 
 ZIRK_RESULT MemoryFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
+    ZIRK_REQUIRE(mPosition >= mMemoryStart, ZIRK_ERR_FILE_EOF);
     *read = std::min(size, mFileSize - mPosition);
-    std::memcpy(buffer, mMemory + mPosition, *read);
+    std::memcpy(buffer, mMemory + (mPosition - mMemoryStart), *read);
     mPosition += *read;
     return *read == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
 }
@@ -30,7 +31,23 @@ ZIRK_RESULT MemoryFile::getMemoryPointer(const void **pointer, uint32_t size)
     *pointer = nullptr;
     if (isEnciphered())
         return ZIRK_OK; // the caller must read
-    ZIRK_REQUIRE(size <= bytesLeft(), ZIRK_ERR_FILE_EOF);
-    *pointer = mMemory + mCurrentPosition;
+    ZIRK_REQUIRE(size <= bytesLeft() && mCurrentPosition >= mMemoryStart, ZIRK_ERR_FILE_EOF);
+    *pointer = mMemory + (mCurrentPosition - mMemoryStart);
     return seek(int(size), SEEK_FROM_HERE);
+}
+
+ZIRK_RESULT MemoryFile::keepMemory(uint32_t offset, uint32_t size)
+{
+    const uint32_t length = mLength;
+    ZIRK_REQUIRE(!mKept && offset <= length, ZIRK_ERR_BAD_ARGUMENT);
+    size = std::min(size, length - offset);
+    OwnedArray<uint8_t> kept = makeArray<uint8_t>(size, MEMORY_SAMPLE_DATA);
+    ZIRK_REQUIRE(kept, ZIRK_ERR_NO_MEMORY);
+    std::memcpy(kept.get(), mMemory + mStartOffset + offset, size);
+    mKept = std::move(kept);
+    mMemory = mKept.get();
+    mMemoryStart = mStartOffset + offset;
+    mFileSize = mMemoryStart + size;
+    mLength = offset + size;
+    return ZIRK_OK;
 }

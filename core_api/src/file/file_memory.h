@@ -9,6 +9,9 @@ public:
     ~MemoryFile() override { close(); }
 
     ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size) override;
+    ZIRK_RESULT keepMemory(uint32_t offset, uint32_t size) override;
+    // The same bytes lie there now.
+    void moveTo(const void *memory) { mMemory = static_cast<const uint8_t *>(memory); }
 
 protected:
     ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) override;
@@ -18,5 +21,7 @@ protected:
 
 private:
     const uint8_t *mMemory = nullptr;
+    uint32_t mMemoryStart = 0; // where in the source that is
+    OwnedArray<uint8_t> mKept; // null while the memory is the host's
     uint32_t mPosition = 0;
 };

@@ -64,6 +64,25 @@ void Sample::releaseData()
     mDataBytes = 0;
 }
 
+ZIRK_RESULT Sample::keepData()
+{
+    for (int i = 0; i < mNumSubSounds; ++i)
+        if (mSubSound[i])
+            ZIRK_TRY(mSubSound[i]->keepData());
+    if (mData && !mMemory)
+    {
+        AlignedArray<uint8_t> copy = makeAlignedArray<uint8_t>(mDataBytes, MEMORY_SAMPLE_DATA);
+        ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
+        std::memcpy(copy.get(), mData, mDataBytes);
+        ZIRK_TRY(mSystem->lockDSPGraph()); // the mixer reads it
+        mMemory = std::move(copy);
+        mData = mMemory.get();
+        ZIRK_TRY(mSystem->unlockDSPGraph());
+    }
+    mHostData = nullptr;
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT Sample::lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
                          uint32_t *length2)
 {

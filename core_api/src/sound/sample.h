@@ -21,6 +21,7 @@ public:
     // The host's memory, in place. Nothing is ever written there, and nothing may be read beside it.
     void setBufferMemory(const void *memory) { mData = memory; }
 
+    ZIRK_RESULT keepData() override;
     ZIRK_RESULT lock(uint32_t offset, uint32_t length, void **part1, void **part2, uint32_t *length1,
                      uint32_t *length2) override;
     ZIRK_RESULT unlock(void *part1, void *part2, uint32_t length1, uint32_t length2) override;

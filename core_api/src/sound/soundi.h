@@ -56,6 +56,9 @@ public:
     }
     virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
+    // The host's memory, in which it plays, is about to go: what plays it goes on from a copy of its own.
+    virtual ZIRK_RESULT keepData() = 0;
+
     // What channels start with. They take it over as a whole, inside this lock.
     SystemCrit lockSettings();
     ZIRK_RESULT setDefaults(float frequency, int priority);

@@ -124,6 +124,15 @@ ZIRK_RESULT Stream::setLoopCount(int count)
     return SoundI::setLoopCount(count);
 }
 
+ZIRK_RESULT Stream::keepData()
+{
+    ZIRK_REQUIRE(mCodec, ZIRK_ERR_NOT_YET_READY);
+    const StreamCrit lock{mSystem, streamLock()};
+    ZIRK_TRY(mCodec->keepMemory());
+    mHostData = nullptr;
+    return ZIRK_OK;
+}
+
 // --- Filling the ring
 
 ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing)

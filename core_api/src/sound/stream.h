@@ -14,6 +14,7 @@ public:
     ZIRK_RESULT getSubSound(int index, SoundI **sound) override;
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
+    ZIRK_RESULT keepData() override;
 
     // Decodes into the ring, in samples; what the stream no longer has becomes silence. It goes round by `loop`, which
     // has the rounds that are left, and learns an end that was a guess. With `playing` the mixer may be anywhere in

@@ -3,6 +3,8 @@
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
 #include "runtime/os.h"
+#include "sound/soundi.h"
+#include "system/systemi.h"
 #include "zirk.hpp"
 
 ZIRK_RESULT SoundLoader::init(ZIRK::System *system)
@@ -60,6 +62,16 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     info.exinfo.initialseekposition = start / 48;
     info.exinfo.initialseekpostype = ZIRK_TIMEUNIT_MS;
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
+}
+
+ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
+{
+    SystemLockScope scope;
+    SystemI *system;
+    SoundI *object;
+    ZIRK_TRY(SystemI::validate(mSystem, &system, &scope));
+    ZIRK_TRY(SoundI::validate(sound, &object, nullptr));
+    return object->keepData();
 }
 
 // Can it go without waiting for its file?

@@ -13,6 +13,8 @@ public:
     ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
                           uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const;
 
+    // For a bank whose memory goes. Other banks may have the same sound, but nobody is to hear the change.
+    ZIRK_RESULT keepData(ZIRK::Sound *sound) const;
     // On the update thread. A sound whose file is still being read waits until it can go.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
     ZIRK_RESULT releasePendingSounds(bool force); // waits for them when forced

@@ -4,6 +4,8 @@
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
 #include "runtime/formatarg.h"
+#include "runtime/memory_tracking.h"
+#include "sound/soundi.h"
 #include "zirk.hpp"
 
 using LoadState = SampleInstance::LoadState;
@@ -74,8 +76,17 @@ bool SampleInstance::canSurviveBankUnload() const
     const LoadState state = mState;
     if (mBankLocation == BankSource::File)
         return state != LoadState::Error;
-    ZIRK_MODE mode = 0;
-    return state == LoadState::Completed && mSound->getMode(&mode) == ZIRK_OK && !(mode & ZIRK_OPENMEMORY_POINT);
+    SoundI *sound;
+    return state == LoadState::Completed && SoundI::validate(mSound, &sound, nullptr) == ZIRK_OK &&
+           !sound->playsInPlace();
+}
+
+bool SampleInstance::keepPlaying() const
+{
+    const MemoryTracking::ThreadOwnerScope charged(&mOwner);
+    SoundI *played;
+    return SoundI::validate(sound(), &played, nullptr) == ZIRK_OK && played->mNumPlaying &&
+           mOwner.mLoader.mSoundLoader->keepData(mSound) == ZIRK_OK;
 }
 
 // --- All of a waveform
@@ -153,7 +164,7 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     {
         if (sample->mBankTag != bank.mBankTag || sample->mState == LoadState::Unloaded)
             continue;
-        if (sample->canSurviveBankUnload())
+        if (sample->canSurviveBankUnload() || sample->keepPlaying())
             return ZIRK_OK;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SampleWaveformResourceInstance", "bankSourceRemoved",
                  "Force unload sample data %s due to bank %s unload\n", IDText(mID).text, IDText(bank.mID).text);

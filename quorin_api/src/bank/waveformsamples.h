@@ -47,6 +47,8 @@ public:
     // Queues it again if its load has failed. Nothing happens when there is nowhere to load it from.
     void retry() override;
     bool canSurviveBankUnload() const;
+    // Without the memory of its bank, which is about to go. False when nobody plays it.
+    bool keepPlaying() const;
     const WaveformSamples &samples() const { return mOwner; }
 
 private:

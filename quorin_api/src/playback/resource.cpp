@@ -193,6 +193,7 @@ public:
         if (ZIRK::Sound *sound = std::exchange(mSound, nullptr))
             ZIRK_CHECK(mCore.mSoundLoader->releaseSound(sound) == ZIRK_OK);
     }
+    ZIRK_RESULT keepData() { return mCore.mSoundLoader->keepData(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
     void waitUntilOpen() override { ::waitUntilOpen(mSound); }
 
@@ -218,7 +219,7 @@ void WaveformStreams::remove(StreamResource &stream)
     PoolDelete()(this);
 }
 
-// A stream reads on from its own file, once it has opened it. What lies in memory goes with the bank.
+// A stream reads on from its own file, once it has opened it, or from a copy of what the bank has in memory.
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     const bool isInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
@@ -228,22 +229,16 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
     {
         if (stream->mBankTag != bank.mBankTag)
             continue;
-        if (!isInFile)
-        {
+        if (stream->isOpening() && !std::exchange(isReported, true))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
-                     "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
-            stream->releaseSound();
+                     "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
+                     bankID.text);
+        stream->waitUntilOpen();
+        if (isInFile || stream->keepData() == ZIRK_OK)
             continue;
-        }
-        const DiskLoan loan;
-        while (stream->isOpening())
-        {
-            if (!std::exchange(isReported, true))
-                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
-                         "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
-                         bankID.text);
-            ZIRK_OS_Time_Sleep(1);
-        }
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
+                 "Force unload stream data %s due to bank %s unload\n", id.text, bankID.text);
+        stream->releaseSound();
     }
     return ZIRK_OK;
 }
