@@ -402,7 +402,7 @@ void SoundCreation::followCodecToStream()
 // They stand before and behind sounds of any format.
 ZIRK_RESULT SoundCreation::readTags()
 {
-    if (mMode & (ZIRK_NO_TAGS | ZIRK_OPENUSER))
+    if (mMode & ZIRK_OPENUSER)
         return ZIRK_OK;
     SCAN_LOG("Scan for tags.\n");
     Codec *reader = nullptr;
