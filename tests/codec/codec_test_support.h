@@ -88,8 +88,8 @@ private:
         if (result != ZIRK_OK || !description->read)
             return;
         mCodec->getWaveFormat(0, &format);
-        int channels = format.channels, frequency = format.frequency;
-        result = prepareDecoding(*mCodec, format, &channels, &frequency);
+        ZIRK_CODEC_WAVEFORMAT widest = format;
+        result = prepareDecoding(*mCodec, &widest);
     }
 
     std::unique_ptr<char[]> mBytes;

@@ -89,9 +89,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     {
         ZIRK_CODEC_WAVEFORMAT format;
         codec->getWaveFormat(0, &format);
-        int channels = format.channels, frequency = format.frequency;
         const bool isSound = format.channels > 0 && format.channels <= ZIRK_MAX_CHANNEL_WIDTH && format.lengthpcm;
-        if (isSound && prepareDecoding(*codec, format, &channels, &frequency) == ZIRK_OK)
+        if (isSound && prepareDecoding(*codec, &format) == ZIRK_OK)
         {
             Points points;
             for (uint32_t i = 0; i < 8; ++i)

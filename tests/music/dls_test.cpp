@@ -1,6 +1,7 @@
 #include "codec/codec_test_support.h"
 #include "music/codec_dls.h"
 #include "support/dls_file.h"
+#include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
 
@@ -36,6 +37,30 @@ TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
     codec->getWaveFormat(1, &codec.format);
     EXPECT_EQ(codec.format.loopstart, 1u);
     EXPECT_EQ(codec.format.loopend, 4u);
+}
+
+TEST(DlsBank, StreamsEachWaveInItsOwnFormat)
+{
+    const Samples tone = sine(441, 48000, 24000, 0.5f);
+    DlsFile bank;
+    for (const int bits : {8, 32, 16})
+        bank.waves.push_back({.samples = tone, .rate = 48000, .bits = bits});
+    const std::string file = bank.bytes();
+    ZIRK_CREATESOUNDEXINFO info = {.cbsize = sizeof(info), .length = unsigned(file.size())};
+    OfflineEngine engine;
+    ZIRK::Sound *parent = nullptr;
+    ASSERT_EQ(engine->createStream(file.data(), ZIRK_OPENMEMORY, &info, &parent), ZIRK_OK);
+    for (const int i : {0, 1, 2, 0})
+    {
+        ZIRK::Sound *wave = nullptr;
+        ASSERT_EQ(parent->getSubSound(i, &wave), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(wave);
+        const Samples out = engine.renderBlocks(40).left();
+        for (size_t k = 0; k < out.size(); ++k)
+            ASSERT_NEAR(out[k], tone[k] * std::sqrt(0.5f), 0.01f) << "wave " << i << " sample " << k;
+        channel->stop();
+    }
+    EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
 TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)

@@ -162,6 +162,22 @@ TEST_F(FileFormats, ShowTheirComments)
 }
 
 // The engine has the surround pair first, files the back pair: each must come from its own speakers.
+TEST_F(FileFormats, OpenBehindATagThatNobodyWants)
+{
+    const std::string title("TIT2\0\0\0\6\0\0\0Title", 16);
+    const std::string tag = std::string("ID3\3\0\0\0\0\x27\x08", 10) + title + std::string(5000 - title.size(), '\0');
+    OfflineEngine engine;
+    ZIRK::Sound *const sound = open(engine, tag + makeWav(mono(sine(440, 48000, 9000, 0.5f)), 48000), ZIRK_NO_TAGS);
+    ASSERT_TRUE(sound);
+    unsigned length = 0;
+    int tags = -1;
+    EXPECT_EQ(sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(length, 9000u);
+    EXPECT_EQ(sound->getNumTags(&tags, nullptr), ZIRK_OK);
+    EXPECT_EQ(tags, 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
 {
     constexpr int kFrames = 24000;

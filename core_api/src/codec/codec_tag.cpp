@@ -27,12 +27,13 @@ static uint32_t syncSafe(const uint8_t *bytes)
 }
 
 // A damaged tag takes nothing from the sound: then it begins where the file does.
-ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
+ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecTag", __func__, "attempting to open ID3 or ASF tags..\n");
     uint32_t soundStart = 0;
-    if (readTagsAtEnd() == ZIRK_OK && readTagsAtStart(&soundStart) == ZIRK_OK && soundStart)
+    const bool reads = !(mode & ZIRK_NO_TAGS); // else it only finds the sound behind them
+    if ((!reads || readTagsAtEnd() == ZIRK_OK) && readTagsAtStart(reads, &soundStart) == ZIRK_OK && soundStart)
         ZIRK_TRY(mFile->setStartOffset(mFile->getStartOffset() + soundStart));
     return mFile->seek(0, SEEK_FROM_START);
 }
@@ -78,7 +79,7 @@ ZIRK_RESULT CodecTag::readTagsAtEnd()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
+ZIRK_RESULT CodecTag::readTagsAtStart(bool reads, uint32_t *soundStart)
 {
     for (;;)
     {
@@ -86,7 +87,8 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
         ZIRK_REQUIRE(readAt(*soundStart, probe, sizeof(probe)) == ZIRK_OK, ZIRK_ERR_FILE_LOAD);
         if (hasId(probe, "TAG"))
         {
-            ZIRK_REQUIRE_OK(readID3v1(*soundStart));
+            if (reads)
+                ZIRK_REQUIRE_OK(readID3v1(*soundStart));
             *soundStart += kID3v1Bytes;
             continue;
         }
@@ -95,7 +97,8 @@ ZIRK_RESULT CodecTag::readTagsAtStart(uint32_t *soundStart)
         const uint64_t frames = uint64_t(*soundStart) + kID3v2HeaderBytes, framesEnd = frames + syncSafe(probe + 6);
         const uint64_t end = framesEnd + (probe[5] & kHasFooter ? kID3v2HeaderBytes : 0);
         ZIRK_REQUIRE(end <= kLastPosition, ZIRK_ERR_FILE_LOAD);
-        ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], uint32_t(frames), uint32_t(framesEnd)));
+        if (reads)
+            ZIRK_REQUIRE_OK(readID3v2(probe[3], probe[5], uint32_t(frames), uint32_t(framesEnd)));
         *soundStart = uint32_t(end);
     }
 }

@@ -19,7 +19,7 @@ public:
 
 private:
     ZIRK_RESULT readTagsAtEnd();
-    ZIRK_RESULT readTagsAtStart(uint32_t *soundStart);
+    ZIRK_RESULT readTagsAtStart(bool reads, uint32_t *soundStart);
     ZIRK_RESULT readID3v1(uint32_t position);
     // The frames between two positions.
     ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end);

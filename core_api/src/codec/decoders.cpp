@@ -26,16 +26,16 @@ const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
     }
 }
 
-ZIRK_RESULT prepareDecoding(Codec &codec, const ZIRK_CODEC_WAVEFORMAT &format, int *channels, int *frequency)
+ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
 {
     Codec *decoding = &codec;
-    uint32_t blockLength = format.pcmblocksize;
+    uint32_t blockLength = widest->pcmblocksize;
     const bool isContainer = codec.numsubsounds && codec.mDescription.mObject; // a plugin's decodes by itself
     if (isContainer)
     {
         ZIRK_TRY(Codec::create(*getDecoderDescription(codec.mDescription.mKind), codec.mSystem, &codec.mDecoder));
         decoding = codec.mDecoder;
-        decoding->mWaveFormat = format;
+        decoding->mWaveFormat = *widest;
         decoding->waveformat = &decoding->mWaveFormat;
         decoding->mType = codec.mType;
         decoding->mFile = codec.mFile;
@@ -46,14 +46,16 @@ ZIRK_RESULT prepareDecoding(Codec &codec, const ZIRK_CODEC_WAVEFORMAT &format, i
     {
         ZIRK_CODEC_WAVEFORMAT each;
         ZIRK_TRY(codec.getWaveFormat(i, &each));
-        *channels = std::max(*channels, each.channels);
-        *frequency = std::max(*frequency, each.frequency);
+        widest->channels = std::max(widest->channels, each.channels);
+        widest->frequency = std::max(widest->frequency, each.frequency);
+        if (bytesPerSample(each.format) > bytesPerSample(widest->format))
+            widest->format = each.format;
         blockLength = std::max(blockLength, each.pcmblocksize);
     }
     if (decoding->mDescription.getcontextinfo)
     {
         CodecContextInfo info;
-        ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, *channels, &info));
+        ZIRK_TRY(decoding->mDescription.getcontextinfo(decoding, widest->channels, &info));
         ZIRK_TRY(decoding->allocateContext(info.size));
     }
     constexpr ZIRK_TIMEUNIT kExact = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
@@ -61,6 +63,6 @@ ZIRK_RESULT prepareDecoding(Codec &codec, const ZIRK_CODEC_WAVEFORMAT &format, i
     if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
         blockLength = kSkippedBlock; // a seek reads on from the last ms before its target
     if (blockLength >= 2 && !decoding->isStaged())
-        ZIRK_TRY(decoding->allocateStaging(blockLength, *channels, format.format));
-    return isContainer ? ZIRK_OK : codec.bind(&codec, *channels, *frequency, 0);
+        ZIRK_TRY(decoding->allocateStaging(blockLength, widest->channels, widest->format));
+    return isContainer ? ZIRK_OK : codec.bind(&codec, widest->channels, widest->frequency, 0);
 }

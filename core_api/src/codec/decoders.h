@@ -6,5 +6,6 @@
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind);
 
 // What an open codec needs to read and seek: for the subsounds of a container a decoder, and for codecs that decode in
-// blocks a buffer for one. `channels` and `frequency`, those of `format`, grow to the most that any subsound has.
-ZIRK_RESULT prepareDecoding(Codec &codec, const ZIRK_CODEC_WAVEFORMAT &format, int *channels, int *frequency);
+// blocks a buffer for one. `widest` comes as the format of the first sound, and gets the most channels, the highest
+// frequency and the longest samples that any subsound has.
+ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest);

@@ -97,9 +97,8 @@ ZIRK_RESULT DLSBank::open(bool ignoreFileSystem)
     mCodec = static_cast<CodecDLS *>(codec);
     mCodec->mFile = owned.release();
     ZIRK_REQUIRE_OK(mCodec->mDescription.open(mCodec, ZIRK_OPENONLY, nullptr));
-    const ZIRK_CODEC_WAVEFORMAT format = waves().first().getFormat();
-    int channels = format.channels, frequency = format.frequency;
-    ZIRK_TRY(prepareDecoding(*mCodec, format, &channels, &frequency));
+    ZIRK_CODEC_WAVEFORMAT widest = waves().first().getFormat();
+    ZIRK_TRY(prepareDecoding(*mCodec, &widest));
     mSamples = makeArray<std::atomic<MusicSample *>>(uint64_t(waves().count()));
     return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }

@@ -40,9 +40,10 @@ ZIRK_RESULT Sample::resize(uint32_t length)
     return ZIRK_OK;
 }
 
-void Sample::setFrames(uint32_t length, int channels, int channelOrder)
+void Sample::setFrames(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder)
 {
     mLength = length;
+    mFormat = format;
     mChannels = channels;
     mChannelOrder = channelOrder;
     mDataBytes = length * bytesPerFrame();

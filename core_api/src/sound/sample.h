@@ -13,7 +13,7 @@ public:
     // ZIRK_OPENMEMORY_POINT none: setBufferMemory gives it.
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
     // Other frames from now on, in the same memory, which must have room for them.
-    void setFrames(uint32_t length, int channels, int channelOrder);
+    void setFrames(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder);
     // Room for another number of frames; those that fit stay as they are.
     ZIRK_RESULT resize(uint32_t length);
     // There were fewer samples than was said.

@@ -90,8 +90,8 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
-    // It has room for the most channels of all subsounds. A short one plays from it as a sample, to its own end.
-    mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.channels, format.channelorder);
+    // It has room for the widest frames of all subsounds. A short one plays from it as a sample, to its own end.
+    mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.format, format.channels, format.channelorder);
     mRing->mRefills = 0; // it has nothing of this one yet
     return ZIRK_OK;
 }
@@ -289,7 +289,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
     if (mVoice->mFinished && fitsIntoRing()) // one of unknown length may have shown its end just now
-        mRing->setFrames(std::max(mLength, 1u), mRing->mChannels, mRing->mChannelOrder);
+        mRing->setFrames(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
     if (result != ZIRK_OK) // what is missing may come until it is played
         setFlags(SOUND_RING_MOVED);

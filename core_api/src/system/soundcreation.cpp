@@ -358,8 +358,7 @@ static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
 // here, and a codec that decodes in blocks a buffer for one.
 ZIRK_RESULT SoundCreation::prepareDecoder()
 {
-    mChannels = mWaveFormat.channels;
-    mFrequency = mWaveFormat.frequency;
+    mWidest = mWaveFormat;
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
@@ -367,15 +366,15 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
-                                             poolSize(mSystem->mAdvancedSettings, kind), std::max(mChannels, 2));
-    return prepareDecoding(*mCodec, mWaveFormat, &mChannels, &mFrequency);
+                                             poolSize(mSystem->mAdvancedSettings, kind), std::max(mWidest.channels, 2));
+    return prepareDecoding(*mCodec, &mWidest);
 }
 
 // A host may want fewer subsounds than a file has. Those of user sounds have no other source than the host's word.
 ZIRK_RESULT SoundCreation::countSubSounds()
 {
     ZIRK_REQUIRE(mInfo.numsubsounds >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_REQUIRE(mChannels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
+    ZIRK_REQUIRE(mWidest.channels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_CHANNEL_LIMIT);
     mNumSubSounds = mCodec->numsubsounds;
     if (mInfo.numsubsounds)
         mNumSubSounds = mMode & ZIRK_OPENUSER ? mInfo.numsubsounds : std::min(mInfo.numsubsounds, mNumSubSounds);
@@ -403,7 +402,7 @@ void SoundCreation::followCodecToStream()
 // They stand before and behind sounds of any format.
 ZIRK_RESULT SoundCreation::readTags()
 {
-    if (mMode & (ZIRK_NO_TAGS | ZIRK_OPENUSER))
+    if (mMode & ZIRK_OPENUSER)
         return ZIRK_OK;
     SCAN_LOG("Scan for tags.\n");
     Codec *reader = nullptr;

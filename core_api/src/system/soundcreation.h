@@ -74,8 +74,7 @@ private:
     Codec *mCodec = nullptr;
     bool mOwnsCodec = true;                 // until a sound has it
     ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // of the first subsound asked for
-    int mChannels = 0;                      // the most of all subsounds
-    int mFrequency = 0;                     // the highest
+    ZIRK_CODEC_WAVEFORMAT mWidest = {};     // with room for each of them
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;

@@ -242,7 +242,8 @@ ZIRK_RESULT SoundCreation::buildStream()
     Stream *stream = nullptr;
     ZIRK_TRY(takeSound(&stream));
     ZIRK_CODEC_WAVEFORMAT format = mWaveFormat;
-    format.channels = mChannels;
+    format.channels = mWidest.channels;
+    format.format = mWidest.format;
     stream->mIsLengthGuessed = !mCodec->has(Codec::LENGTH_EXACT);
     ZIRK_TRY(buildRing(*stream, format));
 
@@ -287,7 +288,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     uint64_t length = mInfo.decodebuffersize;
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
-                 uint32_t(std::min(mFrequency, kHighestRate)) / 1000;
+                 uint32_t(std::min(mWidest.frequency, kHighestRate)) / 1000;
     // A host's own stream is asked for as much as the host wanted. Of others whole blocks of the codec are decoded, but
     // none so short that refills cost more than what they bring.
     const bool isUser = mMode & ZIRK_OPENUSER;
@@ -295,7 +296,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     if (!isUser && block < kShortestBlock)
         block *= (kShortestBlock + block - 1) / block;
     // Between two refills the mixer takes whole blocks of its own.
-    const uint64_t rate = uint32_t(std::clamp(mFrequency, 1, kHighestRate));
+    const uint64_t rate = uint32_t(std::clamp(mWidest.frequency, 1, kHighestRate));
     const uint64_t mixed =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
     const uint64_t ahead = std::max(kBlocksAtOnce * mixed, rate * kLeastAheadMs / 1000) + Sample::kPaddingFrames;
@@ -391,7 +392,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     {
         uint64_t samples = mStreamBufferSize;
         if (mStreamBufferUnit == ZIRK_TIMEUNIT_MS)
-            samples = samples * uint32_t(std::min(mFrequency, kHighestRate)) / 1000;
+            samples = samples * uint32_t(std::min(mWidest.frequency, kHighestRate)) / 1000;
         else if (mStreamBufferUnit == ZIRK_TIMEUNIT_PCMBYTES && stream.bytesPerFrame())
             samples /= stream.bytesPerFrame();
         uint32_t fileBytes = 0;
