@@ -154,6 +154,47 @@ TEST(Stream, ALateLineIsHeardWhole)
     EXPECT_EQ(heard, 24000);
 }
 
+// Other sounds have taken its channel. The file is still open, but goes back to its start in the background.
+TEST(Stream, ALoopThatLostItsChannelComesBackInItsPlace)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.instruments = {bank.instrument(bank.waveform(count(240000), 2), event, {.loopCount = -1})};
+    bank.add(event);
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    static int played, stopped;
+    played = stopped = 0;
+    const auto countSounds = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    {
+        ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? played : stopped);
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(instance->setCallback(countSounds,
+                                    ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED),
+              ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    int frames = 0;
+    const auto findPlace = [&] // of the sound, before that of the output
+    {
+        float last = 0;
+        for (; last == 0 && frames < 200000; frames += 512)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            last = runtime.renderBlocks(1).left().back(); // each update succeeds
+        }
+        return last * std::sqrt(2.0f) * 262144 - float(frames);
+    };
+    const float place = findPlace();
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
+    EXPECT_EQ(group->stop(), ZIRK_OK);
+    EXPECT_NEAR(findPlace(), place, 8);
+    EXPECT_EQ(played, 2);
+    EXPECT_EQ(stopped, 1);
+}
+
 TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
 {
     for (const float pitch : {1.0f, 0.5f, 0.1f})

@@ -84,7 +84,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     }
     ZIRK_TRY(createChannel());
     ZIRK_TRY(placeChannel());
-    ZIRK_TRY(applyStartOffset());
+    const ZIRK_RESULT moved = applyStartOffset();
+    if (moved == ZIRK_ERR_NOT_YET_READY) // a stream that has played before goes back to its start first
+        return ZIRK_OK;
+    ZIRK_TRY(moved);
     mSourceState = SourceState::Playing;
     mIsPlaying = true;
     ZIRK_TRY(setDelaysIfReady());
@@ -95,11 +98,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::createChannel()
 {
-    if (mInfo.sound)
-    {
-        mIsHostTold = true;
+    if (mInfo.sound && !std::exchange(mIsHostTold, true))
         ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED));
-    }
     return mResource->play(*mCore.mSystem, mPlace.group, int(mStage.channelPriority()), &mChannel);
 }
 
