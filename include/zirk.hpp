@@ -210,7 +210,7 @@ public:
     /* --- Playing --- */
 
     /* Plays a sound on a channel of its own, in a group or, for null, in the master group. Start it paused to set it up
-       before it is heard. When no channel is free the least important one is cut off. ZIRK_ERR_NOT_YET_READY while the
+       before it is heard. When no channel is free the least important one fades out. ZIRK_ERR_NOT_YET_READY while the
        sound opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds
        others. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);

@@ -607,7 +607,7 @@ typedef enum ZIRK_SOUNDGROUP_BEHAVIOR ZIRK_INT32
 {
     ZIRK_SOUNDGROUP_BEHAVIOR_FAIL = 0,         /* refuse with ZIRK_ERR_GROUP_FULL */
     ZIRK_SOUNDGROUP_BEHAVIOR_MUTE = 1,         /* play it silently until there is room; this one fades */
-    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* stop the group's quietest channel, without a fade */
+    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* stop the group's quietest channel, which fades out */
     ZIRK_SOUNDGROUP_BEHAVIOR_MAX = 3
 } ZIRK_SOUNDGROUP_BEHAVIOR;
 

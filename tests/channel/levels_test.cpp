@@ -287,6 +287,7 @@ TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
 
     EXPECT_EQ(channel->setLowPassGain(0.1f), ZIRK_OK);
     engine.renderBlocks(3);
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
     channel = engine.playPaused(engine.sound(mono(silence(10 * kBlock))));
     EXPECT_EQ(channel->setLowPassGain(0.1f), ZIRK_OK);
     EXPECT_EQ(channel->setPaused(false), ZIRK_OK);

@@ -85,6 +85,29 @@ TEST(Playing, WithoutChannelsNothingPlays)
     EXPECT_EQ(engine->getChannel(0, &channel), ZIRK_ERR_BAD_ARGUMENT);
 }
 
+TEST(Playing, FadesOutASoundThatLosesItsChannel)
+{
+    for (const bool isByGroup : {false, true})
+    {
+        SCOPED_TRACE(isByGroup);
+        OfflineEngine engine({.maxChannels = isByGroup ? 2 : 1});
+        ZIRK::Sound *const tone = engine.sound(stereo(constant(1, 4800), constant(1, 4800)));
+        ZIRK::Sound *const next = engine.sound(mono(silence(4800)));
+        ZIRK::SoundGroup *group = nullptr;
+        ASSERT_EQ(engine->createSoundGroup("steps", &group), ZIRK_OK);
+        EXPECT_EQ(group->setMaxAudible(1), ZIRK_OK);
+        EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST), ZIRK_OK);
+        for (ZIRK::Sound *sound : {tone, next})
+            EXPECT_EQ(sound->setSoundGroup(isByGroup ? group : nullptr), ZIRK_OK);
+        engine.play(tone);
+        engine.renderBlocks(2);
+        engine.play(next);
+        const Samples out = engine.renderBlocks(1).left();
+        for (int i = 0; i < 512; ++i)
+            ASSERT_NEAR(out[size_t(i)], std::max(63 - i, 0) / 64.0f, 1e-6f) << i;
+    }
+}
+
 // The end of a stolen channel may start the next sound at once, in the very slot that was meant for another.
 ZIRK::Sound *gEncore;
 ZIRK::System *gSystem;

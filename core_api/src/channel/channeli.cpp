@@ -191,6 +191,13 @@ void ChannelI::takeVoice(ChannelReal *voice)
     voice->set(~kVoiceInternal, false);
 }
 
+// Nobody knows before whether it will be stolen.
+ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
+{
+    return group.mDSPTail->addBranch(mDSPHead, &mOutput, ZIRK_DSPCONNECTION_TYPE_STANDARD,
+                                     isInternal() ? Fades::Never : Fades::WhenHeld);
+}
+
 // The first half of a start: default settings, and the chain between voice and group.
 ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
 {
@@ -204,7 +211,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     ZIRK_TRY(mDSPHead->disconnectAll(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
-    ZIRK_TRY(group->mDSPTail->addBranch(mDSPHead, &mOutput));
+    ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
     return ZIRK_OK;
 }
@@ -306,6 +313,8 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     removeFadePoints(0, kLastWholeSample);
     cancelOcclusion();
     mDSPHead->setActive(false);
+    if (options & STOP_FADES)
+        mOutput->mFades = Fades::WhenCut;
     mDSPHead->disconnectAll(false, true); // first: else what its units have made would fade out
     clearChain();
     mRealChannel->stop();
@@ -461,7 +470,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     {
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
         ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
-        ZIRK_TRY(group->mDSPTail->addBranch(mDSPHead, &mOutput));
+        ZIRK_TRY(connectTo(*group));
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;

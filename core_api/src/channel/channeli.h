@@ -13,9 +13,10 @@ enum StopOption : uint32_t
     STOP_CALLBACK = 2,
     STOP_LEAVE_GROUP = 4,
     STOP_SYNC_POINTS = 8,
+    STOP_FADES = 16, // what was heard last fades out; else it is cut off, as hosts want it who have faded by themselves
 
     STOP_FAILED_START = STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
-    STOP_STOLEN = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP,
+    STOP_STOLEN = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_FADES,
     STOP_CLOSE = STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
@@ -156,6 +157,7 @@ private:
     // Null leaves the present one. The graph is another matter.
     void joinGroup(ChannelGroupI *group);
     ZIRK_RESULT prepare(ChannelGroupI *group);
+    ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
     // Has a callback stopped what played, or started something else?
     bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }

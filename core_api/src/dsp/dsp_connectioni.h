@@ -128,7 +128,7 @@ public:
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
     LastFrame *mLastFrame = nullptr; // only where it is wanted
-    Fades mFades = Fades::Never;
+    Relaxed<Fades> mFades = Fades::Never;
     MixMatrix mMixMatrix;        // target, without the level
     MixMatrix mMixMatrixCurrent; // in force, with the level
 

@@ -13,7 +13,7 @@ constexpr uint32_t kHandleOfWhateverPlays = 0x1FFFF; // marker bit and every bit
 ZIRK_RESULT SystemI::makeRoom(int index)
 {
     if (index >= 0 && mChannel[index].mRealChannel)
-        ZIRK_TRY(mChannel[index].stop());
+        ZIRK_TRY(mChannel[index].stopEx(STOP_ALL | STOP_FADES));
     for (int i = 0; i <= mNumChannels && mFreeList.isEmpty(); ++i)
         if (const int leastImportant = mPlaying.leastImportant(); leastImportant >= 0)
             ZIRK_TRY(mChannel[leastImportant].stopEx(STOP_STOLEN));
