@@ -180,7 +180,7 @@ TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
     EventRuntime runtime;
     runtime.load(tones());
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    runtime.renderBlocks(20);
+    float last = levelOf(runtime.renderBlocks(20));
     constexpr uint32_t kDecoded = 1, kStream = 2;
     for (const auto &[level, mode] : {std::pair(0.5f, kDecoded), {0.25f, kDecoded}, {0.5f, kStream}, {0.25f, kStream}})
     {
@@ -194,7 +194,16 @@ TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
                               t.bank.instrument(sound, t.event, {.number = t.first.instrument});
                           }));
         const float expected = level * kTone * kSide;
-        EXPECT_TRUE(happens([&] { return std::fabs(levelOf(runtime.renderBlocks(1)) - expected) < 1e-4f; })) << level;
+        const auto isThere = [&]
+        {
+            for (const float sample : runtime.renderBlocks(1).left())
+            {
+                EXPECT_LT(std::fabs(sample - last), 1.1f * kTone * kSide / 64);
+                last = sample;
+            }
+            return std::fabs(last - expected) < 1e-4f;
+        };
+        EXPECT_TRUE(happens(isThere)) << level;
     }
 }
 
