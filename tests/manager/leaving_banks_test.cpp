@@ -338,6 +338,60 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
     }
 }
 
+// The player restarts while the game still loads: nobody needs what the disk has not given yet.
+TEST(LeavingBank, IsReadNoFurtherWhenItStillLoads)
+{
+    static std::atomic<bool> isHeld, isReading;
+    static std::atomic<int> reads;
+    static std::string file;
+    static const std::string *const text = &file;
+    EventBank bank;
+    bank.sound("line", mono(constant(kTone, 480)));
+    file = bank.bytes();
+    const auto open = [](const char *name, unsigned int *size, void **handle, void *)
+    { return HostFile::open(name, size, handle, const_cast<const std::string **>(&text)); };
+    const auto read = [](void *handle, void *buffer, unsigned int size, unsigned int *bytesRead, void *data)
+    {
+        ++reads;
+        isReading = true;
+        while (isHeld)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return HostFile::read(handle, buffer, size, bytesRead, data);
+    };
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.hasPace = true});
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
+    isHeld = true;
+    isReading = false;
+    reads = 0;
+    Quorin::Bank *begun = nullptr, *waiting = nullptr;
+    EXPECT_EQ(runtime->loadBankFile("1.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &begun), ZIRK_OK);
+    EXPECT_EQ(runtime->loadBankFile("2.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &waiting), ZIRK_OK);
+    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && isReading; }));
+    EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
+    EXPECT_EQ(runtime->update(), ZIRK_OK);
+    isHeld = false;
+    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && !begun->isValid() && !waiting->isValid(); }));
+    EXPECT_EQ(reads, 1);
+}
+
+// What it gives lies in the bank's memory, which may go at any moment from then on.
+TEST(LeavingBank, GivesNoMoreSoundsToTheHost)
+{
+    for (const bool all : {false, true})
+    {
+        EventRuntime runtime;
+        EventBank bank;
+        bank.sound("line", mono(constant(kTone, 480)));
+        Quorin::Bank *loaded = runtime.load(bank);
+        ZIRK_QUORIN_SOUND_INFO line = {};
+        EXPECT_EQ(runtime->getSoundInfo("line", &line), ZIRK_OK);
+        EXPECT_EQ(all ? runtime->unloadAll() : loaded->unload(), ZIRK_OK);
+        EXPECT_EQ(runtime->getSoundInfo("line", &line), ZIRK_ERR_NOT_FOUND);
+    }
+}
+
 // Two regions have the same river, and the player may leave one of them, whose memory the game needs for other things.
 static Samples hearRiver(bool leaves, const SampleBank &sounds, uint32_t mode, int loopCount)
 {

@@ -259,6 +259,50 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
     }
 }
 
+// The machine sleeps while a controller plays.
+TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
+{
+    const struct
+    {
+        ZIRK_OUTPUT_METHOD method;
+        int portRate;
+    } cases[] = {{ZIRK_OUTPUT_METHOD_DIRECT, 48000},
+                 {ZIRK_OUTPUT_METHOD_DIRECT, 24000},
+                 {ZIRK_OUTPUT_METHOD_BUFFERED, 48000},
+                 {ZIRK_OUTPUT_METHOD_BUFFERED, 24000}};
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(&c - cases);
+        device.~ScriptedDevice();
+        new (&device) ScriptedDevice;
+        device.method = c.method;
+        device.port.channels = 1;
+        device.portRate = c.portRate;
+        device.portFramesPerRead = 512 * c.portRate / 48000;
+        start();
+        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+        ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+        sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
+        ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
+        const auto playOnFor = [&](int blocks)
+        { c.method == ZIRK_OUTPUT_METHOD_DIRECT ? update(blocks) : playOn(blocks * 512); };
+        playOnFor(20);
+        EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+        EXPECT_FALSE(device.portOpen);
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+        playOnFor(20);
+        ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+        const Samples all = device.port.left();
+        const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
+        ASSERT_GT(all.end() - first, 30 * device.portFramesPerRead);
+        EXPECT_LT(largestBreak(Samples(first, all.end()), 200, c.portRate), 0.01f);
+        for (ZIRK::Sound *sound : std::exchange(sounds, {}))
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        if (&c != std::end(cases) - 1)
+            EXPECT_EQ(system->release(), ZIRK_OK);
+    }
+}
+
 // A controller has one speaker. A sound is as loud there from one speaker of the mixer as from all of them, however
 // many there are, and from its first sample on; a low tone shows that nothing pumps.
 TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)

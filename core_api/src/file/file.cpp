@@ -126,7 +126,7 @@ ZIRK_RESULT File::cancel()
 
 ZIRK_RESULT File::giveUp()
 {
-    mGivenUp = true;
+    refuseReads();
     return cancel();
 }
 

@@ -78,6 +78,8 @@ public:
     ZIRK_RESULT cancel();
     // And all that might follow: the file is about to be closed.
     ZIRK_RESULT giveUp();
+    // Only what follows: a host may take its time to cancel a read.
+    void refuseReads() { mGivenUp = true; }
     // How loud to log what the file is to blame for: not at all loud when it only ended because it was given up.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
     // A source that can't seek may send anything for ever. When no frame has come out after kMostWithoutSound more

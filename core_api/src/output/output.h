@@ -26,10 +26,12 @@ struct OutputPort : ListNode<OutputPort>
     int portId = -1;    // the device's number; -1 while it is closed there
     int references = 0; // groups that feed it
     DSPI *head = nullptr;
-    DSPResampler *resampler = nullptr; // when its rate is not the mixer's
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     int channels = 0;
 
+    // What lies between the head and the device. It stays while the device sleeps.
+    int rate = 0;                      // 0: nothing yet
+    DSPResampler *resampler = nullptr; // when its rate is not the mixer's
     // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
     Owned<AudioRing> staging;
     bool isStaged = false;      // from the device's first read of the main mix on
@@ -76,6 +78,7 @@ public:
     bool isStarted() const { return mStarted; }
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
+    static ZIRK_RESULT disconnectPort(OutputPort *port);
 
     // Recording. A recording that did not start needs no stop. While the mixer moves what the device has captured into
     // the sound, in each block, it holds CRIT_RECORD.

@@ -17,17 +17,25 @@ ZIRK_RESULT Output::openport(OutputPort *info)
 {
     ZIRK_ASSERT(mDescription.openport, ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK_ASSERT(!info->resampler, ZIRK_ERR_INTERNAL_FAULT);
-    ZIRK_ASSERT(!info->staging, ZIRK_ERR_INTERNAL_FAULT);
-
     int id = 0;
     int rate = 0;
+    const int channelsBefore = info->channels;
     ZIRK_TRY(
         mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format));
     info->portId = id;
-    const ZIRK_RESULT result = connectPort(info, rate);
+    FirstFailure result;
+    if (!info->rate || rate != info->rate || info->channels != channelsBefore)
+    {
+        result.note(disconnectPort(info));
+        result.note(connectPort(info, rate));
+    }
+    if (result == ZIRK_OK)
+        result.note(info->head->setActive(true));
     if (result != ZIRK_OK)
+    {
         closeport(info);
+        disconnectPort(info);
+    }
     return result;
 }
 
@@ -56,15 +64,22 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
         ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
         ZIRK_TRY(info->staging->init(mSystem->mBlocksAhead * blockLength + reserve, info->channels));
         info->staging->writeSilence(reserve);
-        info->isBehind = true;
+        info->isBehind = !ZIRK_PortHead_IsInStep(info->head, *mSystem->mOutputRingBuffer);
     }
     else
         ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
-    ZIRK_TRY(info->head->setActive(true));
+    info->rate = rate;
     return ZIRK_OK;
 }
 
-// What stands between the port's head and the device goes, whatever the device answers.
+ZIRK_RESULT Output::disconnectPort(OutputPort *info)
+{
+    info->rate = 0;
+    info->staging.reset();
+    info->isBehind = info->isStaged = info->syncResampler = false;
+    return releaseResampler(info->resampler);
+}
+
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
@@ -75,9 +90,6 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     const int id = std::exchange(info->portId, -1);
     if (mDescription.closeport)
         result.note(mDescription.closeport(&mState, id));
-    info->staging.reset();
-    info->isBehind = info->isStaged = info->syncResampler = false;
-    result.note(releaseResampler(info->resampler));
     return result;
 }
 

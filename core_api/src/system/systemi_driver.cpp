@@ -254,6 +254,11 @@ void SystemI::releaseOutputRingBuffer()
 ZIRK_RESULT SystemI::disconnectOutput()
 {
     Owned<DownMix>(std::exchange(mDownMix, nullptr));
+    {
+        SystemCrit ports{this, CRIT_PORTS};
+        for (OutputPort *port : mPortList)
+            ZIRK_TRY(Output::disconnectPort(port));
+    }
     return Output::releaseResampler(mOutputResampler);
 }
 

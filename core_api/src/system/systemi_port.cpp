@@ -70,6 +70,7 @@ ZIRK_RESULT SystemI::releasePort(OutputPort *port)
     const Owned<OutputPort> last(port);
     FirstFailure result;
     result.note(mOutput->closeport(port));
+    result.note(Output::disconnectPort(port));
     result.note(port->head->release());
     return result;
 }

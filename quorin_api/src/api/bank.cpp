@@ -143,6 +143,11 @@ struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
 
 struct UnloadAll : Command<"System::unloadAll">
 {
+    ZIRK_RESULT onCall(Manager &manager)
+    {
+        manager.eachBank([](ShadowBank &shadow) { shadow.mState = ZIRK_QUORIN_LOADING_STATE_UNLOADING; });
+        return ZIRK_OK;
+    }
     ZIRK_RESULT onUpdate(Manager &manager) { return manager.unloadAll(); }
 };
 

@@ -69,6 +69,12 @@ ZIRK_RESULT BankLoader::queueBank(const BankLoadEntry &request, bool atFront)
     mUnread.fetch_add(1);
     {
         const CritScope lock(mLock);
+        if (request.kind == BankLoadEntry::Unload)
+        {
+            request.bank->mIsUnwanted = true;
+            if (mFile && mReading == request.bank)
+                mFile->refuseReads();
+        }
         if (atFront)
             mRequests.pushFront(entry.release());
         else
@@ -175,12 +181,14 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
     }
 }
 
-ZIRK_RESULT BankLoader::setFile(File *file)
+// Null when it has been read.
+ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);
-    ZIRK_REQUIRE(!mGivesUp || !file, ZIRK_ERR_FILE_LOAD);
-    mFile = file;
-    return ZIRK_OK;
+    const bool isUnwanted = mGivesUp || bank.mIsUnwanted;
+    mFile = isUnwanted ? nullptr : file;
+    mReading = &bank;
+    return isUnwanted ? ZIRK_ERR_NOT_YET_READY : ZIRK_OK;
 }
 
 ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader)
@@ -189,7 +197,7 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
     ZIRK_RESULT result = bank.mFile.createFile(system, &file);
     ZIRK_REQUIRE(result == ZIRK_OK, result);
     if (loader)
-        ZIRK_TRY(loader->setFile(file.get()));
+        ZIRK_REQUIRE(loader->setFile(bank, file.get()) == ZIRK_OK, ZIRK_ERR_NOT_YET_READY);
     result = bank.mFile.openFile(*file);
     file->setFileCategory(FILE_CATEGORY_OTHER);
     uint32_t size = 0;
@@ -199,8 +207,8 @@ ZIRK_RESULT BankLoader::serializeBank(RuntimeBankModel &bank, ZIRK::System *syst
         result = checkFormat(*file, size);
     if (result == ZIRK_OK)
         result = readBank(bank, *file, size);
-    if (loader)
-        loader->setFile(nullptr);
+    if (loader && loader->setFile(bank, nullptr) != ZIRK_OK)
+        result = ZIRK_ERR_NOT_YET_READY;
     file->close();
     return result;
 }

@@ -28,7 +28,8 @@ public:
     // Does all that was queued before it returns, or gives it up. The results stay.
     ZIRK_RESULT release(bool mayWait = true);
 
-    // Between this call and its return through popResult nobody else touches the bank.
+    // Between this call and its return through popResult nobody else touches the bank. An unload gives up what is not
+    // read yet of the same bank: the load ends with ZIRK_ERR_NOT_YET_READY.
     ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
     // ZIRK_ERR_NOT_FOUND when nothing is done yet.
     ZIRK_RESULT popResult(BankLoadEntry *entry);
@@ -47,12 +48,13 @@ private:
     };
     static ZIRK_RESULT threadLoop(void *loader);
     bool processNextEntry(); // false for the last one
-    ZIRK_RESULT setFile(File *file);
+    ZIRK_RESULT setFile(RuntimeBankModel &bank, File *file);
 
     ZIRK::System *mSystem = nullptr;
     bool mIsAsynchronous = false;
-    OwnedCrit mLock;       // guards the next three
+    OwnedCrit mLock;       // guards the next four, and what banks are unwanted
     File *mFile = nullptr; // that is read now
+    const RuntimeBankModel *mReading = nullptr;
     bool mGivesUp = false;
     IntrusiveList<Entry> mRequests, mResults;
     ZIRK_OS_SEMAPHORE *mWork = nullptr; // counts requests

@@ -67,6 +67,7 @@ public:
 
     class ShadowBank *mShadow = nullptr;         // the host's side
     bool mIsRegistered = false;                  // its models can be found
+    bool mIsUnwanted = false;                    // an unload stands behind its load; the loader's
     DynamicArray<EventModel *> mDependentEvents; // of other banks, which play samples of this one
 
 private:

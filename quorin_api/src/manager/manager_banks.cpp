@@ -232,7 +232,7 @@ void Manager::finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result)
     if (result == ZIRK_OK)
         shadow.holdPreloadedEvents();
     shadow.mLoadResult = result;
-    if (shadow.mState != ZIRK_QUORIN_LOADING_STATE_UNLOADING)
+    if (shadow.mState != ZIRK_QUORIN_LOADING_STATE_UNLOADING && !shadow.mIsUnloading)
         shadow.mState = result == ZIRK_OK ? ZIRK_QUORIN_LOADING_STATE_LOADED : ZIRK_QUORIN_LOADING_STATE_ERROR;
     shadow.mIsLoading = false;
 }
@@ -303,7 +303,7 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
         return ZIRK_OK;
-    // What works with it now must come to its end first; and a load is followed through, if it has ever begun.
+    // What works with it now must come to its end first, and so must its load, which ends early now.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {

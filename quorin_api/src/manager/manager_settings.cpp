@@ -172,7 +172,7 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
-// The newest bank that has it.
+// The newest bank that has it, and does not go.
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     const uint64_t hash = SoundTable::keyOf(key);
@@ -181,7 +181,7 @@ ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
     eachBank(
         [&](const ShadowBank &shadow)
         {
-            if (!shadow.mBank->mIsRegistered)
+            if (!shadow.mBank->mIsRegistered || shadow.mState == ZIRK_QUORIN_LOADING_STATE_UNLOADING)
                 return;
             SoundInfo newer;
             const ZIRK_RESULT answer = shadow.mBank->getSoundInfo(hash, &newer);
