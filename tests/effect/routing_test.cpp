@@ -35,7 +35,7 @@ protected:
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
         EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
         EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, level), ZIRK_OK);
-        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 4096), constant(value, 4096))));
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 8192), constant(value, 8192))));
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
         channel->setVolume(0);
         channel->setPaused(false);
@@ -74,12 +74,21 @@ TEST_F(SendAndReturn, RisesFromSilenceInARamp)
 {
     engine.renderBlocks(2);
     playSent(0.5f, 0);
+    ZIRK::DSP *const send = sends[0].second;
+    const auto expectRise = [&](const char *what)
+    {
+        const Samples out = engine.renderBlocks(3).left();
+        for (size_t i = 1; i < out.size(); ++i)
+            ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << what << " " << i;
+        EXPECT_NEAR(out.back(), 0.5f, 1e-6f) << what;
+    };
     engine.renderBlocks(2);
-    EXPECT_EQ(sends[0].second->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, 1), ZIRK_OK);
-    const Samples out = engine.renderBlocks(3).left();
-    for (size_t i = 1; i < out.size(); ++i)
-        ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << i;
-    EXPECT_NEAR(out.back(), 0.5f, 1e-6f);
+    EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, 1), ZIRK_OK);
+    expectRise("another level");
+    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(3).left().back(), 0, 1e-6f);
+    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+    expectRise("another return");
 }
 
 class SavingSendAndReturn : public SendAndReturn

@@ -37,6 +37,7 @@ void DSPSend::connect(DSPReturn *to)
     IntrusiveList<DSPSend, SoundingSends>::unlink(this);
     mReturn = to;
     mLastTurn = 0;
+    mLevel->setMixInternal(0, false, 0); // what passes already comes in there from silence
     if (to)
         to->mSends.pushBack(this);
 }
