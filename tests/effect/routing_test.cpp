@@ -1,6 +1,8 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <functional>
+
 // A return sits in a group of its own; sends in the chains of two channels reach it by its number.
 class SendAndReturn : public testing::Test
 {
@@ -198,6 +200,58 @@ TEST(Transceiver, BringsAllChannelsToASilentGroup)
     const Signal out = engine.renderBlocks(4);
     EXPECT_NEAR(out.left()[1500], 0.5f, 1e-6f);
     EXPECT_EQ(peak(out.right()), 0);
+    channel->stop();
+    group->removeDSP(receiver);
+    EXPECT_EQ(transmitter->release(), ZIRK_OK);
+    EXPECT_EQ(receiver->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+// A sandbox moves all of this while it sounds.
+TEST(Transceiver, NeitherBreaksOffNorComesInHard)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *transmitter = nullptr, *receiver = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
+    transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
+    group->addDSP(0, receiver);
+    const Samples sound = constant(0.5f, 512 * 50);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(sound, sound)));
+    channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+    channel->setVolume(0);
+    channel->setPaused(false);
+    engine.renderBlocks(3);
+
+    const auto setChannel = [](ZIRK::DSP *unit, bool away)
+    { return unit->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, away ? 5 : 0); };
+    const struct
+    {
+        const char *name;
+        std::function<ZIRK_RESULT(bool away)> change;
+    } changes[] = {{"the receiver's channel", [&](bool away) { return setChannel(receiver, away); }},
+                   {"the transmitter's channel", [&](bool away) { return setChannel(transmitter, away); }},
+                   {"its mode", [&](bool away)
+                    { return transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, !away); }},
+                   {"its bypass", [&](bool away) { return transmitter->setBypass(away); }},
+                   {"its place in the chain", [&](bool away) {
+                        return away ? channel->removeDSP(transmitter)
+                                    : channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+                    }}};
+    float last = 0.5f;
+    for (const auto &[name, change] : changes)
+        for (const bool away : {true, false})
+        {
+            ASSERT_EQ(change(away), ZIRK_OK) << name;
+            for (const float sample : engine.renderBlocks(4).left())
+            {
+                ASSERT_LT(std::abs(sample - last), 0.5f / 60) << name << " " << away;
+                last = sample;
+            }
+            EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
+        }
     channel->stop();
     group->removeDSP(receiver);
     EXPECT_EQ(transmitter->release(), ZIRK_OK);
