@@ -683,7 +683,7 @@ public:
     /* --- Running --- */
 
     /* Inactive units, as they all are at first, are not run, nor is what feeds them. Chains and playDSP
-       activate theirs. */
+       activate theirs. What sounds breaks off with a click: setBypass fades. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
     /* Passes the input on unchanged. The change is a short fade, and a unit that comes back has forgotten the sound so

@@ -107,7 +107,7 @@ enum
 {
     ZIRK_DSP_PITCHSHIFT_PITCH,        /* 0.5, an octave down, to 2, an octave up */
     ZIRK_DSP_PITCHSHIFT_FFT_SIZE,     /* 256 to 4096, a power of two: more smear less. It delays the sound by as many
-                                         samples */
+                                         samples, and clicks when it changes */
     ZIRK_DSP_PITCHSHIFT_OVERLAP,      /* 4, whatever is set */
     ZIRK_DSP_PITCHSHIFT_MAX_CHANNELS, /* 0 to 16: sounds with more pass unchanged; 0 for as many as the mixer has */
     ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS
@@ -221,7 +221,7 @@ enum
     ZIRK_DSP_HIGHPASS_SIMPLE_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_PAN: places sound on the speakers or in the 3D world. */
+/* ZIRK_DSP_TYPE_PAN: places sound. Filters and echoes behind it click when it comes or goes while mono sound plays. */
 enum
 {
     ZIRK_DSP_PAN_PANNING_MODE,           /* 0 mono, 1 stereo, 2 surround */
@@ -298,7 +298,7 @@ enum
     ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, /* 16-bit values: the channel count, then the samples; null for none */
     ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL,        /* -80 to 0 dB */
     ZIRK_DSP_CONVOLUTIONREVERB_DRY_LEVEL,        /* -80 to 0 dB */
-    ZIRK_DSP_CONVOLUTIONREVERB_LINKED,           /* bool: what enters the room is mixed to mono */
+    ZIRK_DSP_CONVOLUTIONREVERB_LINKED,           /* bool: what enters the room is mixed to mono; may click */
     ZIRK_DSP_CONVOLUTIONREVERB_NUM_PARAMETERS
 };
 

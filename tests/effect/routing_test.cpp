@@ -1,6 +1,8 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <functional>
+
 // A return sits in a group of its own; sends in the chains of two channels reach it by its number.
 class SendAndReturn : public testing::Test
 {
@@ -35,7 +37,7 @@ protected:
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
         EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
         EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, level), ZIRK_OK);
-        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 4096), constant(value, 4096))));
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 8192), constant(value, 8192))));
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
         channel->setVolume(0);
         channel->setPaused(false);
@@ -74,12 +76,21 @@ TEST_F(SendAndReturn, RisesFromSilenceInARamp)
 {
     engine.renderBlocks(2);
     playSent(0.5f, 0);
+    ZIRK::DSP *const send = sends[0].second;
+    const auto expectRise = [&](const char *what)
+    {
+        const Samples out = engine.renderBlocks(3).left();
+        for (size_t i = 1; i < out.size(); ++i)
+            ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << what << " " << i;
+        EXPECT_NEAR(out.back(), 0.5f, 1e-6f) << what;
+    };
     engine.renderBlocks(2);
-    EXPECT_EQ(sends[0].second->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, 1), ZIRK_OK);
-    const Samples out = engine.renderBlocks(3).left();
-    for (size_t i = 1; i < out.size(); ++i)
-        ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.5f / 60) << i;
-    EXPECT_NEAR(out.back(), 0.5f, 1e-6f);
+    EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, 1), ZIRK_OK);
+    expectRise("another level");
+    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, -1), ZIRK_OK);
+    EXPECT_NEAR(engine.renderBlocks(3).left().back(), 0, 1e-6f);
+    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+    expectRise("another return");
 }
 
 class SavingSendAndReturn : public SendAndReturn
@@ -189,6 +200,58 @@ TEST(Transceiver, BringsAllChannelsToASilentGroup)
     const Signal out = engine.renderBlocks(4);
     EXPECT_NEAR(out.left()[1500], 0.5f, 1e-6f);
     EXPECT_EQ(peak(out.right()), 0);
+    channel->stop();
+    group->removeDSP(receiver);
+    EXPECT_EQ(transmitter->release(), ZIRK_OK);
+    EXPECT_EQ(receiver->release(), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+}
+
+// A sandbox moves all of this while it sounds.
+TEST(Transceiver, NeitherBreaksOffNorComesInHard)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *transmitter = nullptr, *receiver = nullptr;
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
+    transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
+    group->addDSP(0, receiver);
+    const Samples sound = constant(0.5f, 512 * 50);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(sound, sound)));
+    channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+    channel->setVolume(0);
+    channel->setPaused(false);
+    engine.renderBlocks(3);
+
+    const auto setChannel = [](ZIRK::DSP *unit, bool away)
+    { return unit->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, away ? 5 : 0); };
+    const struct
+    {
+        const char *name;
+        std::function<ZIRK_RESULT(bool away)> change;
+    } changes[] = {{"the receiver's channel", [&](bool away) { return setChannel(receiver, away); }},
+                   {"the transmitter's channel", [&](bool away) { return setChannel(transmitter, away); }},
+                   {"its mode", [&](bool away)
+                    { return transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, !away); }},
+                   {"its bypass", [&](bool away) { return transmitter->setBypass(away); }},
+                   {"its place in the chain", [&](bool away) {
+                        return away ? channel->removeDSP(transmitter)
+                                    : channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+                    }}};
+    float last = 0.5f;
+    for (const auto &[name, change] : changes)
+        for (const bool away : {true, false})
+        {
+            ASSERT_EQ(change(away), ZIRK_OK) << name;
+            for (const float sample : engine.renderBlocks(4).left())
+            {
+                ASSERT_LT(std::abs(sample - last), 0.5f / 60) << name << " " << away;
+                last = sample;
+            }
+            EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
+        }
     channel->stop();
     group->removeDSP(receiver);
     EXPECT_EQ(transmitter->release(), ZIRK_OK);

@@ -2,11 +2,41 @@
 // block comes out in the next. Only blocks in which one of the two sides runs count, as turns: where a pause holds
 // both, they go on as if nothing had been between. The mixer alone uses it once it is laid out.
 #pragma once
-#include "runtime/debug.h"
+#include "container/intrusivelist.h"
+#include "dsp/dsp_connectioni.h"
+#include "dsp/lastframe.h"
 #include "runtime/memory.h"
 
 #include <algorithm>
 #include <utility>
+
+class CarryBuffer;
+
+// How a unit brings its sound there, at a level. Where the sound breaks off, by a pause, a bypass, or as the unit is
+// removed or goes elsewhere, it fades out, and where it comes in while it passes it rises from silence.
+class Carrier : public ListNode<Carrier>
+{
+public:
+    ZIRK_RESULT prepare(SystemCore *system);
+
+    // --- The mixer. `to` may be null: nowhere.
+    // Before each block of the unit, silent ones too (`frames` is 0). Is there anything to bring?
+    bool begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
+    ZIRK_RESULT mix(CarryBuffer &to, const float *in, int channels, uint32_t frames);
+    void leave(CarryBuffer *from); // within a block that has begun there
+    void clear(CarryBuffer *to);   // between two
+    // In this turn of the buffer or the one before it.
+    bool hasBrought(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
+    void fadeOutUnlessRun(CarryBuffer *to);
+    void forget(); // that it has brought something
+
+    DSPConnectionI &level() { return *mLevel; } // brings changes in as ramps
+
+private:
+    LastFrame mLastFrame;   // that it has brought
+    uint32_t mLastTurn = 0; // of the buffer, in which the unit has run
+    Owned<DSPConnectionI> mLevel;
+};
 
 class CarryBuffer
 {
@@ -22,7 +52,12 @@ public:
         mChannels = channels;
         return ZIRK_OK;
     }
-    void clear() { mRead.hasData = mWrite.hasData = false; }
+    void clear()
+    {
+        mRead.hasData = mWrite.hasData = false;
+        while (Carrier *carrier = mSounding.first())
+            carrier->forget();
+    }
     int channels() const { return mChannels; }
 
     // Of a block, by the mixer's count: the one that runs, or (`runs` false) the next one, for who comes between two.
@@ -40,8 +75,13 @@ public:
         return mTurn;
     }
     uint32_t turn() const { return mTurn; }
-    void follow(const CarryBuffer &before)
+    void follow(CarryBuffer &before)
     {
+        while (Carrier *carrier = before.mSounding.first())
+        {
+            IntrusiveList<Carrier>::unlink(carrier);
+            mSounding.pushBack(carrier);
+        }
         mTurn = before.mTurn;
         mBlock = before.mBlock;
         mHasRun = before.mHasRun;
@@ -50,7 +90,12 @@ public:
     // What was gathered in the last turn; null for silence.
     const float *read(uint32_t block)
     {
-        turn(block);
+        const uint32_t now = turn(block);
+        for (auto carrier = mSounding.begin(); carrier.isValid();)
+            if (carrier->hasBrought(now))
+                carrier.advance();
+            else
+                carrier.removeAndAdvance()->fadeOutUnlessRun(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
     // What is gathered in a turn, this one or the one before it, to add to; null when it has been heard.
@@ -73,11 +118,14 @@ public:
     }
 
 private:
+    friend Carrier;
+
     struct Half
     {
         float *samples = nullptr;
         bool hasData = false;
     };
+    IntrusiveList<Carrier> mSounding; // those that have brought something in the last turns
     OwnedArray<float> mMemory;
     Half mRead;
     Half mWrite;

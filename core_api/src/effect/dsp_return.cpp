@@ -78,8 +78,6 @@ void DSPReturn::clear()
 {
     mCarried->clear();
     mLastFrame.mNumChannels = 0;
-    while (!mSounding.isEmpty())
-        mSounding.first()->forget();
 }
 
 // Where the sends have gone on without it, it is in the midst of another sound by now.
@@ -102,13 +100,8 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        const uint32_t turn = mCarried->turn(mSystem->mMixerClock);
-        for (auto send = mSounding.begin(); send.isValid();)
-            if (send->hasSent(turn))
-                send.advance();
-            else
-                send.removeAndAdvance()->fadeOutUnlessRun();
-        joinOn(turn);
+        mCarried->read(mSystem->mMixerClock); // what breaks off is there before it joins on
+        joinOn(mCarried->turn());
         out->buffernumchannels[0] = mCarried->channels();
         out->speakermode = mCarried->mode;
         if (mCarried->read(mSystem->mMixerClock))

@@ -1,14 +1,11 @@
 // Return: an entrance to the graph that sends reach by its number, wherever they are. What they send in one block comes
 // out in the next, in whatever order the graph runs them.
 #pragma once
-#include "container/intrusivelist.h"
-#include "dsp/lastframe.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
 #include "runtime/handover.h"
 
 class DSPSend;
-struct SoundingSends;
 
 inline constexpr auto kReturnParameters = parameterTable<ZIRK_DSP_RETURN_NUM_PARAMETERS>(
     intParameter(ZIRK_DSP_RETURN_ID, "ID", "", -1, 1000000, -1,
@@ -38,7 +35,6 @@ public:
     // Of the mixer.
     CarryBuffer &carried() { return *mCarried; }
     IntrusiveList<DSPSend> mSends;
-    IntrusiveList<DSPSend, SoundingSends> mSounding;
 
 private:
     struct Buffer : CarryBuffer

@@ -1,10 +1,9 @@
 // Send: passes its input on and mixes it into a return, which may be anywhere in the graph.
 #pragma once
-#include "dsp/dsp_connectioni.h"
+#include "effect/carry_buffer.h"
 #include "effect/effect.h"
 
 class DSPReturn;
-struct SoundingSends; // of a return: those that have sent something in the last blocks
 
 inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMETERS>(
     intParameter(ZIRK_DSP_SEND_RETURN_ID, "Return ID", "", -1, 1000000, -1,
@@ -14,15 +13,13 @@ inline constexpr auto kSendParameters = parameterTable<ZIRK_DSP_SEND_NUM_PARAMET
     dataParameter(ZIRK_DSP_SEND_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
                   "Overall Gain"));
 
-class DSPSend final : public Effect<DSPSend, kSendParameters>,
-                      public ListNode<DSPSend>,
-                      public ListNode<DSPSend, SoundingSends>
+class DSPSend final : public Effect<DSPSend, kSendParameters>, public ListNode<DSPSend>
 {
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Send", ZIRK_DSP_TYPE_SEND, 0x00020000, 1,
                                          DSP_EVENT_COMMAND | DSP_EVENT_MIXER_RELEASE};
 
-    ZIRK_RESULT prepare();
+    ZIRK_RESULT prepare() { return mCarrier.prepare(mSystem); }
     ZIRK_RESULT changed(int index);
     ZIRK_RESULT event(uint32_t event, void *data1, void *data2);
     void clear();
@@ -34,18 +31,12 @@ public:
     // The mixer. Null for none.
     void connect(DSPReturn *to);
     DSPReturn *getReturn() const { return mReturn; }
-    // In this turn of the return or the one before it.
-    bool hasSent(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    // Where it has not run since it has sent something, that does not go on: by a pause, a bypass, or as it was
-    // removed.
-    void fadeOutUnlessRun();
-    void forget(); // that it has sent something
 
 private:
+    CarryBuffer *carried() const;
+
     DSPReturn *mReturn = nullptr;
-    LastFrame mLastFrame;         // that it has sent
-    uint32_t mLastTurn = 0;       // of the return, in which it has run
-    Owned<DSPConnectionI> mLevel; // brings changes in as ramps
+    Carrier mCarrier;
     Relaxed<float> mReturnGain = 1.0f;
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 0};
 };

@@ -1,7 +1,6 @@
 // Transceiver: one of 32 channels that all units of a system share. Transmitters mix their input into it, receivers
 // hear the sum a block later. Everybody passes the own input on.
 #include "dsp/decibels.h"
-#include "dsp/dsp_connectioni.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
 #include "effect/units.h"
@@ -70,7 +69,8 @@ static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX]; // the end of the proc
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
 {
 public:
-    static constexpr EffectInfo kInfo = {"ZIRK Transceiver", ZIRK_DSP_TYPE_TRANSCEIVER, 0x00010000};
+    static constexpr EffectInfo kInfo = {"ZIRK Transceiver", ZIRK_DSP_TYPE_TRANSCEIVER, 0x00010000, 1,
+                                         DSP_EVENT_MIXER_RELEASE};
 
     static ZIRK_RESULT systemRegister(ZIRK_DSP_STATE *state)
     {
@@ -86,11 +86,7 @@ public:
     const char *format(int) const { return "%.1f dB"; }
     const char *word(int, bool value) const { return kModes[value]; }
 
-    ZIRK_RESULT prepare()
-    {
-        mLevel = make<DSPConnectionI>(mSystem);
-        return mLevel ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
-    }
+    ZIRK_RESULT prepare() { return mCarrier.prepare(mSystem); }
     ZIRK_RESULT makeRoom(int index, int wanted) const
     {
         const bool transmits =
@@ -100,22 +96,37 @@ public:
         return shared().open(index == ZIRK_DSP_TRANSCEIVER_CHANNEL ? wanted : value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
                              mSystem->mDSPBlockSize, mSystem->getNumOutputChannels());
     }
-    void clear() { mLevel->reset(false, false); }
+    void clear()
+    {
+        mCarrier.clear(mTo);
+        mBreaksOff = true;
+    }
+    ZIRK_RESULT event(uint32_t, void *, void *)
+    {
+        mCarrier.clear(std::exchange(mTo, nullptr));
+        return ZIRK_OK;
+    }
 
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation)
     {
         const int channels = in->buffernumchannels[0];
-        const bool transmits = value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE);
-        const int channel = value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL);
         if (operation == ZIRK_DSP_PROCESS_QUERY)
         {
+            if (frames > 0)
+                moveTo(value<bool>(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE), value<int>(ZIRK_DSP_TRANSCEIVER_CHANNEL),
+                       inputsIdle ? 0 : channels);
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
             int heard = 0; // channels of the widest that is received
-            for (int format = MONO; format < FORMATS && !transmits; ++format)
-                if (received(channel, format))
-                    heard = shared().find(channel, format)->channels();
+            for (int format = MONO; format < FORMATS && !mTransmits; ++format)
+                if (received(format))
+                    heard = shared().find(mPlace, format)->channels();
+            mCarrier.begin(mTo, mJob, decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL)),
+                           mTransmits && inputsIdle ? 0 : frames);
+            if (!mTransmits && !heard) // a sound that begins has its attack
+                mCarrier.level().snapToTarget();
+            heard = std::max(heard, brokenOff());
             if (inputsIdle && heard > channels) // without an input nothing else says how many
             {
                 out->buffernumchannels[0] = heard;
@@ -125,11 +136,12 @@ public:
         }
 
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-        if (const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL)); level != mLevel->mVolume)
-            mLevel->setMixInternal(kRampSamples, false, level);
-        mLevel->beginBlock(mJob.mTick, mJob);
-        return transmits ? transmit(channel, in->buffers[0], frames, channels)
-                         : receive(channel, out->buffers[0], frames, channels);
+        if (brokenOff() == channels)
+            LastFrame::fadeOut(mHeard.mSamples, out->buffers[0], channels, frames);
+        mBreaksOff = false;
+        if (mTransmits)
+            return mTo ? mCarrier.mix(*mTo, in->buffers[0], channels, frames) : ZIRK_OK;
+        return receive(out->buffers[0], frames, channels);
     }
 
     ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain only tells something
@@ -144,34 +156,56 @@ public:
 private:
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
-    ZIRK_RESULT transmit(int channel, const float *in, uint32_t frames, int channels)
+    // What it brought or heard before ends where that was. `channels` is 0 for silence, which says nothing new of them.
+    void moveTo(bool transmits, int place, int channels)
     {
-        const int surround = mSystem->getNumOutputChannels(), wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
-        const int width = wanted == AUTO ? channels : wanted == SURROUND ? surround : wanted + 1;
-        CarryBuffer *const carried = shared().find(channel, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
-        if (!carried)
-            return ZIRK_OK;
-
-        bool overwrite = false;
-        float *const to = carried->gather(mSystem->mMixerClock, frames, &overwrite);
-        ZIRK_ASSERT(to, ZIRK_ERR_INTERNAL_FAULT);
-        return mLevel->mix(to, in, carried->channels(), channels, frames, overwrite);
+        const bool isSame = transmits == mTransmits && place == mPlace;
+        CarryBuffer *to = isSame ? mTo : nullptr;
+        if (transmits && channels)
+        {
+            const int wanted = value<int>(ZIRK_DSP_TRANSCEIVER_SPEAKER_MODE);
+            const int width = wanted == AUTO       ? channels
+                              : wanted == SURROUND ? mSystem->getNumOutputChannels()
+                                                   : wanted + 1;
+            to = shared().find(place, width == 1 ? MONO : width == 2 ? STEREO : SURROUND);
+        }
+        if (isSame && to == mTo)
+            return;
+        if (mTo)
+            mTo->turn(mSystem->mMixerClock);
+        mCarrier.leave(mTo);
+        mBreaksOff = true;
+        mTo = to;
+        mTransmits = transmits;
+        mPlace = place;
     }
 
-    const float *received(int channel, int format) const
+    // Channels that were received in the last block, and are not in this one.
+    int brokenOff() const { return mBreaksOff && mHeard.mTick == mJob.mTickBefore ? mHeard.mNumChannels : 0; }
+
+    const float *received(int format) const
     {
-        CarryBuffer *const carried = shared().find(channel, format);
+        CarryBuffer *const carried = shared().find(mPlace, format);
         return carried ? carried->read(mSystem->mMixerClock) : nullptr;
     }
-    ZIRK_RESULT receive(int channel, float *out, uint32_t frames, int channels)
+    ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
+        mHeard.leaveOut(out, channels, frames);
         for (int format = MONO; format < FORMATS; ++format)
-            if (const float *from = received(channel, format))
-                ZIRK_TRY(mLevel->mix(out, from, channels, shared().find(channel, format)->channels(), frames, false));
+            if (const float *from = received(format))
+                ZIRK_TRY(mCarrier.level().mix(out, from, channels, shared().find(mPlace, format)->channels(), frames,
+                                              false));
+        mHeard.take(out, channels, frames);
+        mHeard.mTick = mJob.mTick;
         return ZIRK_OK;
     }
 
-    Owned<DSPConnectionI> mLevel; // brings changes in as ramps
+    Carrier mCarrier;
+    CarryBuffer *mTo = nullptr; // of a transmitter
+    LastFrame mHeard;           // by a receiver
+    bool mBreaksOff = false;    // that
+    bool mTransmits = false;    // as the parameters were at the beginning of the block
+    int mPlace = 0;             // the channel
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };
 

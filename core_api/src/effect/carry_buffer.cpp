@@ -1,0 +1,72 @@
+#include "effect/carry_buffer.h"
+
+#include "core/systemcore.h"
+
+ZIRK_RESULT Carrier::prepare(SystemCore *system)
+{
+    mLevel = make<DSPConnectionI>(system);
+    return mLevel ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
+}
+
+bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
+{
+    const uint32_t turn = to ? to->turn(mLevel->mSystem->mMixerClock) : 0;
+    if (!hasBrought(turn))
+        fadeOutUnlessRun(to);
+    const bool hasMissed = std::exchange(mLastTurn, turn) + 1 < turn;
+    if (frames > 0) // at level 0 too: it rises from there while sound passes
+    {
+        const bool comesIn = mLevel->goesOn(unit) && hasMissed; // the buffer has gone on with others
+        mLevel->setMixInternal(kRampSamples, comesIn, level);
+        if (comesIn)
+            mLevel->mUnheard = kRampSamples; // what has changed meanwhile settles first
+        mLevel->beginBlock(unit.mTick, unit);
+    }
+    return to && (level != 0 || !mLevel->isSilent());
+}
+
+ZIRK_RESULT Carrier::mix(CarryBuffer &to, const float *in, int channels, uint32_t frames)
+{
+    bool overwrite = false;
+    float *const samples = to.gather(mLevel->mSystem->mMixerClock, frames, &overwrite);
+    if (!samples)
+        return ZIRK_OK;
+    mLastFrame.mNumChannels = 0;
+    if (!overwrite)
+        mLastFrame.leaveOut(samples, to.channels(), frames);
+    ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
+    mLastFrame.take(samples, to.channels(), frames);
+    mLastFrame.mTick = mLastTurn;
+    if (!to.mSounding.isLinked(this))
+        to.mSounding.pushBack(this);
+    return ZIRK_OK;
+}
+
+void Carrier::leave(CarryBuffer *from)
+{
+    fadeOutUnlessRun(from);
+    forget();
+    mLevel->setMixInternal(0, false, 0); // what passes in the next block, too, rises from there
+}
+
+void Carrier::clear(CarryBuffer *to)
+{
+    if (to && hasBrought(to->turn())) // else it may be this block which wakes the unit
+        to->turn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
+    leave(to);
+}
+
+void Carrier::fadeOutUnlessRun(CarryBuffer *to)
+{
+    const uint32_t last = std::exchange(mLastFrame.mTick, 0);
+    if (!to || last != mLastTurn || to->channels() != mLastFrame.mNumChannels)
+        return;
+    if (float *const samples = to->late(last + 1))
+        LastFrame::fadeOut(mLastFrame.mSamples, samples, mLastFrame.mNumChannels, mLevel->mSystem->mDSPBlockSize);
+}
+
+void Carrier::forget()
+{
+    mLastFrame.mTick = mLastTurn = 0;
+    IntrusiveList<Carrier>::unlink(this);
+}
