@@ -2,6 +2,7 @@
 #include "sound/sound_rig.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
+#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/wav_file.h"
 
@@ -369,6 +370,48 @@ TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
     }
     for (ZIRK::Sound *sound : sounds)
         EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// The voice of a player who leaves just then.
+TEST(StreamThread, AsksAHostThatKnowsTheSoundUntilItsReleaseReturns)
+{
+    struct Voice
+    {
+        std::atomic<bool> isAsked = false;
+        std::atomic<int> refused = 0;
+    };
+    static Voice voice;
+    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_NONBLOCKING})
+    {
+        auto exinfo = info(48000 * sizeof(float));
+        exinfo.numchannels = 1;
+        exinfo.defaultfrequency = 48000;
+        exinfo.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        exinfo.decodebuffersize = 1024;
+        exinfo.pcmreadcallback = [](ZIRK_SOUND *sound, void *, unsigned int)
+        {
+            voice.isAsked = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            void *userdata = nullptr;
+            voice.refused += sound->getUserData(&userdata) != ZIRK_OK;
+            return ZIRK_OK;
+        };
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(
+            engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | mode, &exinfo, &sound),
+            ZIRK_OK);
+        EXPECT_TRUE(happens([&] { return engine->playSound(sound, nullptr, false, nullptr) == ZIRK_OK; }));
+        voice.isAsked = false;
+        EXPECT_TRUE(happens(
+            [&]
+            {
+                engine.renderBlocks(1);
+                return bool(voice.isAsked);
+            }));
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+        EXPECT_EQ(voice.refused, 0) << mode;
+    }
 }
 
 // --- Data, loops and points

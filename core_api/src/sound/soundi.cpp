@@ -56,7 +56,10 @@ ZIRK_RESULT SoundI::release(bool *isBusy)
     ZIRK_REQUIRE(!(mFlags.fetch_or(SOUND_FREED) & SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
     ensureCanRelease();
     if (isRunning(mSystem))
+    {
         ZIRK_TRY(mSystem->stopSound(this));
+        StreamCrit(mSystem, streamLock()).leave(); // the host may still be making its samples, and ask it
+    }
     destroy();
     return ZIRK_OK;
 }
