@@ -125,6 +125,24 @@ TEST_F(Streams, LoopsRunOverTheRingsEnds)
     }
 }
 
+// Between two samples a spline looks at four. A straight line stays one, whatever loop is set further on.
+TEST(Stream, ANewLoopLeavesNoTraceBeforeItIsReached)
+{
+    const Signal line = stereo(count(100000), count(100000)); // streams read the host's memory while they play
+    OfflineEngine engine{{.resamplerMethod = 4}};
+    ZIRK::Channel *channel = engine.play(engine.sound(line, 48000, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL));
+    EXPECT_EQ(channel->setFrequency(36000), ZIRK_OK);
+    Samples heard = engine.renderBlocks(5).left();
+    for (const int end : {9000, 8000, 7000, 6000})
+    {
+        EXPECT_EQ(channel->setLoopPoints(5000, ZIRK_TIMEUNIT_PCM, end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        const Samples more = engine.renderBlocks(1).left();
+        heard.insert(heard.end(), more.begin(), more.end());
+    }
+    for (size_t i = 0; i < heard.size(); ++i)
+        ASSERT_NEAR(heard[i], 0.75f * float(i) / 262144, 1e-6f) << i;
+}
+
 // A stream plays on one channel alone. What the host says of the sound holds for that too.
 TEST_F(Streams, FollowTheLoopOfTheirSound)
 {

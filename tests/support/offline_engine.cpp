@@ -76,6 +76,7 @@ OfflineEngine::OfflineEngine(const EngineSetup &setup) : mOutput{setup}, mMemory
     EXPECT_EQ(mSystem->getAdvancedSettings(&settings), ZIRK_OK);
     if (setup.convolutionThreads)
         settings.maxConvolutionThreads = setup.convolutionThreads;
+    settings.resamplerMethod = setup.resamplerMethod;
     settings.profilePort = uint16_t(setup.profilePort);
     EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
     EXPECT_EQ(mSystem->init(setup.maxChannels, setup.flags, mOutput.driverData()), ZIRK_OK);

@@ -21,6 +21,7 @@ struct EngineSetup
     unsigned int blockLength = 512;
     int maxChannels = 32;
     int softwareChannels = 64;
+    int resamplerMethod = 2;                             // of ZIRK_ADVANCEDSETTINGS
     int convolutionThreads = 0;                          // the usual number
     int profilePort = 0;                                 // like that
     bool hasPace = false;                                // as a device has: the mixer does not wait for its helpers

@@ -473,6 +473,7 @@ bool ChannelStream::hasWhatFollows(const Stream &stream)
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
+    const uint32_t ahead = ringLength - Sample::kPaddingFrames; // what interpolation looks back at stays
     StreamPlace next;
     uint32_t play;
     {
@@ -501,13 +502,13 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     if (canSeek(stream)) // else it goes on with what comes
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
-        result = stream.fill(uint32_t(next.inRing % ringLength), ringLength, next.loop, true);
+        result = stream.fill(uint32_t(next.inRing % ringLength), ahead, next.loop, true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mPlay != play)
         return ZIRK_OK;
     learnLoopEnd(asked, next.loop.points);
-    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ringLength : 0);
+    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : 0);
     set(kVoiceRefill, false);
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
