@@ -1,5 +1,6 @@
 // What each kind of instrument plays.
 #include "support/event_runtime.h"
+#include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -394,6 +395,50 @@ TEST(Instruments, WaitOfflineForTheNetwork)
         EXPECT_EQ(runtime->update(), ZIRK_OK);
     EXPECT_EQ(played, 1);
     EXPECT_EQ(runtime->release(), ZIRK_OK);
+}
+
+// The runtime waits for a line that is called off while it opens, and reports no failed calls of its own meanwhile.
+TEST(Instruments, ALineThatStillOpensGoesBackWithoutErrors)
+{
+    static std::string url;
+    const HttpServer server(
+        [](HttpConnection &client)
+        {
+            client.pause(100);
+            serveFile(makeWav(mono(constant(0.3f, 24000)), 48000))(client);
+        });
+    url = server.url("/line.wav");
+    Rig rig;
+    rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.hasPace = true});
+    rig.play(runtime);
+    static ZIRK::System *engine;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    static int returned, errors;
+    returned = errors = 0;
+    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    { return ++errors, ZIRK_OK; };
+    ASSERT_EQ(engine->setCallback(count, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
+    const auto lend = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        auto &record = *static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters);
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
+            return engine->createSound(url.c_str(), ZIRK_NONBLOCKING, nullptr, &record.sound);
+        ++returned;
+        return record.sound->release();
+    };
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(
+        instance->setCallback(lend, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+        ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(returned, 0);
+    EXPECT_TRUE(happens([&] { return runtime.renderBlocks(1), returned == 1; }));
+    EXPECT_EQ(errors, 0);
+    EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
 TEST(Instruments, AnEffectPlaysATone)

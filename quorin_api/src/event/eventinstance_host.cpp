@@ -52,15 +52,13 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
 // A stream must have come to rest; of a sample the mixer must have finished its block.
 bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) const
 {
-    ZIRK_MODE mode = 0;
-    const ZIRK_RESULT result = entry.sound->getMode(&mode);
-    if (result != ZIRK_OK && result != ZIRK_ERR_NOT_YET_READY)
-        return true;
-    if (result == ZIRK_OK && !(mode & ZIRK_CREATESTREAM))
-        return entry.clock && now >= entry.clock;
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
-    return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_ERROR;
+    if (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
+        return state == ZIRK_OPENSTATE_ERROR;
+    ZIRK_MODE mode = 0; // which one that still opens would refuse, and the host hear of it
+    entry.sound->getMode(&mode);
+    return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY : entry.clock && now >= entry.clock;
 }
 
 ZIRK_RESULT EventInstance::returnSounds()
