@@ -388,7 +388,7 @@ public:
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* --- Music modules and MIDI files; ZIRK_ERR_FORMAT for others --- */
+    /* --- Music modules and MIDI files, else ZIRK_ERR_FORMAT. After playSound a stream follows 0.4 s late --- */
 
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
     /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */

@@ -529,7 +529,7 @@ typedef unsigned int ZIRK_MODE;
    format, rate, width and length, to record into or to fill by Sound::lock. */
 #define ZIRK_OPENUSER 0x00000400
 #define ZIRK_OPENMEMORY 0x00000800 /* the name is the address of the file's bytes; streams read on there */
-#define ZIRK_OPENRAW 0x00001000    /* a file without a header; the creation info tells its format */
+#define ZIRK_OPENRAW 0x00001000    /* no header: the creation info has the format; 8-bit samples are read as unsigned */
 #define ZIRK_OPENONLY 0x00002000   /* read no samples yet: Sound::readData and seekData will */
 /* Find the exact length now, which may take a while. Without it that of many MPEG files is an estimate, and so are the
    positions of their streams once they have looped. Streams of music modules have no end then, and play for ever; one
