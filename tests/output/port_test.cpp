@@ -299,7 +299,9 @@ TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
         for (ZIRK::Sound *sound : std::exchange(sounds, {}))
             EXPECT_EQ(sound->release(), ZIRK_OK);
         if (&c != std::end(cases) - 1)
+        {
             EXPECT_EQ(system->release(), ZIRK_OK);
+        }
     }
 }
 
