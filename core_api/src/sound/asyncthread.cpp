@@ -237,10 +237,12 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             SoundI *const sound = thread->mWorksOn;
             if (!sound || sound->mSystem != system)
                 break;
+            countBusy(sound, 1); // else the thread may be done with it, and another release it
             scope.leave();
             if (sound->isOpening())
                 sound->setFlags(SOUND_RELEASED);
             sound->giveUpFile();
+            countBusy(sound, -1);
             ZIRK_OS_Time_Sleep(kWaitMs);
         }
     }
