@@ -442,6 +442,37 @@ TEST(LeavingBank, LeavesItsSoundsToOneThatHasThemToo)
             }
 }
 
+// Another thread still looks for the middle of the sound, which is the more work the longer it is.
+TEST(LeavingBank, LeavesAStreamThatHasJustBegunToOneThatHasItToo)
+{
+    constexpr uint32_t kStream = 2;
+    const Signal water = mono(sine(441, 48000, 480000));
+    EventBank bank;
+    EventItem river{.number = kEvent};
+    river.triggered = {
+        {bank.instrument(bank.waveform(constant(0, 1), kStream), river, {.loopCount = -1, .startOffsetPercent = 50}), 0,
+         480000}};
+    bank.sampleBanks[0] = SampleBank{SampleBank::VORBIS, {vorbisBankSound(water, 48000, 0.5f)}}.bytes();
+    bank.add(river);
+    for (int round = 0; round < 8; ++round)
+    {
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        bank.bankID = 1;
+        Quorin::Bank *leaving = runtime.load(bank);
+        bank.bankID = 2;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        int playing = 0;
+        const auto plays = [&]
+        { return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&playing, nullptr) == ZIRK_OK && playing; };
+        EXPECT_TRUE(happens(plays));
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        EXPECT_TRUE(happens([&] { return peak(runtime.renderBlocks(1).left()) > 0.1f; })) << round;
+    }
+}
+
 // A callback calls off a load of the same frame. The host may need the bank's memory again.
 TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
 {
