@@ -259,6 +259,43 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)
+{
+    OfflineEngine engine;
+    ZIRK::DSP *units[2] = {};
+    ZIRK::ChannelGroup *groups[2] = {};
+    for (int i = 0; i < 2; ++i)
+    {
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("radio", &groups[i]), ZIRK_OK);
+        EXPECT_EQ(groups[i]->addDSP(0, units[i]), ZIRK_OK);
+    }
+    const Samples sound = constant(0.5f, 512 * 40);
+    ZIRK::Channel *channels[2] = {};
+    for (int i = 0; i < 2; ++i)
+        engine->playSound(engine.sound(stereo(sound, sound)), groups[i], false, &channels[i]);
+    for (int i = 0; i < 2; ++i) // whichever of them runs first in a block
+    {
+        ZIRK::DSP *const transmitter = units[i], *const receiver = units[1 - i];
+        EXPECT_EQ(transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true), ZIRK_OK);
+        engine.renderBlocks(3);
+        EXPECT_EQ(receiver->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, 5 + i), ZIRK_OK);
+        EXPECT_NEAR(engine.renderBlocks(3).left().back(), 1, 1e-6f);
+        EXPECT_EQ(transmitter->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, 5 + i), ZIRK_OK);
+        EXPECT_NEAR(peak(engine.renderBlocks(1).left()), 1, 1e-6f) << "it is heard a block later";
+        EXPECT_NEAR(engine.renderBlocks(2).left().back(), 1.5f, 1e-6f);
+        EXPECT_EQ(transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, false), ZIRK_OK);
+        engine.renderBlocks(2);
+    }
+    for (int i = 0; i < 2; ++i)
+    {
+        EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
+        EXPECT_EQ(groups[i]->removeDSP(units[i]), ZIRK_OK);
+        EXPECT_EQ(units[i]->release(), ZIRK_OK);
+        EXPECT_EQ(groups[i]->release(), ZIRK_OK);
+    }
+}
+
 TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CHANNELMIX);

@@ -59,7 +59,7 @@ void Carrier::clear(CarryBuffer *to)
 void Carrier::fadeOutUnlessRun(CarryBuffer *to)
 {
     const uint32_t last = std::exchange(mLastFrame.mTick, 0);
-    if (!to || last != mLastTurn || to->channels() != mLastFrame.mNumChannels)
+    if (!to || !last || last != mLastTurn || to->channels() != mLastFrame.mNumChannels)
         return;
     if (float *const samples = to->late(last + 1))
         LastFrame::fadeOut(mLastFrame.mSamples, samples, mLastFrame.mNumChannels, mLevel->mSystem->mDSPBlockSize);
