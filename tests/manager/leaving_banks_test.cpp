@@ -442,6 +442,38 @@ TEST(LeavingBank, LeavesItsSoundsToOneThatHasThemToo)
             }
 }
 
+// Other sounds had taken its channel: the stream is on its way back to its start, and reads, when its bank goes. The
+// thread sanitizer knows whether it reads what goes.
+TEST(LeavingBank, LetsAStreamThatComesBackFinishItsWay)
+{
+    EventBank bank;
+    EventItem river{.number = kEvent};
+    const uint32_t water = bank.waveform(constant(0, 1), 2);
+    bank.sampleBanks[0] =
+        SampleBank{SampleBank::VORBIS, {vorbisBankSound(mono(sine(441, 48000, 96000)), 48000, 0.5f)}}.bytes();
+    river.instruments = {bank.instrument(water, river, {.loopCount = -1})};
+    bank.add(river);
+    for (int round = 0; round < 5; ++round)
+    {
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                             {.hasPace = true});
+        bank.bankID = 1;
+        Quorin::Bank *leaving = runtime.load(bank);
+        bank.bankID = 2;
+        runtime.load(bank);
+        Quorin::EventInstance *playing = runtime.create(kEvent);
+        EXPECT_EQ(playing->start(), ZIRK_OK);
+        const auto isHeard = [&] { return peak(runtime.renderBlocks(1).left()) > 0.1f; };
+        EXPECT_TRUE(happens(isHeard));
+        ZIRK::ChannelGroup *group = nullptr;
+        EXPECT_EQ(playing->getChannelGroup(&group), ZIRK_OK);
+        EXPECT_EQ(group->stop(), ZIRK_OK);
+        runtime.renderBlocks(2);
+        EXPECT_EQ(leaving->unload(), ZIRK_OK);
+        EXPECT_TRUE(happens(isHeard));
+    }
+}
+
 // A callback calls off a load of the same frame. The host may need the bank's memory again.
 TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
 {

@@ -195,6 +195,12 @@ public:
     }
     ZIRK_RESULT keepData() { return mCore.mSoundLoader->keepData(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
+    // It opens, or goes back to its start to play again.
+    bool isReadInBackground() const
+    {
+        SoundI *sound;
+        return SoundI::validate(mSound, &sound, nullptr) == ZIRK_OK && sound->mAsyncBusy;
+    }
     void waitUntilOpen() override { ::waitUntilOpen(mSound); }
 
     WaveformStreams *mOwner = nullptr;
@@ -229,11 +235,15 @@ ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
     {
         if (stream->mBankTag != bank.mBankTag)
             continue;
-        if (stream->isOpening() && !std::exchange(isReported, true))
-            ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
-                     "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
-                     bankID.text);
-        stream->waitUntilOpen();
+        const DiskLoan loan;
+        while (isInFile ? stream->isOpening() : stream->isReadInBackground())
+        {
+            if (!std::exchange(isReported, true))
+                ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
+                         "Force waiting for stream data %s to finish loading due to bank %s unload\n", id.text,
+                         bankID.text);
+            ZIRK_OS_Time_Sleep(1);
+        }
         if (isInFile || stream->keepData() == ZIRK_OK)
             continue;
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "StreamWaveformResourceInstance", "bankSourceRemoved",
