@@ -164,8 +164,13 @@ TEST(Stream, ALoopThatLostItsChannelComesBackInItsPlace)
     EventRuntime runtime(kStreamFlags, kStreamDevice);
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    static int played, stopped;
-    played = stopped = 0;
+    static int played, stopped, errors;
+    played = stopped = errors = 0;
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    const auto countErrors = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    { return ++errors, ZIRK_OK; };
+    ASSERT_EQ(engine->setCallback(countErrors, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
     const auto countSounds = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
         ++(type == ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED ? played : stopped);
@@ -193,6 +198,8 @@ TEST(Stream, ALoopThatLostItsChannelComesBackInItsPlace)
     EXPECT_NEAR(findPlace(), place, 8);
     EXPECT_EQ(played, 2);
     EXPECT_EQ(stopped, 1);
+    EXPECT_EQ(errors, 0); // the host has made no call that fails
+    EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
 TEST(Stream, FollowsAParameterAsSoonInSlowMotion)

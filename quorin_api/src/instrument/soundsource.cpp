@@ -85,7 +85,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(createChannel());
     ZIRK_TRY(placeChannel());
     const ZIRK_RESULT moved = applyStartOffset();
-    if (moved == ZIRK_ERR_NOT_YET_READY) // a stream that has played before goes back to its start first
+    if (moved == ZIRK_ERR_NOT_YET_READY)
         return ZIRK_OK;
     ZIRK_TRY(moved);
     mSourceState = SourceState::Playing;
@@ -126,7 +126,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
         return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
     const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
-    return start.position ? unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM)) : ZIRK_OK;
+    ZIRK_REQUIRE(start.position, ZIRK_OK);
+    // A stream that has played before goes back to its start first. The host would hear of a refusal.
+    bool ready = false;
+    ZIRK_REQUIRE(mResource->isReady(&ready) == ZIRK_OK && ready, ZIRK_ERR_NOT_YET_READY);
+    return unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
 }
 
 // --- Late, or lost. Layers of music must stay together: what belongs to others goes in where it would be by then. An
