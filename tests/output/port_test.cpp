@@ -305,6 +305,26 @@ TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
     }
 }
 
+// A controller that is off when the machine wakes, and on again after the next sleep.
+TEST_F(PortTest, HasNothingOldWhenItsDeviceComesBack)
+{
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    playOnPort(false);
+    playOn(20 * 512);
+    for (const ZIRK_RESULT answer : {ZIRK_ERR_PLUGIN_OTHER, ZIRK_OK})
+    {
+        EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+        device.portOpenAnswer = answer;
+        device.port.samples.clear();
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+        EXPECT_EQ(group->stop(), ZIRK_OK);
+        playOn(20 * 512);
+    }
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    EXPECT_GT(device.port.frames(), 10 * 512);
+    EXPECT_EQ(peak(device.port.left()), 0);
+}
+
 // A controller has one speaker. A sound is as loud there from one speaker of the mixer as from all of them, however
 // many there are, and from its first sample on; a low tone shows that nothing pumps.
 TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)

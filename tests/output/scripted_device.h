@@ -30,6 +30,7 @@ struct ScriptedDevice
     int portFramesPerRead = 0; // 0: as many as of the main sound
     Signal port;
     int portStart = 0; // the first frame of `played` that it goes with
+    ZIRK_RESULT portOpenAnswer = ZIRK_OK;
     ZIRK_RESULT portCloseAnswer = ZIRK_OK;
 
     // One input: `input` is what its microphone hears, from the first update on.
@@ -205,8 +206,8 @@ private:
             *rate = of(state).portRate;
             *channels = of(state).port.channels;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-            of(state).portOpen = true;
-            return ZIRK_OK;
+            of(state).portOpen = of(state).portOpenAnswer == ZIRK_OK;
+            return of(state).portOpenAnswer;
         };
         d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
         {

@@ -647,6 +647,7 @@ ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
 
 bool ChannelStream::hasShortRing() const
 {
+    const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // it may be stopped just now
     const Stream *const stream = this->stream();
     return stream && !stream->hasFlag(SOUND_IN_RING) &&
            stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;

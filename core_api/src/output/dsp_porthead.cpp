@@ -116,9 +116,9 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     const SystemCore &system = *DSPI::from(state)->mSystem;
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
-    if (ring.fits(system.mDSPBlockSize, system.mBlocksAhead,
-                  frameBytes)) // what was mixed ahead waits, as in the main one
-        return ZIRK_OK;
+    const OutputRingBuffer *const main = system.mOutputRingBuffer;
+    if (ring.fits(system.mDSPBlockSize, system.mBlocksAhead, frameBytes) && (!main || ring.isInStep(*main)))
+        return ZIRK_OK; // what was mixed ahead waits, as in the main one
     ring.freeBuffer();
     // As long as the main one, since they share positions.
     return ring.init(system.mDSPBlockSize, system.mBlocksAhead, frameBytes, 0);

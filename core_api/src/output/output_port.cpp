@@ -20,8 +20,11 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     int id = 0;
     int rate = 0;
     const int channelsBefore = info->channels;
-    ZIRK_TRY(
-        mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format));
+    const ZIRK_RESULT opened =
+        mDescription.openport(&mState, info->portType, info->portIndex, &id, &rate, &info->channels, &info->format);
+    if (opened != ZIRK_OK)
+        disconnectPort(info); // the main mix goes on without it
+    ZIRK_TRY(opened);
     info->portId = id;
     FirstFailure result;
     if (!info->rate || rate != info->rate || info->channels != channelsBefore)
