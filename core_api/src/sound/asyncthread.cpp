@@ -161,6 +161,13 @@ bool AsyncThread::remove(SoundI *sound)
     return true;
 }
 
+bool AsyncThread::worksOn(const AsyncRecord &stream) const
+{
+    CritScope scope(mCrit);
+    const AsyncThread *const seeker = mSeeker;
+    return seeker && seeker->mWorksOn && seeker->mWorksOn->mAsyncData == &stream;
+}
+
 // One sound. The host may release it as soon as the busy mark is gone, so that goes last.
 ZIRK_RESULT AsyncThread::threadFunction()
 {

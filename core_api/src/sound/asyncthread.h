@@ -50,6 +50,8 @@ public:
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
     // False when the sound does not wait here.
     bool remove(SoundI *sound);
+    // Does it seek, switch or refill that stream at this moment?
+    bool worksOn(const AsyncRecord &stream) const;
 
 private:
     friend ZIRK_RESULT shutDownAsyncThreads();

@@ -127,10 +127,15 @@ ZIRK_RESULT Stream::setLoopCount(int count)
 ZIRK_RESULT Stream::keepData()
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_NOT_YET_READY);
-    const StreamCrit lock{mSystem, streamLock()};
-    ZIRK_TRY(mCodec->keepMemory());
-    mHostData = nullptr;
-    return ZIRK_OK;
+    for (;; ZIRK_OS_Time_Sleep(1))
+    {
+        const StreamCrit lock{mSystem, streamLock()};
+        if (mAsyncData && mAsyncData->mThread && mAsyncData->mThread->worksOn(*mAsyncData))
+            continue; // a seek reads on without the lock; one that still waits begins with it
+        ZIRK_TRY(mCodec->keepMemory());
+        mHostData = nullptr;
+        return ZIRK_OK;
+    }
 }
 
 // --- Filling the ring

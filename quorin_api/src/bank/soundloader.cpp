@@ -1,7 +1,6 @@
 #include "bank/soundloader.h"
 
 #include "runtime/debug.h"
-#include "runtime/disk.h"
 #include "runtime/firstfailure.h"
 #include "runtime/os.h"
 #include "sound/soundi.h"
@@ -65,21 +64,14 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
     return mSystem->createSound(info.nameOrData, info.mode, &info.exinfo, sound);
 }
 
-// A stream that still seeks in the background reads the data without a lock. As with a release, the wait for that is
-// without the engine's.
 ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
 {
-    const DiskLoan loan;
-    for (;; ZIRK_OS_Time_Sleep(1))
-    {
-        SystemLockScope scope;
-        SystemI *system;
-        SoundI *object;
-        ZIRK_TRY(SystemI::validate(mSystem, &system, &scope));
-        ZIRK_TRY(SoundI::validate(sound, &object, nullptr));
-        if (!object->mAsyncBusy)
-            return object->keepData();
-    }
+    SystemLockScope scope;
+    SystemI *system;
+    SoundI *object;
+    ZIRK_TRY(SystemI::validate(mSystem, &system, &scope));
+    ZIRK_TRY(SoundI::validate(sound, &object, nullptr));
+    return object->keepData();
 }
 
 // Can it go without waiting for its file?
