@@ -313,7 +313,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
     removeFadePoints(0, kLastWholeSample);
     cancelOcclusion();
     mDSPHead->setActive(false);
-    if (options & STOP_FADES)
+    if (options & STOP_FADES && gSystemObjects<DSPConnectionI>.contains(mOutput)) // a host may have cut it
         mOutput->mFades = Fades::WhenCut;
     mDSPHead->disconnectAll(false, true); // first: else what its units have made would fade out
     clearChain();
