@@ -4,6 +4,7 @@
 #include "channel/channelstream.h"
 #include "channel/lateends.h"
 #include "core/speakers.h"
+#include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
