@@ -315,7 +315,7 @@ public:
 
     /* --- Sound. `final` values are what is heard, with all that events, parameters and VCAs do --- */
 
-    /* A factor, 1 at first. */
+    /* A factor, 1 at first. Below 0 is silence. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null, as in getPitch. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
@@ -381,7 +381,7 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* A factor on the author's volume, 1 at first. */
+    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
@@ -420,7 +420,7 @@ public:
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
-    /* A factor on the author's volume, 1 at first. */
+    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);

@@ -192,7 +192,7 @@ typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
 /* Its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. It can be set all the same, and keeps that until something moves. */
 #define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002
 #define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime: System::setParameterByID */
-#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers: 0.9 is set as 0, -0.5 as -1 */
+#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers: 0.9 counts as 0, -0.5 as -1 */
 #define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* its values have names */
 
 /* `name` stays valid while the parameter's bank is loaded. */
