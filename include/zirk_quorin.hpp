@@ -23,11 +23,12 @@
 
    The objects are handles: numbers in the form of a pointer, which may outlive what they name. Any method then answers
    ZIRK_ERR_BAD_HANDLE, and isValid says false. Beside what is said at a method, any may answer ZIRK_ERR_BAD_ARGUMENT
-   for a value out of range or a null pointer that is needed, ZIRK_ERR_BAD_FLOAT for a NaN or infinite number,
-   ZIRK_ERR_RUNTIME_NOT_READY before System::initialize, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback
-   of the engine that must not wait. What goes wrong after the call has returned is told to the error callback, which
-   ZIRK::System::setCallback sets; of a bank that loads in the background only Bank::getLoadingState tells. After a
-   failure results are 0 and texts are empty, but arrays stay as they were, and states are those of what is gone.
+   for a value out of range, also a NaN or infinite one in a place, or a null pointer that is needed, ZIRK_ERR_BAD_FLOAT
+   for any other NaN or infinite number, ZIRK_ERR_RUNTIME_NOT_READY before System::initialize, ZIRK_ERR_NO_MEMORY, and
+   ZIRK_ERR_WRONG_THREAD inside a callback of the engine that must not wait. What goes wrong after the call has returned
+   is told to the error callback, which ZIRK::System::setCallback sets; of a bank that loads in the background only
+   Bank::getLoadingState tells. After a failure results are 0 and texts are empty, but arrays stay as they were, and
+   states are those of what is gone.
 
    Names of events, buses, VCAs and banks are paths, "event:/door", which are known while the bank with the paths is
    loaded, or IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}". "bus:/" is the master bus: its volume, mute and
@@ -315,7 +316,7 @@ public:
 
     /* --- Sound. `final` values are what is heard, with all that events, parameters and VCAs do --- */
 
-    /* A factor, 1 at first. */
+    /* A factor, 1 at first. Below 0 is silence. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null, as in getPitch. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
@@ -381,7 +382,7 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* A factor on the author's volume, 1 at first. */
+    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
@@ -420,7 +421,7 @@ public:
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
-    /* A factor on the author's volume, 1 at first. */
+    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);

@@ -192,7 +192,7 @@ typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
 /* Its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. It can be set all the same, and keeps that until something moves. */
 #define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002
 #define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime: System::setParameterByID */
-#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers: 0.9 is set as 0, -0.5 as -1 */
+#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers: 0.9 counts as 0, -0.5 as -1 */
 #define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* its values have names */
 
 /* `name` stays valid while the parameter's bank is loaded. */
@@ -264,8 +264,9 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* start was called while it played */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
-/* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame. For an instance that still
-   fades out, a limit's refusal comes in place of STOPPED; after one by the cooldown it plays on until STOPPED. */
+/* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame; one that plays then just ends,
+   with STOPPED alone. For an instance that still fades out, a limit's refusal comes in place of STOPPED; after one by
+   the cooldown it plays on until STOPPED. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080       /* ZIRK_QUORIN_HOST_SOUND: give it a sound to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100     /* ZIRK_QUORIN_HOST_SOUND: it is not needed any more */

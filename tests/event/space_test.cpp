@@ -131,6 +131,31 @@ TEST(Space, ADistanceRangeReachesItsParameter)
     }
 }
 
+// Whether it plays or not.
+TEST(Space, AnInstanceKnowsTheRangeOfItsEvent)
+{
+    Scene scene;
+    EventItem event{.number = kEvent, .minimumDistance = 2, .maximumDistance = 20};
+    scene.add(event, scene.drone(event));
+    scene.runtime.load(scene.bank);
+    ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
+    const auto expectRange = [&](float minimum, float maximum)
+    {
+        float least = 0, most = 0;
+        EXPECT_EQ(instance->getMinMaxDistance(&least, &most), ZIRK_OK);
+        EXPECT_EQ(least, minimum);
+        EXPECT_EQ(most, maximum);
+    };
+    scene.levels(1);
+    expectRange(2, 20);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, 40), ZIRK_OK);
+    scene.levels(2);
+    expectRange(2, 40);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE, -1), ZIRK_OK);
+    expectRange(2, 20);
+}
+
 // The calls of one frame belong together, whatever their order. Here the listener that is near doesn't count.
 TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
 {

@@ -23,6 +23,7 @@ EventBank bankWithTone(uint32_t number = 1)
 
 Quorin::System *gSystem;
 int gResult;
+Quorin::Bank *gBank;
 } // namespace
 
 // Somebody else waits for the thread that is in the callback.
@@ -35,14 +36,17 @@ TEST(Waiting, IsRefusedInCallbacks)
     const auto update = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
         gResult = gSystem->update();
+        EXPECT_EQ(gSystem->loadBankFile("any.bank", ZIRK_QUORIN_LOAD_BANK_NORMAL, &gBank), ZIRK_ERR_WRONG_THREAD);
         return ZIRK_OK;
     };
     gResult = ZIRK_OK;
+    gBank = reinterpret_cast<Quorin::Bank *>(1);
     Quorin::EventInstance *playing = runtime.create(kEvent);
     EXPECT_EQ(playing->setCallback(update, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
     runtime.renderBlocks(20);
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
+    EXPECT_EQ(gBank, nullptr);
 
     // The same in a file callback of a bank.
     static std::string file;

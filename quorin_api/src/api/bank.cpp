@@ -191,6 +191,7 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
 {
+    give(bank, nullptr);
     const auto failed = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
     const RuntimeScope scope(host.handle); // from the first question to the last, the runtime is the same
     if (!scope.isInside())

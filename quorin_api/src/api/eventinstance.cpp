@@ -408,6 +408,8 @@ void printState(CommandPrinter &printer, Shadow &instance)
     instance.description().is3D(is3D);
     if (is3D && std::memcmp(&instance.m3DAttributes, &kUnplaced, sizeof(kUnplaced)) != 0)
         print<Set3DAttributes>(printer, handle, instance.m3DAttributes);
+    if (instance.mListenerMask != UINT32_MAX)
+        print<SetListenerMask>(printer, handle, instance.mListenerMask);
     if (instance.mVolume != 1)
         print<SetVolume>(printer, handle, instance.mVolume);
     if (instance.mPitch != 1)

@@ -127,6 +127,8 @@ void printListeners(CommandPrinter &printer, const Manager &manager)
         const ZIRK_VECTOR &ears = listener.attenuationPosition, &position = listener.attributes.position;
         const bool isElsewhere = std::memcmp(&ears, &position, sizeof(ears)) != 0;
         print<SetListenerAttributes>(printer, manager.handle(), i, listener.attributes, ears, isElsewhere);
+        if (listener.weight != 1)
+            print<SetListenerWeight>(printer, manager.handle(), i, listener.weight);
     }
 }
 

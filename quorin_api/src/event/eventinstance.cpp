@@ -365,8 +365,8 @@ void EventInstance::publishFigures()
     figures.volume = mMasterTrack->getFinalVolume();
     figures.pitch = mMasterTrack->getFinalPitch();
     figures.isVirtual = mIsVirtual;
-    figures.minimumDistance = getMinimumDistance();
-    figures.maximumDistance = getMaximumDistance();
+    figures.minimumDistance = mMinimumDistance;
+    figures.maximumDistance = mMaximumDistance;
 }
 
 ZIRK_RESULT EventInstance::updatePlaying()

@@ -406,7 +406,7 @@ private:
     bool mIsAudibilityKnown = false;
     float mPlacedDistance = -1; // from the listeners, when it was placed last
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
-    float mMinimumDistance = 0, mMaximumDistance = 0;
+    float mMinimumDistance, mMaximumDistance; // the author's
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;
     int32_t mChannelPriorityOverride = -1;
     float mReverbLevels[kReverbInstances] = {};

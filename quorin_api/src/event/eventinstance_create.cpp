@@ -22,7 +22,9 @@ EventInstance::EventInstance(PlaybackSystem &system, EventModel &model, const Ti
       mModulators(system.mRate.hz, system.mModulators.get()),
       mTimeline(system, *this, timeline),
       mTimeLockedInstruments(system, *this),
-      mTriggeredInstruments(system, *this)
+      mTriggeredInstruments(system, *this),
+      mMinimumDistance(model.mMinimumDistance),
+      mMaximumDistance(model.mMaximumDistance)
 {
 }
 

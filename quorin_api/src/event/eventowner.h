@@ -41,7 +41,7 @@ public:
         Relaxed<int> position = 0; // ms
         Relaxed<float> volume = 1.0f, pitch = 1.0f;
         Relaxed<bool> isVirtual = false;
-        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f;
+        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f; // without the host's
     };
     Figures mFigures;
     PublishedUsage mUsage;
