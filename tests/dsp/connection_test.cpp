@@ -67,6 +67,18 @@ TEST(Connection, GoesOnFromTheGainsInForceToALargerMatrix)
     expectRamp(link.left(), 0.25f, 0.5f);
 }
 
+// A host may turn a sound off and on again around the change.
+TEST(Connection, TakesAMatrixBetweenTwoLevelsOfWhichTheLastIsTheOldOne)
+{
+    Link link(1);
+    const float pan[] = {0.25f, 1};
+    link.left();
+    link.connection->setMix(0.0f);
+    link.connection->setMixMatrix(pan, 2, 1, 0, 64, true);
+    link.connection->setMix(1.0f);
+    expectRamp(link.left(), 0.7071f, 0.25f);
+}
+
 TEST(Connection, StartsASoundAtTheLevelThatIsSet)
 {
     GraphRig rig(kBlock);

@@ -154,7 +154,7 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     else if (volume == mVolume)
         return;
     mVolume = volume;
-    mPendingRamp = volume == mVolumePrevious ? 0 : ramp;
+    mPendingRamp = ramp; // also back to the volume before: a new matrix may wait for it
     if (ramp == 0)
         snapToTarget();
 }
