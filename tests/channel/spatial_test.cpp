@@ -448,6 +448,10 @@ TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
     EXPECT_EQ(channel->set3DOcclusion(7, -7), ZIRK_OK); // ends at 1 and 0
     expect(0, 0, "whole");
+    EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
+    expect(kHalfPower, kHalfPower, "outside the 3D world");
+    EXPECT_EQ(channel->setMode(ZIRK_3D), ZIRK_OK);
+    expect(0, 0, "back in it");
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 

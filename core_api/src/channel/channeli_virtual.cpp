@@ -53,7 +53,8 @@ bool ChannelI::isHeldBack() const
 // Behind a wall only the reverb may be left of it, and a side chain or a send may hear what no speaker plays.
 bool ChannelI::isHeardElsewhere() const
 {
-    const float direct = mOcclusion.directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
+    const float direct =
+        hostOcclusion().directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
     if (direct == 0 && feedsReverb())
         return true;
     for (const ChannelControlI *at = this; at && !(at->mFlags & kControlMuted); at = at->mChannelGroupParent)
@@ -68,7 +69,8 @@ bool ChannelI::isHeardElsewhere() const
 
 bool ChannelI::feedsReverb() const
 {
-    const float path = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
+    const float path =
+        hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
     if (path == 0 || mOverallGain == 0 || mGroupAudibility == 0)
         return false;
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)

@@ -332,7 +332,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     const ChannelI &channel = *mChannel;
     const float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
                        channel.mSoundGroupGain * soundGroupVolume();
-    const float openness = channel.mOcclusion.directPath() * channel.mGeometryOcclusion.directPath();
+    const float openness = channel.hostOcclusion().directPath() * channel.mGeometryOcclusion.directPath();
     if (mLowPass)
         ZIRK_TRY(updateFilters(openness));
     else if (openness != mOpenness)
@@ -435,7 +435,7 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
         return ZIRK_OK;
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
-    const double level = double(channel.reverbWet(instance)) * channel.mOcclusion.reverbPath() *
+    const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *
                          channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
     const uint32_t ramp = channel.ramp();
     return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
