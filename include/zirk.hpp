@@ -242,9 +242,9 @@ public:
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT get3DNumListeners(int *numlisteners);
     /* Null leaves a vector as it is. `forward` and `up` have length 1 and stand at a right angle, else
-       ZIRK_ERR_BAD_VECTORS: then they are kept all the same, and later calls answer it too until you give both anew.
-       The velocity is in units per second. At first a listener is in the origin and looks along
-       z, in right-handed systems too. */
+       ZIRK_ERR_BAD_VECTORS. With a wrong angle they are kept all the same, and later calls answer it too until you give
+       both anew. The velocity is in units per second. At first a listener is in the origin and looks along z, in
+       right-handed systems too. */
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *pos, ZIRK_VECTOR *vel, ZIRK_VECTOR *forward,
@@ -252,7 +252,7 @@ public:
     /* Replaces every other rolloff; null ends that. */
     ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
     /* The four reverbs, 0 to 3, that all channels can send to (ChannelControl::setReverbProperties). Null switches one
-       off. ZIRK_ERR_REVERB_BAD_INSTANCE. */
+       off, and so does `init` with all: set them after it, each time. ZIRK_ERR_REVERB_BAD_INSTANCE. */
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *prop);
     /* Has no effect: walls may stand anywhere. */
