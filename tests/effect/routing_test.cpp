@@ -182,48 +182,53 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     }
 }
 
-// In the receiver's group nothing plays that would say how many channels there are.
-TEST(Transceiver, BringsAllChannelsToASilentGroup)
+// A muted channel transmits to a group in which nothing plays.
+struct Radio
 {
+    explicit Radio(const Signal &sound)
+    {
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
+        transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
+        group->addDSP(0, receiver);
+        channel = engine.playPaused(engine.sound(sound));
+        channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
+        channel->setVolume(0);
+        channel->setPaused(false);
+    }
+    ~Radio()
+    {
+        channel->stop();
+        group->removeDSP(receiver);
+        EXPECT_EQ(transmitter->release(), ZIRK_OK);
+        EXPECT_EQ(receiver->release(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+
     OfflineEngine engine;
     ZIRK::DSP *transmitter = nullptr, *receiver = nullptr;
     ZIRK::ChannelGroup *group = nullptr;
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
-    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
-    transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
-    group->addDSP(0, receiver);
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(0.5f, 8192), silence(8192))));
-    channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
-    channel->setVolume(0);
-    channel->setPaused(false);
-    const Signal out = engine.renderBlocks(4);
+    ZIRK::Channel *channel = nullptr;
+};
+
+// In the receiver's group nothing plays that would say how many channels there are.
+TEST(Transceiver, BringsAllChannelsToASilentGroup)
+{
+    Radio radio(stereo(constant(0.5f, 8192), silence(8192)));
+    const Signal out = radio.engine.renderBlocks(4);
     EXPECT_NEAR(out.left()[1500], 0.5f, 1e-6f);
     EXPECT_EQ(peak(out.right()), 0);
-    channel->stop();
-    group->removeDSP(receiver);
-    EXPECT_EQ(transmitter->release(), ZIRK_OK);
-    EXPECT_EQ(receiver->release(), ZIRK_OK);
-    EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
 // A sandbox moves all of this while it sounds.
 TEST(Transceiver, NeitherBreaksOffNorComesInHard)
 {
-    OfflineEngine engine;
-    ZIRK::DSP *transmitter = nullptr, *receiver = nullptr;
-    ZIRK::ChannelGroup *group = nullptr;
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &transmitter), ZIRK_OK);
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
-    ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
-    transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
-    group->addDSP(0, receiver);
     const Samples sound = constant(0.5f, 512 * 50);
-    ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(sound, sound)));
-    channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
-    channel->setVolume(0);
-    channel->setPaused(false);
-    engine.renderBlocks(3);
+    Radio radio(stereo(sound, sound));
+    ZIRK::DSP *const transmitter = radio.transmitter, *const receiver = radio.receiver;
+    ZIRK::Channel *const channel = radio.channel;
+    radio.engine.renderBlocks(3);
 
     const auto setChannel = [](ZIRK::DSP *unit, bool away)
     { return unit->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL, away ? 5 : 0); };
@@ -245,18 +250,13 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
         for (const bool away : {true, false})
         {
             ASSERT_EQ(change(away), ZIRK_OK) << name;
-            for (const float sample : engine.renderBlocks(4).left())
+            for (const float sample : radio.engine.renderBlocks(4).left())
             {
                 ASSERT_LT(std::abs(sample - last), 0.5f / 60) << name << " " << away;
                 last = sample;
             }
             EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
         }
-    channel->stop();
-    group->removeDSP(receiver);
-    EXPECT_EQ(transmitter->release(), ZIRK_OK);
-    EXPECT_EQ(receiver->release(), ZIRK_OK);
-    EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
 TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)

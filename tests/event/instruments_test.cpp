@@ -75,6 +75,12 @@ std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
     EXPECT_EQ(instance->release(), ZIRK_OK);
     return levelsIn(runtime.renderBlocks(blocks).left());
 }
+
+void serveLateLine(HttpConnection &client)
+{
+    client.pause(100);
+    serveFile(makeWav(mono(constant(0.3f, 24000)), 48000))(client);
+}
 } // namespace
 
 TEST(Instruments, APlaylistGoesThroughItsEntries)
@@ -344,12 +350,7 @@ TEST(Instruments, TheHostGivesASound)
 TEST(Instruments, WaitOfflineForTheNetwork)
 {
     static std::string url;
-    const HttpServer server(
-        [](HttpConnection &client)
-        {
-            client.pause(100);
-            serveFile(makeWav(mono(constant(0.3f, 24000)), 48000))(client);
-        });
+    const HttpServer server(serveLateLine);
     url = server.url("/line.wav");
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
@@ -401,12 +402,7 @@ TEST(Instruments, WaitOfflineForTheNetwork)
 TEST(Instruments, ALineThatStillOpensGoesBackWithoutErrors)
 {
     static std::string url;
-    const HttpServer server(
-        [](HttpConnection &client)
-        {
-            client.pause(100);
-            serveFile(makeWav(mono(constant(0.3f, 24000)), 48000))(client);
-        });
+    const HttpServer server(serveLateLine);
     url = server.url("/line.wav");
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
