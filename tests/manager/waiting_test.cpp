@@ -137,8 +137,8 @@ TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
     runtime.renderBlocks(1);
     std::this_thread::sleep_for(std::chrono::milliseconds(20)); // now the thread reads
     EXPECT_EQ(engine->playSound(sound, nullptr, false, &channel), ZIRK_OK);
-    const auto unload = [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                           void *, void *)
+    const auto unload =
+        [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
     {
         gResult = type == ZIRK_CHANNELCONTROL_CALLBACK_END ? bank->unload() : ZIRK_OK;
         return ZIRK_OK;

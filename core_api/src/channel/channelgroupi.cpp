@@ -496,7 +496,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
-    if (!isConnected) // it stays, so that a level that comes and goes does so softly
+    if (!isConnected)                               // it stays, so that a level that comes and goes does so softly
         ZIRK_TRY(reverb->addInput(mFader, &send, ZIRK_DSPCONNECTION_TYPE_SEND));
     return updateReverbLevel(instance);
 }
