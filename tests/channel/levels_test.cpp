@@ -262,6 +262,11 @@ TEST(Sends, AreAsLoudInEveryGroup)
     EXPECT_EQ(wet, 0);
     EXPECT_EQ(groups[1]->setReverbProperties(0, 1), ZIRK_OK);
     EXPECT_NEAR(tail(groups[4]), 2 * full, full / 50); // its own send comes on top
+    uint64_t now = 0;
+    EXPECT_EQ(groups[2]->getDSPClock(nullptr, &now), ZIRK_OK);
+    EXPECT_EQ(groups[2]->addFadePoint(now, 0), ZIRK_OK);
+    EXPECT_EQ(groups[2]->addFadePoint(now + 480000, 1), ZIRK_OK);
+    EXPECT_LT(tail(groups[4]), full / 50); // it has hardly begun to fade in
     for (int i = 4; i > 0; --i)
         EXPECT_EQ(groups[i]->release(), ZIRK_OK);
 }

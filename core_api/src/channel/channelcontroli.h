@@ -221,6 +221,7 @@ public:
     float mPitch = 1;
     float mOverallGain = 1;
     float mOverallGainAdditive = 0;
+    float mFadePart = 1; // of the loudest that its fade points still let through: where they are now
 
     OcclusionRequest mOcclusionRequest;
 

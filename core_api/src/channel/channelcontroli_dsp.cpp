@@ -239,10 +239,14 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double factor = 1;
     double offset = 0;
+    double fadePart = 1;
     const auto applyFader = [&]
     {
         // What a fade reaches soon counts already now.
-        const double fade = mFader ? mFader->loudestFrom(std::max(mDelayStart, parentClock())) : 1;
+        const uint64_t clock = std::max(mDelayStart, parentClock());
+        const double fade = mFader ? mFader->loudestFrom(clock) : 1;
+        if (mFader && fade > 0)
+            fadePart = mFader->volumeAt(clock) / fade;
         factor *= fade * mVolume;
         offset *= fade * mVolume;
     };
@@ -270,10 +274,12 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 
     const float gain = finiteLevel(factor);
     const float additive = finiteLevel(offset);
-    if (gain != mOverallGain || additive != mOverallGainAdditive || force)
+    const float part = finiteLevel(fadePart);
+    if (gain != mOverallGain || additive != mOverallGainAdditive || part != mFadePart || force)
     {
         mOverallGain = gain;
         mOverallGainAdditive = additive;
+        mFadePart = part;
         ZIRK_TRY(updateEffectiveVolume());
     }
     return checkUpdateQueue();

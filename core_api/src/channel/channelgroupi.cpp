@@ -349,16 +349,20 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     const ChannelGroupI *parent = mChannelGroupParent;
     float volume = 0;
     float audibility = 0;
+    float sendLevel = 0;
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
-        const double above = parent ? parent->mAudibility : 1;
+        const double own = mMode & ZIRK_3D ? gain3D() : 1;
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
-        audibility = finiteLevel((mOverallGainAdditive + mOverallGain * above) * (mMode & ZIRK_3D ? gain3D() : 1));
+        audibility = finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1)) * own);
+        sendLevel =
+            finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mSendLevel : 1)) * own * mFadePart);
     }
-    if (volume == mEffectiveVolume && audibility == mAudibility)
+    if (volume == mEffectiveVolume && audibility == mAudibility && sendLevel == mSendLevel)
         return ZIRK_OK;
     mEffectiveVolume = volume;
     mAudibility = audibility;
+    mSendLevel = sendLevel;
     tellReturns();
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(updateReverbLevel(i));
@@ -507,7 +511,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
         return ZIRK_OK;
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = mReverbConnection[instance]->setMix(
-        finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->mAudibility));
+        finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->mSendLevel));
     return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // a host may have cut it
 }
 

@@ -80,6 +80,7 @@ public:
     // Products over this group and all above it.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
+    float mSendLevel = 1;  // to the reverbs: the same, but with fades as far as they have got
     float mDirectPath = 1; // what occlusion leaves
     float mReverbPath = 1;
 

@@ -144,6 +144,7 @@ void ChannelI::resetToDefaults()
     if (!isInternal())
         mSpeakerMode = mSystem->mSpeakerMode;
     mGroupAudibility = 1;
+    mGroupSendLevel = 1;
     mUserData = nullptr;
     mCallback = nullptr; // a sound that the end callback of the last one plays here has none yet
     mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlDistanceFilter |
@@ -214,6 +215,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
+    mGroupSendLevel = group->mSendLevel;
     return ZIRK_OK;
 }
 
@@ -475,6 +477,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
+    mGroupSendLevel = group->mSendLevel;
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
     if (hasLeft(play))

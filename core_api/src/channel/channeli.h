@@ -148,6 +148,7 @@ public:
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
     float mGroupAudibility = 1; // the group's factor as last seen
+    float mGroupSendLevel = 1;  // the same
 
 private:
     friend class LateEnds; // has a copy of what a channel was

@@ -213,9 +213,10 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
 
 ZIRK_RESULT ChannelI::followGroup()
 {
-    if (mGroupAudibility == mChannelGroupParent->mAudibility)
+    if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == mChannelGroupParent->mSendLevel)
         return ZIRK_OK;
     mGroupAudibility = mChannelGroupParent->mAudibility;
+    mGroupSendLevel = mChannelGroupParent->mSendLevel;
     mFlags |= kControlAudibility;
     return setVolume(false, mVolume); // the reverb sends follow the group
 }

@@ -436,7 +436,7 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *
-                         channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mAudibility;
+                         channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mSendLevel;
     const uint32_t ramp = channel.ramp();
     return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
 }

@@ -220,6 +220,28 @@ ZIRK_RESULT DSPFader::getFadePoints(uint32_t *count, uint64_t *clocks, float *vo
     return ZIRK_OK;
 }
 
+float DSPFader::volumeAt(uint64_t clock) const
+{
+    if (mFadePointData.mSettled)
+        return mFadeGain;
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    float volume = volumeBefore();
+    const FadePoint *before = nullptr;
+    for (const FadePoint *point : mFadePointData.mList)
+    {
+        if (point->mClock > clock)
+        {
+            if (before)
+                volume += (point->mVolume - volume) *
+                          float(double(clock - before->mClock) / double(point->mClock - before->mClock));
+            break;
+        }
+        volume = point->mVolume;
+        before = point;
+    }
+    return volume;
+}
+
 // --- The envelope in the mixer.
 
 DSPFader::Window DSPFader::window() const
@@ -242,23 +264,8 @@ int64_t DSPFader::distance(uint64_t clock) const
 
 float DSPFader::envelopeAt(uint32_t sample) const
 {
-    if (mFadePointData.mSettled)
-        return mFadeGain;
-    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    float volume = volumeBefore();
-    int64_t passed = 0;
-    bool passedOne = false;
-    for (const FadePoint *point : mFadePointData.mList)
-    {
-        const int64_t at = distance(point->mClock);
-        if (at > sample)
-            return passedOne ? volume + (point->mVolume - volume) * float(sample - passed) / float(at - passed)
-                             : volume;
-        volume = point->mVolume;
-        passed = at;
-        passedOne = true;
-    }
-    return volume;
+    const auto [now, increment] = window();
+    return volumeAt(now + uint64_t(sample) * increment);
 }
 
 // Once for each block: drops the points that lie behind. The last one before now stays while another follows, since the

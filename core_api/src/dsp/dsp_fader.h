@@ -39,6 +39,7 @@ public:
         const float points = mFadePointData.mMaxFadeValue;
         return mFadePointData.mFirstClock <= clock ? points : std::max(mFadeGain.load(), points);
     }
+    float volumeAt(uint64_t clock) const; // of the envelope
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
