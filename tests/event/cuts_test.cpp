@@ -125,6 +125,26 @@ TEST(Cuts, AreHeardAsShortFades)
             expectShortFade(event, cut);
 }
 
+TEST(Cuts, FadeBehindTheVolumeOfTheBusAbove)
+{
+    EventBank mixer, level;
+    level.section("level");
+    level.bankID = 2;
+    level.inputBus(10, mixer.groupBus("bus:/Game", {.volume = -20}));
+    EventItem event{.number = 100, .inputBus = 10};
+    event.triggered = {{level.instrument(level.waveform(constant(0.5f, 48000)), event), 0, 48000}};
+    level.add(event);
+    EventRuntime runtime;
+    runtime.load(mixer);
+    ZIRK::Quorin::Bank *loaded = runtime.load(level);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const float before = runtime.renderBlocks(20).left().back();
+    EXPECT_NEAR(before, 0.05f * kSide, 1e-4f);
+    EXPECT_EQ(loaded->unload(), ZIRK_OK);
+    const Samples after = runtime.renderBlocks(4).left();
+    EXPECT_LE(*std::max_element(after.begin(), after.end()), before);
+}
+
 // The instruments must do it: nothing of this sound comes by where the mixer fades out what leaves a bus.
 TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
 {

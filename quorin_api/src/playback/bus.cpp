@@ -79,10 +79,10 @@ BusInstance::~BusInstance()
             mGroup->removeDSP(effect->dsp());
         effects->clear();
     }
-    BusInstance *output = mOutput;
-    disconnectOutput();
+    // Its group stays where it is to the last: there fades out what is cut off here.
+    BusInstance *const output = std::exchange(mOutput, nullptr);
     if (output)
-        mCore.relinquishBusInstance(output);
+        output->mInputs.remove(this);
     while (!mVCAs.isEmpty())
     {
         VCAInstance *vca = mVCAs.last();
@@ -97,6 +97,8 @@ BusInstance::~BusInstance()
     }
     if (mGroup)
         mGroup->release();
+    if (output)
+        mCore.relinquishBusInstance(output);
 }
 
 void BusInstance::leaveSends()
