@@ -209,6 +209,28 @@ TEST(Instruments, AreHeardLateAfterAHang)
         }
 }
 
+// As when a host takes its time in the callback that tells of the sound.
+TEST(Instruments, PlayToTheirEndWhenTheirStartIsHeldUp)
+{
+    Rig rig;
+    constexpr int kLength = 9600;
+    rig.event.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.1f, kLength)), rig.event), 9600, 480}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    static EventRuntime *held;
+    held = &runtime;
+    const auto hang = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    {
+        letHang(*held, 20);
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(instance->setCallback(hang, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(60).left();
+    EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kLength);
+}
+
 // A longer hang would else bring a louder burst of drops.
 TEST(Instruments, AScattererGoesOnAfterAHang)
 {

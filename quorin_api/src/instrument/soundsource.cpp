@@ -389,7 +389,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
                  (unsigned long long)mEnd.asked());
         mEnd.ask(mStart, true);
     }
-    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, mEnd.stop(), true)));
+    // What ends by itself may have begun later than planned.
+    const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless;
+    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, endsByItself ? 0 : mEnd.stop(), true)));
     return fadeOutAtStop();
 }
 
