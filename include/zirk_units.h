@@ -100,9 +100,8 @@ enum
     ZIRK_DSP_PARAMEQ_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_PITCHSHIFT: changes the pitch and keeps the speed. At pitch 1 it is 3.5 dB louder than without it:
-   DSP::setWetDryMix(1, 0.667f, 0) takes that back. Speech that it raises by 5 % or more is about as loud as without it,
-   so leave the mix at 1 there. */
+/* ZIRK_DSP_TYPE_PITCHSHIFT: changes the pitch and keeps the speed. The sound gets about 3 dB louder, at pitch 1 3.5 dB:
+   DSP::setWetDryMix(1, 0.667f, 0) takes that back. */
 enum
 {
     ZIRK_DSP_PITCHSHIFT_PITCH,        /* 0.5, an octave down, to 2, an octave up */

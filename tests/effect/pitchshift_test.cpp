@@ -31,7 +31,7 @@ TEST(PitchShifter, MovesASineByItsFactor)
         const Samples steady(out.begin() + 8000, out.begin() + 8000 + 38400);
         const auto level = [&](float frequency) { return gainAt(steady, frequency) * 2 / steady.size(); };
         const float tone = level(1000 * pitch);
-        EXPECT_GT(tone, 0.1f) << pitch; // neighbouring bins carry the same tone, not always in step
+        EXPECT_NEAR(tone, 0.5f * 1.5f, 0.07f) << pitch;
         for (float frequency : {990.0f * pitch, 1010.0f * pitch, 1000.0f, 2000.0f * pitch})
             if (frequency != 1000 * pitch)
             {

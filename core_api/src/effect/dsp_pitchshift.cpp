@@ -1,8 +1,8 @@
 // Pitch shifter: changes the pitch and keeps the speed.
 //
 // A window slides over the signal in steps of a quarter of its length. From one step to the next, the phase of each
-// frequency in its spectrum tells exactly where the sound in that bin lies. All of it moves by the same factor, and new
-// phases make it go on smoothly from window to window. Angles are in turns: a whole circle is 1.
+// frequency in its spectrum tells exactly where the sound in that bin lies. Each tone moves by the same factor, and is
+// turned so that it goes on smoothly from window to window. Angles are in turns: a whole circle is 1.
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
@@ -70,10 +70,9 @@ struct Channel
     float sum[kLargest];              // of the windows on their way out
     float ready[kLargest / kOverlap]; // what has all its windows
     float heardPhase[kBins];          // of each bin, in the last window
-    float madePhase[kBins];
-    int filled;       // samples since then
-    uint32_t ringing; // samples until nothing is left of the last sound
-    bool pitchChanged;
+    float turned[kBins];              // how far what was made of it is ahead
+    int filled;                       // samples since then
+    uint32_t ringing;                 // samples until nothing is left of the last sound
 };
 } // namespace
 
@@ -123,9 +122,6 @@ public:
         }
         if (FFT *const wanted = mWantedFFT; wanted != mFFT)
             moveTo(wanted);
-        if (value<float>(ZIRK_DSP_PITCHSHIFT_PITCH) != mPitch)
-            for (int i = 0; i < mChannels; ++i)
-                mChannel[i].pitchChanged = true;
         mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
         for (int i = 0; i < channels; ++i)
             shift(mChannel[i], in + i, out + i, frames, channels);
@@ -176,11 +172,6 @@ private:
             return;
         }
 
-        if (std::exchange(channel.pitchChanged, false))
-        {
-            std::fill_n(channel.heardPhase, std::size(channel.heardPhase), 0.0f);
-            std::fill_n(channel.madePhase, std::size(channel.madePhase), 0.0f);
-        }
         const int step = mSize / kOverlap;
         for (uint32_t i = 0; i < frames; ++i)
         {
@@ -196,7 +187,7 @@ private:
     void nextWindow(Channel &channel, int step)
     {
         const int last = mSize / 2; // bin
-        auto &[samples, re, im, level, moved, newLevel, advance] = mWork;
+        auto &[samples, re, im, power, rise, newRe, newIm] = mWork;
         for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
@@ -205,36 +196,40 @@ private:
 
         for (int k = 0; k <= last; k += 4)
         {
-            // How far the phase is from where the middle of the bin would be after one step.
+            // How far the phase is from where the middle of the bin would be after one step says where the tone lies.
             constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
-            const Float4 phase = angle(loadLanes<Float4>(re + k), -loadLanes<Float4>(im + k)); // it turns backwards
-            storeLanes(moved + k, wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected));
+            const Float4 real = loadLanes<Float4>(re + k), imaginary = loadLanes<Float4>(im + k);
+            const Float4 phase = angle(real, -imaginary); // it turns backwards
+            const Float4 moved = wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected);
             storeLanes(channel.heardPhase + k, phase);
+            storeLanes(power + k, real * real + imaginary * imaginary);
+            storeLanes(rise + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + moved)));
         }
-        for (int k = 0; k <= last; ++k)
-            level[k] = std::sqrt(re[k] * re[k] + im[k] * im[k]);
 
-        std::fill_n(newLevel, last + 4, 0.0f);
-        std::fill_n(advance, last + 4, 0.0f);
-        for (int k = 0; k <= last; ++k)
+        // The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
+        std::fill_n(newRe, last + 1, 0.0f);
+        std::fill_n(newIm, last + 1, 0.0f);
+        for (int from = 0, end = 0; from <= last; from = end)
         {
-            const int to = int(mPitch * k + 0.5f);
-            if (to > last)
-                break;
-            newLevel[to] += level[k];
-            advance[to] = wrapped(mPitch * k * (1.0f / kOverlap)) + mPitch * moved[k];
+            int peak = from;
+            while (peak < last && power[peak + 1] > power[peak])
+                ++peak;
+            for (end = peak + 1; end <= last && power[end] <= power[end - 1];)
+                ++end;
+            // Without a change the sound comes back as it was.
+            const float turned = mPitch == 1 ? 0 : wrapped(channel.turned[peak] + rise[peak] * (1.0f / kOverlap));
+            std::fill(channel.turned + from, channel.turned + end, turned);
+            const Float4 turn = cosine(Float4{turned, turned - 0.25f});
+            const int shift = toInt32(std::floor(rise[peak] + 0.5f));
+            for (int k = std::max(from, -shift); k < std::min(end, last + 1 - shift); ++k)
+            {
+                newRe[k + shift] += re[k] * turn[0] + im[k] * turn[1];
+                newIm[k + shift] += im[k] * turn[0] - re[k] * turn[1];
+            }
         }
-        for (int k = 0; k <= last; k += 4)
-        {
-            const Float4 phase = wrapped(loadLanes<Float4>(channel.madePhase + k) + loadLanes<Float4>(advance + k));
-            const Float4 size = loadLanes<Float4>(newLevel + k);
-            storeLanes(channel.madePhase + k, phase);
-            storeLanes(re + k, size * cosine(phase));
-            storeLanes(im + k, -size * cosine(phase - 0.25f));
-        }
-        re[0] *= 2; // the others count twice by themselves
-        im[0] = re[last] * 2;
-        mFFT->halfInverse({re, im}, samples);
+        newRe[0] *= 2; // the others count twice by themselves
+        newIm[0] = newRe[last] * 2;
+        mFFT->halfInverse({newRe, newIm}, samples);
 
         for (int i = 0; i < mSize; ++i)
             channel.sum[i] += samples[i] * mWindow[i];
@@ -256,8 +251,8 @@ private:
     {
         float samples[kLargest];
         float re[kBins], im[kBins];
-        float level[kBins], moved[kBins];
-        float newLevel[kBins], advance[kBins];
+        float power[kBins], rise[kBins]; // in bins
+        float newRe[kBins], newIm[kBins];
     };
     Work mWork = {};
 };
