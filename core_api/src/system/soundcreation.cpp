@@ -399,10 +399,11 @@ void SoundCreation::followCodecToStream()
 
 // --- Tags
 
-// They stand before and behind sounds of any format.
+// They stand before and behind sounds of any format but that of banks.
 ZIRK_RESULT SoundCreation::readTags()
 {
-    if (mMode & ZIRK_OPENUSER)
+    const bool isBank = mInfo.suggestedsoundtype == ZIRK_SOUND_TYPE_QPK;
+    if (mMode & ZIRK_OPENUSER || (mMode & ZIRK_NO_TAGS && isBank))
         return ZIRK_OK;
     SCAN_LOG("Scan for tags.\n");
     Codec *reader = nullptr;
