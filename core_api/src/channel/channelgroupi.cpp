@@ -246,6 +246,11 @@ ZIRK_RESULT ChannelGroupI::stop()
     return forEachChannelBelow([](ChannelI &channel) { return channel.stop(); });
 }
 
+ZIRK_RESULT ChannelGroupI::fadeOut()
+{
+    return forEachChannelBelow([](ChannelI &channel) { return channel.stopEx(STOP_ALL | STOP_FADES); });
+}
+
 ZIRK_RESULT ChannelGroupI::isPlaying(bool &playing)
 {
     playing = false;

@@ -38,6 +38,8 @@ public:
     // Stands still with all below it, and goes on, with a short fade. Unlike a pause it is nothing that channels know
     // of, so it costs nothing for each of them.
     ZIRK_RESULT hold(bool held);
+    // A stop with a short fade.
+    ZIRK_RESULT fadeOut();
 
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateReverbConnectionRecursive(int instance);

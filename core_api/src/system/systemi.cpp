@@ -274,7 +274,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     updateInternal(false);
     ZIRK_TRY(closeRecordings());
     for (const int playing : mPlaying) // all first: each unit that goes looks for a channel that plays it
-        mChannel[playing].stopEx(STOP_CLOSE);
+        mChannel[playing].stopEx(STOP_CLOSE | STOP_FADES);
     for (int i = 0; i < mNumChannels; ++i)
         mChannel[i].close();
     if (mLateEnds)

@@ -2,6 +2,8 @@
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
+#include "channel/channelgroupi.h"
+#include "core/threadsafe.h"
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
@@ -123,6 +125,16 @@ ZIRK_RESULT initialize(Manager &manager, int maxChannels, ZIRK_QUORIN_INITFLAGS 
     return ZIRK_OK;
 }
 
+ZIRK_RESULT fadeOut(Manager &manager)
+{
+    ZIRK::ChannelGroup *master;
+    ZIRK_TRY(manager.mSystem->getMasterChannelGroup(&master));
+    SystemLockScope scope;
+    ChannelGroupI *all;
+    ZIRK_TRY(ChannelGroupI::validate(master, &all, &scope));
+    return all->fadeOut();
+}
+
 // Banks go while the runtime still works, so that the host's callbacks may call it.
 ZIRK_RESULT release(Manager &manager)
 {
@@ -138,9 +150,7 @@ ZIRK_RESULT release(Manager &manager)
         manager.refuseBanks(); // another thread may go on loading them
         Quorin::System *system = objectOf<Quorin::System>(manager.handle());
         check("stopRecordCommands", system->stopCommandCapture());
-        ZIRK::ChannelGroup *all;
-        if (manager.mSystem->getMasterChannelGroup(&all) == ZIRK_OK)
-            check("stop", all->stop()); // also what the host plays itself, out of a bank perhaps
+        check("stop", fadeOut(manager)); // also what the host plays itself, out of a bank perhaps
         manager.mAsyncManager->removeSources();
         check("unloadAll", system->unloadAll());
         check("flushCommands", manager.mAsyncManager->flush(false));
