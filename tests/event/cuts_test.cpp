@@ -36,7 +36,8 @@ struct Stage
         EventBank mixer, bank; // whose buses stay when only the events go
         mixer.bankID = 9;
         EventItem own{.number = kOwnSound}, hosts{.number = kHostsSound};
-        own.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), own), 0, 48000}};
+        const uint32_t track = bank.track(own, {});
+        own.triggered = {{bank.instrument(bank.waveform({slowRise(), 1}), own, {.track = track}), 0, 48000}};
         hosts.triggered = {{bank.programmer("line", hosts), 0, 48000}};
         EventItem sent{.number = kSentSound};
         sent.effects = {bank.send(mixer.returnBus("bus:/Hall", {.number = 500}), 1)};

@@ -191,6 +191,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
+            unit.mWasHeld |= unit.mIsHeld; // for a block, not just between two
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
             unit.reach(tick);

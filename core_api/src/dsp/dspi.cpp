@@ -204,7 +204,6 @@ void DSPI::holdInternal(bool held)
 {
     markGraphChanged();
     mJob.mIsHeld = held;
-    mJob.mWasHeld |= held;
 }
 
 ZIRK_RESULT DSPI::setBypass(bool bypass)

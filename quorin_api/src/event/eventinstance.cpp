@@ -1,6 +1,7 @@
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
+#include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
@@ -760,6 +761,8 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kHead, &head));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kTail, &tail));
+    if (mOutput && mParent && !mParent->isHeardOutside()) // it has faded out with those that it is nested in
+        reinterpret_cast<DSPConnectionI *>(mOutput)->mFades = Fades::Never;
     ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head, mOutput));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;
