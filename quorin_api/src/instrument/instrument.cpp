@@ -119,7 +119,8 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     mHasBegun |= now >= mStart;
     if (mState == State::Starting && mHasBegun)
         mState = State::Playing;
-    if (mState == State::Releasing && mModulators.allModulatorsFinished() && isReleaseFinished())
+    const bool isHeard = mModulators.deltaTime(true) > 0; // how the release ended: the mixer has gone on since
+    if (mState == State::Releasing && isHeard && mModulators.allModulatorsFinished() && isReleaseFinished())
         cancel();
     if (mState != State::Idle)
         ZIRK_TRY(updateHook(now, horizon));
