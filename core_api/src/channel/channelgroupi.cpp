@@ -164,7 +164,6 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mSystem->detachChannelGroupFromPort(this));
     if (mDSPHead)
         ZIRK_TRY(removeDSP(nullptr)); // the host's units are free again
-    ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     cancelOcclusion();
     ZIRK_TRY(releaseFader());
     mMixMatrix.release(MemPool::global());

@@ -313,7 +313,6 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
             return ZIRK_OK;
     }
 
-    removeFadePoints(0, kLastWholeSample);
     cancelOcclusion();
     mDSPHead->setActive(false);
     if (options & STOP_FADES && gSystemObjects<DSPConnectionI>.contains(mOutput)) // a host may have cut it

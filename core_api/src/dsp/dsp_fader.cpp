@@ -25,6 +25,7 @@ void DSPFader::resetInternal(FaderReset what)
     mFadePointData.mSettled = false; // points may be there
     if (what != FaderReset::Sound)
     {
+        mFadePointData.mHasNewOwner = false;
         mClockSource = nullptr;
         mHasRun = false; // of its new owner nothing has been heard
         forgetSound();
@@ -45,6 +46,7 @@ void DSPFader::resetInternal(FaderReset what)
 
 ZIRK_RESULT DSPFader::init()
 {
+    mFadePointData.mHasNewOwner = true; // so that no block brings back what has faded out
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
     {
@@ -275,7 +277,7 @@ void DSPFader::updateFadeState()
     if (mFadePointData.mSettled)
         return;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    if (std::exchange(mFadePointData.mResetFadePending, false))
+    if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
         mConnection->resetEnvelope();
         mFadeGain = 1.0f;
@@ -304,7 +306,7 @@ void DSPFader::updateFadeState()
         mConnection->setEnvelope(now, mFadeGain, now == mFadeGain ? 0 : kRampSamples);
     }
     mIsFading = !list.isEmpty();
-    mFadePointData.mSettled = !mIsFading;
+    mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;
 }
 
 // Sets the envelope for the frames from `at` on. Gives the number of frames for which that holds.
@@ -400,6 +402,7 @@ struct DSPFader::Callbacks
     static ZIRK_RESULT release(ZIRK_DSP_STATE *state)
     {
         DSPFader &self = unit(state);
+        self.removeFadePoints(0, kLastWholeSample);
         if (DSPConnectionI *connection = std::exchange(self.mConnection, nullptr))
             ZIRK_TRY(self.mSystem->mConnectionPool->free(connection, true));
         return ZIRK_OK;

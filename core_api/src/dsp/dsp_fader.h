@@ -65,6 +65,8 @@ public:
         IntrusiveList<FadePoint> mList; // in order of clocks
         uint64_t mReached = 0;          // by the volume, at the end of the last block
         bool mResetFadePending = false; // the next block starts at 1
+        // Of whom the mixer does not know yet: it may still fade what the last one has played.
+        std::atomic<bool> mHasNewOwner = false;
         // Read without the lock.
         std::atomic<float> mMaxFadeValue = 1.0f;        // of all points; without any, what the last one left
         std::atomic<uint64_t> mFirstClock = UINT64_MAX; // of the points; the end of time without any
