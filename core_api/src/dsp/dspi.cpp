@@ -166,7 +166,7 @@ ZIRK_RESULT DSPI::reset()
 ZIRK_RESULT DSPI::resetInternal()
 {
     resetMetering();
-    mHasRun = mJob.mWasHeard = false;
+    mHasRun = mIsEntered = mJob.mWasHeard = false;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }

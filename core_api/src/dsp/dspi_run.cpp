@@ -544,6 +544,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
 // A unit that does not process still has its levels.
 ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
+    mIsEntered = false; // it is in the midst of the sound from now on
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())
