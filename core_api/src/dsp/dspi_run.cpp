@@ -289,7 +289,7 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
 // time: none would know it again.
 void DSPI::followBypass()
 {
-    const bool rested = mIsBypassed && !mWetDryRamp;
+    const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
         return settleLevels();

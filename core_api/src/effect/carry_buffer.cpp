@@ -46,7 +46,6 @@ void Carrier::leave(CarryBuffer *from)
 {
     fadeOutUnlessRun(from);
     forget();
-    mLevel->setMixInternal(0, false, 0); // what passes in the next block, too, rises from there
 }
 
 void Carrier::clear(CarryBuffer *to)
@@ -69,4 +68,5 @@ void Carrier::forget()
 {
     mLastFrame.mTick = mLastTurn = 0;
     IntrusiveList<Carrier>::unlink(this);
+    mLevel->setMixInternal(0, false, 0); // what passes in the next block, too, rises from there
 }
