@@ -23,6 +23,13 @@ static bool canSeek(const Stream &stream)
     return !file || file->has(File::SEEKABLE);
 }
 
+// What comes over a network comes when it comes: a line that is just fast enough never makes up for lost time.
+bool ChannelStream::waitsForData(const Stream &stream) const
+{
+    const File *file = stream.mCodec->mFile;
+    return !canSeek(stream) || (file && file->isFromNetwork() && !has(kVoiceVirtual));
+}
+
 ChannelStream::~ChannelStream()
 {
     if (mChannel) // the channel's end callback released the stream
@@ -606,11 +613,11 @@ StreamPlace ChannelStream::here() const
     return {mPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// Where it is when it has come so far in the ring. A station waits while there is nothing there; for all others time
+// Where it is when it has come so far in the ring. What waits for data stays where there is none; for all others time
 // goes on.
 StreamPlace ChannelStream::placeAt(const Stream &stream, uint64_t inRing) const
 {
-    if (!canSeek(stream))
+    if (waitsForData(stream))
         inRing = std::clamp(inRing, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
     return here().at(inRing, stream.mLength);
 }
@@ -720,7 +727,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
             if (!comes || !mDriven || mPlay != play)
                 return ZIRK_OK;
         }
-        if (!canSeek(stream)) // it goes on with what comes
+        if (waitsForData(stream)) // it goes on with what comes
             filledTo = std::max<uint64_t>(filledTo, mPlace);
         // What is not far behind catches up sooner than a seek would.
         if (has(kVoiceMissed) || mPlace > filledTo + ringLength)

@@ -75,6 +75,7 @@ private:
     void learnLoopEnd(LoopPoints guessed, LoopPoints learned);
     ZIRK_RESULT measure(const Stream &stream, uint64_t *place) const;
     StreamPlace here() const;
+    bool waitsForData(const Stream &stream) const;
     StreamPlace placeAt(const Stream &stream, uint64_t inRing) const;
     ZIRK_RESULT followPosition(const Stream &stream);
     bool isOver(const Stream &stream) const;
