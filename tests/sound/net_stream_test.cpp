@@ -271,11 +271,7 @@ TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
     ZIRK::Channel *channel = engine.play(station);
     engine.renderBlocks(20);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
-    const ZIRK_RESULT result = engine->playSound(station, nullptr, false, &channel);
-    EXPECT_EQ(result, GetParam() ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED);
-    for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION; GetParam() && state != ZIRK_OPENSTATE_ERROR;)
-        if (station->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(engine->playSound(station, nullptr, false, &channel), ZIRK_ERR_SEEK_FAILED);
     engine.renderBlocks(2);
     EXPECT_EQ(peak(engine.renderBlocks(10).left()), 0);
     EXPECT_EQ(station->release(), ZIRK_OK);

@@ -305,6 +305,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
+        ZIRK_REQUIRE(canSeek(stream), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             set(kVoiceHoldPause);
