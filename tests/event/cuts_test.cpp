@@ -146,6 +146,32 @@ TEST(Cuts, FadeBehindTheVolumeOfTheBusAbove)
     EXPECT_LE(*std::max_element(after.begin(), after.end()), before);
 }
 
+TEST(Cuts, LetTheReverbOfABusFadeWithIt)
+{
+    EventBank bank;
+    constexpr uint32_t kReverb = 19;
+    const uint32_t hall = bank.effect(kReverb, {bytes(0u, 3000.0f)}, {.wetLevel = 0});
+    bank.inputBus(10, bank.groupBus("bus:/Game", {.effects = {hall}}));
+    EventItem event{.number = 100, .inputBus = 10};
+    event.triggered = {{bank.instrument(bank.waveform(sine(400, 48000, 4800, 0.5f)), event), 0, 4800}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(47);
+    Samples out = runtime.renderBlocks(1).left();
+    const size_t end = out.size();
+    EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
+    const Samples after = runtime.renderBlocks(1).left();
+    out.insert(out.end(), after.begin(), after.end());
+    float usual = 0;
+    for (size_t i = 1; i < end; ++i)
+        usual = std::max(usual, std::abs(out[i] - out[i - 1]));
+    EXPECT_GT(usual, 0);
+    for (size_t i = end; i < out.size(); ++i)
+        ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * usual) << i - end;
+}
+
 // The instruments must do it: nothing of this sound comes by where the mixer fades out what leaves a bus.
 TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
 {

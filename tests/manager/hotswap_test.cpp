@@ -141,9 +141,10 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
         push(runtime, tones(each.after));
         const Signal out = runtime.renderBlocks(20);
         const float after = each.expected * kTone * kSide;
+        const float least = std::min(before, after) * 63 / 64; // where one way fades out and another one in
         EXPECT_NEAR(levelOf(out), after, 1e-4f);
         for (float sample : out.left())
-            ASSERT_TRUE(sample > std::min(before, after) - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
+            ASSERT_TRUE(sample > least - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
         ZIRK_QUORIN_PLAYBACK_STATE state;
         EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);

@@ -324,9 +324,9 @@ ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs)
 {
-    // One that goes for good, with a group: what fades out there goes on behind it.
-    if (inputs && outputs && firstBranch(mOutputs))
-        leaveCut();
+    // One that goes for good, with a group: behind it fades out all that was heard of it, or only what was cut there.
+    if (const DSPConnectionI *output = inputs && outputs ? firstBranch(mOutputs) : nullptr)
+        output->mFades == Fades::WhenCut ? forgetSound() : leaveCut();
     removeConnections(inputs, outputs);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
