@@ -85,6 +85,31 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
     }
 }
 
+// The listener steps into a larger room, or an echo that was held is let go.
+TEST(AfterASound, ATailGoesOnAsItIsSetByThen)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        int parameter;
+        float before, after;
+    } cases[] = {{ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_SFXREVERB_DECAY_TIME, 500, 4000},
+                 {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_ECHO_FEEDBACK, 100, 50},
+                 {ZIRK_DSP_TYPE_ITECHO, ZIRK_DSP_ITECHO_FEEDBACK, 20, 70}};
+    for (const auto &test : cases)
+    {
+        GroupRig rig(test.type);
+        rig.set(test.parameter, test.before);
+        rig.play(sine(110, 48000, 24000, 0.5f));
+        rig.render(0.7f);
+        rig.set(test.parameter, test.after);
+        rig.render(4);
+        EXPECT_GT(peak(rig.render(1)), 0) << test.type << " is cut off";
+        rig.render(20);
+        EXPECT_EQ(peak(rig.render(1)), 0) << test.type << " never ends";
+    }
+}
+
 TEST(AfterASound, AReverbThatWasMutedBringsNothingBack)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);

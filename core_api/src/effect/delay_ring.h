@@ -3,6 +3,7 @@
 // still lies.
 #pragma once
 #include "dsp/decibels.h"
+#include "effect/fading_tail.h"
 #include "runtime/convert.h"
 #include "runtime/debug.h"
 #include "runtime/handover.h"
@@ -161,10 +162,13 @@ private:
     uint32_t mKnown = 0; // frames before this one that were written here
 };
 
-// For how many samples echoes are heard: until they have fallen to -100 dB. The first has this level, and each next one
-// is quieter by the factor `feedback`, which is less than 1.
-inline uint32_t echoTail(float levelDb, float feedback, float delayMs, int sampleRate)
+// Of echoes that come back after so many frames, each time quieter by the factor `feedback`.
+class EchoTail : public FadingTail
 {
-    const float fallDb = -linearToDecibels(feedback); // with each echo
-    return toUInt32((1 + (levelDb + 100) / fallDb) * delayMs * 0.001f * sampleRate);
-}
+public:
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
+    {
+        const double fallDb = -linearToDecibels(feedback) / delay;
+        return isHeard(inputsIdle, frames, levelDb, fallDb, delay) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+    }
+};

@@ -46,16 +46,14 @@ public:
         mWet.restart();
         mFeedback.restart();
     }
+    void clear() { mTail.end(); }
 
     // Rings on until the echoes have fallen to -100 dB; without decay for ever.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float feedback = value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f;
-        if (feedback >= 1)
-            return ZIRK_OK;
-        const uint32_t tail = echoTail(value<float>(ZIRK_DSP_ECHO_WET_LEVEL), feedback,
-                                       value<float>(ZIRK_DSP_ECHO_DELAY), mSystem->mDSPSampleRate);
-        return ringOn(*this, inputsIdle, frames, tail - std::min(tail, frames)); // this block is the first of it
+        return mTail.query(inputsIdle, frames, value<float>(ZIRK_DSP_ECHO_WET_LEVEL),
+                           value<float>(ZIRK_DSP_ECHO_FEEDBACK) * 0.01f,
+                           value<float>(ZIRK_DSP_ECHO_DELAY) * 0.001f * mSystem->mDSPSampleRate);
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -147,6 +145,7 @@ private:
     float mGlideStep = 0;   // for each frame; 0 when it stands
     bool mRestart = true;   // there is no old delay
     GainRamp mDry, mWet, mFeedback;
+    EchoTail mTail;
 };
 
 constinit const BuiltInUnit kEchoUnit = effectUnit<DSPEcho>();

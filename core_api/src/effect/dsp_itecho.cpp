@@ -57,17 +57,14 @@ public:
         }
         takeDelays();
     }
+    void clear() { mTail.end(); }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        const float feedback = value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f;
-        if (feedback >= 1)
-            return ZIRK_OK;
         const float delayMs =
             std::max(value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY), value<float>(ZIRK_DSP_ITECHO_RIGHT_DELAY));
-        const uint32_t tail = echoTail(linearToDecibels(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f), feedback,
-                                       delayMs, mSystem->mDSPSampleRate);
-        return ringOn(*this, inputsIdle, frames, tail - std::min(tail, frames)); // this block is the first of it
+        return mTail.query(inputsIdle, frames, linearToDecibels(value<float>(ZIRK_DSP_ITECHO_WET_DRY_MIX) * 0.01f),
+                           value<float>(ZIRK_DSP_ITECHO_FEEDBACK) * 0.01f, delayMs * 0.001f * mSystem->mDSPSampleRate);
     }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -117,6 +114,7 @@ private:
     GainRamp mWet[2], mFeedback[2];
     GainRamp mOpen[2]; // how much goes into each line, and comes out
     float mDelayMs[2] = {};
+    EchoTail mTail;
 };
 
 constinit const BuiltInUnit kITEchoUnit = effectUnit<DSPITEcho>();

@@ -7,6 +7,7 @@
 // counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
+#include "effect/fading_tail.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"
 
@@ -185,16 +186,14 @@ public:
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
-        if (!inputsIdle && wet > kSilenceDb)
-        {
-            const float preDelay =
-                (value<float>(ZIRK_DSP_SFXREVERB_EARLY_DELAY) + value<float>(ZIRK_DSP_SFXREVERB_LATE_DELAY)) / 1000 +
-                kLateTime[kLines - 1];
-            mTail = toUInt32(((wet + 100) * value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) / 60000 + preDelay) * mRate);
-        }
-        const bool sounded = std::exchange(mSounding, mTail > 0);
+        const float preDelay =
+            (value<float>(ZIRK_DSP_SFXREVERB_EARLY_DELAY) + value<float>(ZIRK_DSP_SFXREVERB_LATE_DELAY)) / 1000 +
+            kLateTime[kLines - 1];
+        const bool sounds =
+            mTail.isHeard(inputsIdle || wet <= kSilenceDb, frames, wet,
+                          60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate), preDelay * mRate);
+        const bool sounded = std::exchange(mSounding, sounds);
         mIsStale |= sounded && !mSounding;
-        mTail -= std::min(mTail, frames);
         return inputsIdle && !mSounding ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
 
@@ -487,7 +486,7 @@ private:
 
     float mRate = 0;
     float mApplied[kRoomParameters] = {}; // parameters, as of the last block
-    uint32_t mTail = 0;                   // samples until silence
+    FadingTail mTail;
     bool mSounding = false;
     bool mBegins = true;
     GainRamp mDry, mFeed; // the second one: what enters the room
