@@ -35,6 +35,12 @@ public:
         return ZIRK_OK;
     }
 
+    void clear()
+    {
+        mPhase = 0;
+        mDirection = 1;
+    }
+
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
                         ZIRK_DSP_PROCESS_OPERATION operation)
     {
