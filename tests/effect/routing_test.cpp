@@ -241,10 +241,13 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
                    {"its mode", [&](bool away)
                     { return transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, !away); }},
                    {"its bypass", [&](bool away) { return transmitter->setBypass(away); }},
-                   {"its place in the chain", [&](bool away) {
+                   {"its place in the chain",
+                    [&](bool away) {
                         return away ? channel->removeDSP(transmitter)
                                     : channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, transmitter);
-                    }}};
+                    }},
+                   {"the receiver's place", [&](bool away)
+                    { return away ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
     float last = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool away : {true, false})

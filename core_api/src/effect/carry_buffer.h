@@ -67,6 +67,7 @@ public:
         if (block != mBlock && std::exchange(mHasRun, false))
         {
             ++mTurn;
+            mGoesOn = mRead.hasData;
             std::swap(mRead, mWrite);
             mWrite.hasData = false;
         }
@@ -98,6 +99,8 @@ public:
                 carrier.removeAndAdvance()->fadeOutUnlessRun(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
+    // Did what is read in this turn begin before it?
+    bool goesOn() const { return mGoesOn && mRead.hasData; }
     // What is gathered in a turn, this one or the one before it, to add to; null when it has been heard.
     float *late(uint32_t gathered)
     {
@@ -134,4 +137,5 @@ private:
     uint32_t mTurn = 2; // so that 0 is long ago
     uint32_t mBlock = 0;
     bool mHasRun = false; // one of the sides, in this turn
+    bool mGoesOn = false; // there was something to read in the last turn
 };

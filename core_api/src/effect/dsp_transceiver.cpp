@@ -119,11 +119,18 @@ public:
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
             int heard = 0; // channels of the widest that is received
+            bool goesOn = false;
             for (int format = MONO; format < FORMATS && !mTransmits; ++format)
                 if (received(format))
+                {
                     heard = shared().find(mPlace, format)->channels();
-            mCarrier.begin(mTo, mJob, decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL)),
-                           mTransmits && inputsIdle ? 0 : frames);
+                    goesOn |= shared().find(mPlace, format)->goesOn();
+                }
+            const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
+            const uint32_t last = mJob.mGoesOn ? mJob.mTickBefore : mJob.mTick - 1;
+            if (frames > 0 && goesOn && mCarrier.level().mMixTick != last) // it joins in
+                mCarrier.level().setMixInternal(kRampSamples, true, level);
+            mCarrier.begin(mTo, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !heard) // a sound that begins has its attack
                 mCarrier.level().snapToTarget();
             heard = std::max(heard, brokenOff());
