@@ -149,6 +149,19 @@ public:
         mMix.restart();
     }
     void clear() { mDelay.clear(); }
+    // The copy of a short sound comes after its end.
+    ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+    {
+        const ZIRK_RESULT rings = this->ringOut(inputsIdle);
+        if (!inputsIdle)
+            mIdleFrames = 0;
+        else if (mIdleFrames < mDelay.mDepth)
+        {
+            mIdleFrames += frames;
+            return ZIRK_OK;
+        }
+        return rings;
+    }
 
 protected:
     ZIRK_RESULT beginBlock(int channels)
@@ -168,4 +181,5 @@ protected:
 
     SweptDelay mDelay;
     GainRamp mMix;
+    uint32_t mIdleFrames = 0; // since the input has ended, as far as that matters
 };
