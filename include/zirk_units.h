@@ -3,11 +3,12 @@
 #ifndef ZIRK_UNITS_H
 #define ZIRK_UNITS_H
 
-/* ZIRK_DSP_TYPE_OSCILLATOR: a tone. */
+/* ZIRK_DSP_TYPE_OSCILLATOR: a tone. Played again it goes on in the middle of its wave, and clicks: DSP::reset starts
+   that anew. */
 enum
 {
     ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, /* 0 sine, 1 square, 2 saw up, 3 saw down, 4 triangle, 5 noise */
-    ZIRK_DSP_OSCILLATOR_FREQUENCY,       /* 1 to 22000 Hz */
+    ZIRK_DSP_OSCILLATOR_FREQUENCY,       /* 1 to 22000 Hz; square and triangle sound an octave lower */
     ZIRK_DSP_OSCILLATOR_NUM_PARAMETERS
 };
 
@@ -35,7 +36,7 @@ enum
     ZIRK_DSP_HIGHPASS_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_ECHO: repeats that die away. */
+/* ZIRK_DSP_TYPE_ECHO: repeats that die away. What is louder than full scale is clipped in them. */
 enum
 {
     ZIRK_DSP_ECHO_DELAY,             /* 1 to 5000 ms */
@@ -121,7 +122,7 @@ enum
     ZIRK_DSP_CHORUS_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_ITECHO: the echo of IT modules. */
+/* ZIRK_DSP_TYPE_ITECHO: the echo of IT modules. It has a left and a right side; other channels pass dry. */
 enum
 {
     ZIRK_DSP_ITECHO_WET_DRY_MIX, /* 0, dry, to 100, wet */
