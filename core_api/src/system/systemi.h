@@ -266,7 +266,7 @@ private:
     void markFinishedStreams();
     void waitForSeeks();
 
-    ZIRK_RESULT applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted);
+    ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
 
     ZIRK_RESULT setOutputInternal(int type, uint32_t handle);
     ZIRK_RESULT chooseOutput(int type, uint32_t handle);

@@ -30,14 +30,16 @@ ChannelI *SystemI::getFreeChannel(int index)
     return free;
 }
 
-// Which channel a sound of a full group may have; `index` stays -1 for any.
-ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *startMuted)
+// Which channel a sound of a full group may have; `index` stays -1 for any. What ends for this play takes no place.
+ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
 {
+    SoundGroupI *const group = played.mSoundGroup;
     if (!group || group->mMaxAudible < 0)
         return ZIRK_OK;
+    const bool replaces = played.mMode & ZIRK_ONE_AT_A_TIME;
     int numPlaying = 0;
     ZIRK_TRY(group->getNumPlaying(numPlaying));
-    if (numPlaying < group->mMaxAudible)
+    if (numPlaying - (replaces ? played.mNumPlaying.load() : 0) < group->mMaxAudible)
         return ZIRK_OK;
     ZIRK_REQUIRE(group->mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_ERR_GROUP_FULL);
     if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
@@ -52,7 +54,7 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(SoundGroupI *group, int *index, bool *
         float audibility = 0;
         ChannelI &channel = mChannel[playing];
         if (channel.getCurrentSound(sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
-            channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
+            (replaces && sound == &played) || channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
             continue;
         lowest = audibility;
         *index = playing;
@@ -88,7 +90,7 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     const Remembered group(channelgroup);
     int index = -1;
     bool startMuted = false;
-    ZIRK_TRY(applySoundGroupLimit(sound->mSoundGroup, &index, &startMuted));
+    ZIRK_TRY(applySoundGroupLimit(*sound, &index, &startMuted));
     if (sound->mMode & ZIRK_ONE_AT_A_TIME)
         ZIRK_TRY(stopSound(sound));
     ZIRK_TRY(makeRoom(index));
