@@ -77,7 +77,10 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
     ZIRK_REQUIRE(Units::known(startUnit) && Units::known(endUnit), ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(mRealChannel->mSound, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t first = units().toSamples(start, startUnit);
-    const uint32_t last = units().toSamples(end, endUnit);
+    uint32_t last = units().toSamples(end, endUnit);
+    const uint32_t lastOfSound = mRealChannel->mSound->mLength - 1;
+    if (last > lastOfSound && end == units().fromSamples(lastOfSound, endUnit)) // milliseconds are rounded
+        last = lastOfSound;
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t play = mStarts;
     ZIRK_TRY(updateSyncPoints(false)); // it may have gone round in the old loop
