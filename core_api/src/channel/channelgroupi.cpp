@@ -359,8 +359,10 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         const double own = mMode & ZIRK_3D ? gain3D() : 1;
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1)) * own);
+        // Of what is in the way, the reverbs have their own part.
+        const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
         sendLevel =
-            finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mSendLevel : 1)) * own * mFadePart);
+            finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mSendLevel : 1)) * place * mFadePart);
     }
     if (volume == mEffectiveVolume && audibility == mAudibility && sendLevel == mSendLevel)
         return ZIRK_OK;

@@ -71,7 +71,7 @@ bool ChannelI::feedsReverb() const
 {
     const float path =
         hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
-    if (path == 0 || mOverallGain == 0 || mGroupAudibility == 0)
+    if (path == 0 || mOverallGain == 0 || mGroupSendLevel == 0)
         return false;
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         if (mSystem->mReverb[i] && mReverbWet[i] != 0)
