@@ -124,6 +124,7 @@ TEST_F(FileFormats, SeekByBytesOfTheirData)
         EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
         EXPECT_EQ(sound->getLength(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
+        engine.renderBlocks(1); // what is moved before it is heard rises from silence
         for (const unsigned quarter : {2, 1, 3})
         {
             unsigned reached = 0, byte = 0;

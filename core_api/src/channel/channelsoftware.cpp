@@ -206,6 +206,15 @@ ZIRK_RESULT ChannelSoftware::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
+ZIRK_RESULT ChannelSoftware::startAt(uint64_t position)
+{
+    const bool isStarting = mChannel->mFlags & kChannelStarting;
+    if (!isStarting && (has(kVoiceInternal) || mChannel->hasBegun()))
+        return ZIRK_OK;
+    set(kVoiceMoved, position != 0);
+    return isStarting ? ZIRK_OK : fadeInIfMoved(); // it waits for its start clock
+}
+
 ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
 {
     if (!has(kVoiceMoved))
@@ -452,8 +461,8 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
         ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
     ZIRK_TRY(ChannelReal::setPosition(position));
-    if (position && mChannel->mFlags & kChannelStarting)
-        set(kVoiceMoved);
+    if (mChannel->mRealChannel == this)
+        ZIRK_TRY(startAt(position));
     if (mDSP)
         ZIRK_TRY(mDSP->setPosition(position));
     return mSource ? mSource->setPosition(position) : ZIRK_OK;

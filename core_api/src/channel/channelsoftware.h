@@ -46,7 +46,9 @@ public:
     uint32_t getTurns() const;
     // Some loops turn round by themselves.
     bool isBackwards() const;
-    // What starts in the middle of its sound rises from silence, whenever its first sample comes.
+    // What starts in the middle of its sound rises from silence, whenever its first sample comes. The position is that
+    // in the sound, not in a stream's ring.
+    ZIRK_RESULT startAt(uint64_t position);
     ZIRK_RESULT fadeInIfMoved();
     // Gives the channel's way to its group what walls leave of the sound.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
