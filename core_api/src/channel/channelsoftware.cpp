@@ -533,7 +533,8 @@ int ChannelSoftware::getLoopCount() const
 ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)
 {
     ZIRK_TRY(ChannelReal::setMode(mode));
-    if (mSource)
-        mSource->mMode = sourceMode();
-    return ZIRK_OK;
+    if (!mSource)
+        return ZIRK_OK;
+    const uint32_t now = sourceMode(), ended = mSource->mMode.exchange(now) & ~now;
+    return ended & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK; // it may have been on its way back
 }
