@@ -130,8 +130,7 @@ ZIRK_RESULT ChannelControlI::setPan(float pan)
     for (int side = 0; side < 2; ++side)
         for (int in = 0; in < inputs; ++in)
             matrix[side * kKernelStride + in] *= sides[side];
-    const int outputs = std::max(mSystem->mSpeakerModeChannels, 2); // the other speakers fade out
-    return setMixMatrix(matrix, outputs, inputs, kKernelStride, true);
+    return setMixMatrix(matrix, 2, inputs, kKernelStride, true);
 }
 
 ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop,
@@ -147,8 +146,8 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
     ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, inChannelHop), ZIRK_ERR_BAD_FLOAT);
 
-    // A smaller matrix lands in the old one's storage, zeros around it.
-    if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels > mMixMatrix.numout())
+    // The rows say how many channels come out. Of fewer inputs the other columns are zeros.
+    if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels != mMixMatrix.numout())
         ZIRK_TRY(mMixMatrix.alloc(MemPool::global(), outChannels, std::max(inChannels, outChannels)));
     return mMixMatrix.set(matrix, outChannels, inChannels, inChannelHop);
 }

@@ -525,7 +525,7 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
-    if (inputs == mPannedInputs || mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
+    if (inputs == mPannedInputs)
         return ZIRK_OK;
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // the host alone knows where its speakers stand
     {
@@ -534,25 +534,15 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         return ZIRK_OK;
     }
 
-    Direction from;
-    ZIRK_TRY(directionOf(*mSystem, mPosition, mode & ZIRK_3D_HEADRELATIVE, &from));
-
     const int outputs = mSystem->mSpeakerModeChannels;
     float matrix[kKernelSize];
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
-    if (m3DLevel < 1)
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
+        ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, m3DLevel));
+    else if (m3DLevel > 0)
     {
-        if (!mMixMatrix.mData)
-            ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
-        else
-            for (int out = 0; out < outputs; ++out)
-                for (int in = 0; in < inputs; ++in)
-                    matrix[out * kKernelStride + in] = hostGain(out, in);
-        for (int i = 0; i < outputs * kKernelStride; ++i)
-            matrix[i] *= 1 - m3DLevel;
-    }
-    if (m3DLevel > 0)
-    {
+        Direction from;
+        ZIRK_TRY(directionOf(*mSystem, mPosition, mode & ZIRK_3D_HEADRELATIVE, &from));
         const SpeakerPositions &speakers = mSystem->mSpeakers;
         if (mSpread == 0)
             for (int i = 0; i < inputs; ++i)
@@ -564,6 +554,9 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
             for (int i = 0; i < inputs; ++i)
                 panToSpeakers(speakers, from.turnedLeft(mSpread * spreadPlace(i, inputs) / -2), m3DLevel, matrix + i);
     }
+    if (m3DLevel < 1) // as without the 3D world
+        addOnward(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs, 1 - m3DLevel,
+                  [this](int out, int in) { return hostGain(out, in); });
     // The low frequencies are not panned: the host's own gains hold.
     if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)

@@ -645,8 +645,11 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
                                              center, lfe, surroundLeft, surroundRight, backLeft, backRight));
     if (columns == 0) // no levels for so many channels
         return ZIRK_OK;
+    // What only the front pair plays comes out as a pair: in a 3D group the fold of more would make it softer.
+    const bool isPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
     const bool stereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
-    return setMixMatrix(matrix, stereo ? 2 : mSystem->mSpeakerModeChannels, inputs, columns, true);
+    const int speakers = mSystem->mSpeakerModeChannels;
+    return setMixMatrix(matrix, stereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
 // What comes in other channels than its speakers has an order of its own, which levels know.
@@ -666,7 +669,7 @@ ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
-    const int outputs = mMixMatrix.mData ? mMixMatrix.numout() : inputs;
+    const int outputs = mMixMatrix.mData ? mSystem->mSpeakerModeChannels : inputs;
     float matrix[kKernelSize] = {};
     ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, 1));
     for (int in = 0; in < std::min(inputs, count); ++in)

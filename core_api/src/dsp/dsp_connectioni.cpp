@@ -190,7 +190,8 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
     mEnvelopeRampCount = ramp;
 }
 
-// --- Matrix. Its storage has at least as many columns as rows, so that a wider input fits later.
+// --- Matrix. It has a row for each channel that comes out, and at least as many columns, so that a wider input fits
+// later.
 
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp,
                                          bool queued)
@@ -252,7 +253,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         [&]
         {
             kept = isKept(user, matrix, outchannels, inchannels, hop);
-            fits = user.mData && inchannels <= user.numin() && outchannels <= user.numout();
+            fits = user.mData && inchannels <= user.numin() && outchannels == user.numout();
             return ZIRK_OK;
         }));
     if (kept)
@@ -286,7 +287,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MemPool &pool = mSystem->mDSPLevelsPool;
-    if (!mMixMatrix.mData || inchannels > mMixMatrix.numin() || outchannels > mMixMatrix.numout())
+    if (!mMixMatrix.mData || inchannels > mMixMatrix.numin() || outchannels != mMixMatrix.numout())
     {
         const int columns = std::max(inchannels, outchannels);
         ZIRK_TRY(mMixMatrix.alloc(pool, outchannels, columns));
@@ -318,11 +319,11 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
     mMixMatrix.release(pool);
     mMixMatrix = {command.mInChannels, command.mOutChannels, command.mMatrix};
     // The gains in force go on; those of a connection without a matrix are known when it mixes.
-    mFromDefault = !before.mData;
+    mFromDefault = mFromDefault || !before.mData;
     for (int out = 0; out < command.mOutChannels; ++out)
         for (int in = 0; in < command.mInChannels; ++in)
             mMixMatrixCurrent.mData[out * command.mInChannels + in] = before.mData ? before.at(out, in) : 0.0f;
-    if (before.mData && before.numout() != command.mOutChannels && !mOutputUnit)
+    if (!mFromDefault && before.numout() != command.mOutChannels && !mOutputUnit)
         startSpread(before);
     before.release(pool);
     mPendingRamp = command.mRamp;
@@ -334,17 +335,11 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 // behind the unit: that is where the new gains start.
 void DSPConnectionI::startSpread(const MixMatrix &before)
 {
-    float spread[kKernelSize] = {};
     MixMatrix &current = mMixMatrixCurrent;
-    buildDefaultMixMatrix(spread, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, current.numout(), before.numout(), 1);
-    for (int out = 0; out < current.numout(); ++out)
-        for (int in = 0; in < current.numin(); ++in)
-        {
-            float gain = 0.0f;
-            for (int channel = 0; channel < before.numout(); ++channel)
-                gain += spread[out * kKernelStride + channel] * before.at(channel, in);
-            current.mData[out * current.numin() + in] = gain;
-        }
+    float gains[kKernelSize] = {};
+    addOnward(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, current.numout(), before.numout(), current.numin(),
+              1, [&](int out, int in) { return before.at(out, in); });
+    current.set(gains, current.numout(), current.numin(), kKernelStride);
 }
 
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)

@@ -79,9 +79,19 @@ ZIRK_RESULT DSPFader::setMix(float level, const MixChange &how)
     return mConnection->setMix(level, how);
 }
 
+// When fewer channels come out than before, they lead to all speakers at once: the gains can move there.
 ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
                                    bool queued)
 {
+    const MixMatrix &last = mConnection->mMixMatrixUser;
+    const int speakers = mSystem->mSpeakerModeChannels, stride = hop ? hop : inChannels;
+    if (matrix && outChannels < std::min(speakers, last.mData ? last.numout() : inChannels))
+    {
+        float onSpeakers[kKernelSize] = {};
+        addOnward(onSpeakers, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, speakers, outChannels, inChannels, 1,
+                  [&](int out, int in) { return matrix[out * stride + in]; });
+        return mConnection->setMixMatrix(onSpeakers, speakers, inChannels, kKernelStride, ramp, queued);
+    }
     return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
 }
 

@@ -46,3 +46,16 @@ bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int ho
 // The gains between two channel counts where nobody set a matrix. Writes only what is not zero: clear the kernel matrix
 // first. `raw` maps channel n to channel n, whatever speakers they are.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);
+
+// Adds what becomes of each input whose gains lead to `rows` channels, when these go on to others by default gains.
+template <class GainOf>
+void addOnward(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain, GainOf gainOf)
+{
+    float onward[kKernelSize] = {};
+    buildDefaultMixMatrix(onward, raw, outChannels, rows, gain);
+    for (int out = 0; out < outChannels; ++out)
+        for (int row = 0; row < rows; ++row)
+            if (const float way = onward[out * kKernelStride + row]; way != 0)
+                for (int in = 0; in < inChannels; ++in)
+                    kernelMatrix[out * kKernelStride + in] += way * gainOf(row, in);
+}
