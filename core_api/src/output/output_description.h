@@ -30,6 +30,7 @@ struct RecordInfo
     Relaxed<uint32_t> position; // where its next frame goes; any thread may ask
     bool loop = false;
     Relaxed<bool> finished; // the sound is full, or the device failed: the next update stops the recording
+    Relaxed<bool> lost;     // the device failed
 
     // Between them, as far as they differ. Output::recordStart makes these.
     OwnedArray<float> buffer;           // in the sound's channels

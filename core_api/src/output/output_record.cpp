@@ -70,6 +70,7 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     uint32_t position = 0;
     if (mDescription.record_getposition(&mState, recordinfo, &position) != ZIRK_OK)
     {
+        recordinfo->lost = true;
         recordinfo->finished = true;
         return ZIRK_OK;
     }

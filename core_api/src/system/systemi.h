@@ -36,6 +36,7 @@ struct RecordDriver
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // while it records
+    bool mIsLost = false;              // the last recording ended with the device
 
     // A recording that goes on when the output has started again.
     struct Saved

@@ -70,6 +70,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         {
             found.mRecordInfo = known->mRecordInfo;
             found.mSaved = known->mSaved;
+            found.mIsLost = known->mIsLost;
             *known = found;
         }
         else
@@ -118,7 +119,7 @@ ZIRK_RESULT SystemI::getRecordDriverInfo(int id, char *name, int namelen, ZIRK_G
 
 static ZIRK_RESULT connectedOrLost(const RecordDriver &driver)
 {
-    return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
+    return driver.mState & ZIRK_RECORD_DRIVER_CONNECTED && !driver.mIsLost ? ZIRK_OK : ZIRK_ERR_RECORD_LOST;
 }
 
 ZIRK_RESULT SystemI::getRecordPosition(int id, unsigned int &position)
@@ -147,8 +148,9 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
         return ZIRK_ERR_BAD_ARGUMENT;
     }
     RecordDriver &driver = mRecordDrivers[id];
-    ZIRK_TRY(connectedOrLost(driver));
     ZIRK_TRY(stopRecording(driver));
+    driver.mIsLost = false;
+    ZIRK_TRY(connectedOrLost(driver));
 
     Owned<RecordInfo> info = make<RecordInfo>();
     ZIRK_REQUIRE(info, ZIRK_ERR_NO_MEMORY);
@@ -171,7 +173,9 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
 ZIRK_RESULT SystemI::recordStop(int id)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
-    return stopRecording(mRecordDrivers[id]);
+    ZIRK_TRY(stopRecording(mRecordDrivers[id]));
+    mRecordDrivers[id].mIsLost = false;
+    return ZIRK_OK;
 }
 
 // Unlike the host's calls, this asks for no devices, and works while the mixer is suspended.
@@ -193,6 +197,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
         driver.mRecordInfo = info;
     }
     ZIRK_TRY(result);
+    driver.mIsLost = info->lost;
     Owned<RecordInfo>{info};
     return ZIRK_OK;
 }
@@ -263,7 +268,7 @@ void SystemI::restartRecordings()
 {
     for (int i = 0; i < mRecordDrivers.count(); ++i)
         if (const RecordDriver::Saved saved = std::exchange(mRecordDrivers[i].mSaved, {}); saved.mSound)
-            recordStart(i, saved.mSound, saved.mPosition, saved.mLoop);
+            mRecordDrivers[i].mIsLost = recordStart(i, saved.mSound, saved.mPosition, saved.mLoop) != ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::closeRecordings()
