@@ -160,7 +160,7 @@ class AudioDevices
 {
 public:
     virtual ~AudioDevices() = default;
-    // The default device comes first. Returns how many there are, at most `capacity`.
+    // The default device comes first. Returns how many there are, at most `capacity`, or -1 when nobody answers.
     virtual int list(bool inputs, AudioEndpoint *endpoints, int capacity) = 0;
     // ZIRK_ERR_NO_DEVICE when it has gone.
     virtual ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,

@@ -597,14 +597,14 @@ class Alsa final : public AudioDevices
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
         if (Listing::sCount >= kMaxListings)
-            return 0;
+            return -1;
         Listing *listing = make<Listing>(inputs).release();
         if (!listing)
-            return 0;
-        int count = 0;
+            return -1;
+        int count = -1;
         if (listing->begin("ZIRK device list", ZIRK_THREAD_PRIORITY_MEDIUM) == ZIRK_OK && listing->waitForEnd())
             count = std::min(listing->mCount, capacity);
-        std::copy_n(listing->mFound, count, endpoints);
+        std::copy_n(listing->mFound, std::max(count, 0), endpoints);
         listing->leave();
         return count;
     }

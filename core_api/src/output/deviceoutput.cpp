@@ -5,8 +5,12 @@ void DeviceList::refresh()
 {
     if (mCurrent)
         return;
-    mCount = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
-    mCurrent = mHasNews = true;
+    mCurrent = true;
+    const int count = AudioDevices::current().list(mInputs, mEndpoints, int(std::size(mEndpoints)));
+    if (count < 0) // a busy server has lost none
+        return;
+    mCount = count;
+    mHasNews = true;
 }
 
 const AudioEndpoint *DeviceList::find(int index) const

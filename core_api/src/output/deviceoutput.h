@@ -14,6 +14,8 @@ public:
     explicit DeviceList(bool inputs) : mInputs(inputs) {}
     DeviceList &operator=(const DeviceList &newer)
     {
+        if (!newer.mHasNews) // nobody has answered
+            return *this;
         std::copy(std::begin(newer.mEndpoints), std::end(newer.mEndpoints), mEndpoints);
         mCount = newer.mCount;
         mCurrent = mHasNews = true;
