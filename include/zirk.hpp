@@ -285,7 +285,8 @@ public:
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     /* In samples of the sound. ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
-    /* Records into a sample that was created with the wanted format and length, from its start. */
+    /* Records into a sample that was created with the wanted format and length, from its start. Device 0 is the default
+       microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool *recording);

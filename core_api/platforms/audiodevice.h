@@ -22,7 +22,6 @@ struct AudioEndpoint
 {
     char id[128]; // the same as long as the device exists
     char name[256];
-    bool loopback; // an input that hears what a device plays
     AudioFormat format;
 };
 

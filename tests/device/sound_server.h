@@ -98,6 +98,14 @@ public:
     void freeze() const { mServer->signal(SIGSTOP); }
     void thaw() const { mServer->signal(SIGCONT); }
 
+    // One that hears silence, the default input from now on.
+    void plugMicrophone() const
+    {
+        ask("load-module module-null-source source_name=microphone");
+        ask("set-default-source microphone");
+    }
+    void unplugMicrophone() const { ask("unload-module module-null-source"); }
+
     // As when a program of the session comes: something appears beside the server's socket.
     void makeNews() const { std::ofstream(path("news")) << "\n"; }
 

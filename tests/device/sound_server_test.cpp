@@ -271,6 +271,37 @@ TEST(SoundServer, IsRecordedWhileItPlays)
     EXPECT_NEAR(rms(recorded), 0.5f, 1e-3f) << "a sine of level 1 in the middle of two speakers";
 }
 
+// It offers what it plays in place of a microphone: the machine would hear itself.
+TEST(SoundServer, RecordsNothingWithoutAMicrophone)
+{
+    SoundServer server;
+    LogCapture log;
+    Engine engine;
+    engine.play(mono(constant(0.5f, 4800)));
+    engine.listen(server, 0.5);
+    ZIRK::Sound *target = engine.sound(mono(silence(480000)));
+    EXPECT_EQ(engine->recordStart(0, target, false), ZIRK_ERR_NO_DEVICE);
+    server.plugMicrophone();
+    ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
+    bool recording = false;
+    EXPECT_EQ(engine->isRecording(0, &recording), ZIRK_OK);
+    EXPECT_TRUE(recording);
+    server.unplugMicrophone();
+    EXPECT_TRUE(happens(
+        [&]
+        {
+            engine.listen(server, 0.1);
+            return engine->isRecording(0, &recording) == ZIRK_ERR_RECORD_LOST;
+        }));
+    EXPECT_FALSE(recording);
+
+    void *data, *none;
+    unsigned int length, noLength;
+    ASSERT_EQ(target->lock(0, 480000 * 4, &data, &none, &length, &noLength), ZIRK_OK);
+    EXPECT_EQ(peak(Samples(static_cast<float *>(data), static_cast<float *>(data) + 480000)), 0);
+    target->unlock(data, none, length, noLength);
+}
+
 TEST(SoundServer, MayHangOrEndAndComeBack)
 {
     SoundServer server;

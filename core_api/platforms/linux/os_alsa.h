@@ -140,7 +140,7 @@ public:
         return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
     }
 
-    // To the default device of the default PulseAudio server, with nothing in between.
+    // To the default device of the default PulseAudio server, with nothing in between. PipeWire is one, too.
     bool leadsToPulse(const char *id) const
     {
         snd_config_t *definition = nullptr;
@@ -154,7 +154,8 @@ public:
                 snd_config_get_string(value, &text);
             return ZIRK_strcmp(text, expected) == 0;
         };
-        const bool leads = says("type", "pulse") && says("server", "") && says("device", "");
+        const bool leads = (says("type", "pulse") && says("server", "") && says("device", "")) ||
+                           (says("type", "pipewire") && says("playback_node", "-1") && says("capture_node", "-1"));
         snd_config_delete(definition);
         return leads;
     }

@@ -1,15 +1,16 @@
-// Sound devices through ALSA, which also leads to the sound servers. Where it would lead a player to the most common of
-// them, the player goes there itself.
+// Sound devices through ALSA, which also leads to the sound servers. Where it would lead to the most common of them,
+// players and recorders go there themselves.
 #include "linux/os_alsa.h"
 #include "linux/os_pulse.h"
 
 #include <optional>
 
 constexpr int kMaxEndpoints = 32;
-constexpr int kMaxListings = 8;          // that a server has not answered yet
-constexpr uint32_t kCaptureFrames = 512; // read at once
-constexpr uint32_t kBridgeFrames = 128;  // in which a player comes from silence and goes back to it
-constexpr uint32_t kFarewellMs = 50;     // that it may play on longer than what it has takes
+constexpr int kMaxListings = 8;                         // that a server has not answered yet
+constexpr uint32_t kCaptureFrames = 512;                // read at once
+constexpr uint32_t kBridgeFrames = 128;                 // in which a player comes from silence and goes back to it
+constexpr uint32_t kFarewellMs = 50;                    // that it may play on longer than what it has takes
+constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@"; // as an input
 
 // ---- which devices there are ----
 
@@ -30,11 +31,11 @@ private:
     void work() override
     {
         mConfiguration.emplace();
-        add("default", "Default device", false);
+        add("default", "Default device");
         for (int card = -1; snd_card_next(&card) >= 0 && card >= 0;)
             addCard(card);
         if (mInputs)
-            add("pulse:@DEFAULT_MONITOR@", "Default device [loopback]", true);
+            add(kSpeakers, "Default device [loopback]");
     }
 
     void addCard(int card)
@@ -60,13 +61,13 @@ private:
                           snd_ctl_card_info_get_id(info), number);
             ZIRK_snprintf(endpoint.name, sizeof endpoint.name, "%s, %s", snd_ctl_card_info_get_name(info),
                           snd_pcm_info_get_name(device));
-            add(endpoint.id, endpoint.name, false);
+            add(endpoint.id, endpoint.name);
         }
         snd_ctl_close(control);
     }
 
     // Leaves out what can't be opened, but not what another program uses just now.
-    void add(const char *id, const char *name, bool loopback)
+    void add(const char *id, const char *name)
     {
         if (mCount == kMaxEndpoints)
             return;
@@ -85,7 +86,6 @@ private:
         AudioEndpoint &endpoint = mFound[mCount++];
         ZIRK_strcpy_safe(endpoint.id, id, sizeof endpoint.id);
         ZIRK_strcpy_safe(endpoint.name, name, sizeof endpoint.name);
-        endpoint.loopback = loopback;
         endpoint.format = format;
     }
 
@@ -251,10 +251,29 @@ public:
 private:
     int prepare() override
     {
-        snd_pcm_uframes_t deviceFrames = 0;
-        const int error = openPcm(Configuration(), mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
+        const int error = openSource();
         // What is recorded may wait for a mixer that is late.
         return error < 0 ? error : makeRoom(uint32_t(format.rate) / 2, kCaptureFrames);
+    }
+
+    int openSource()
+    {
+        const Configuration configuration;
+        const bool fromSpeakers = ZIRK_strcmp(mId, kSpeakers) == 0;
+        if (fromSpeakers || configuration.leadsToPulse(mId))
+        {
+            mServer = make<PulseRecorder>();
+            if (!mServer)
+                return -ENOMEM;
+            if (mServer->open(fromSpeakers, format, Shares(mRequest, format.rate).block, mBell.file(),
+                              mFarewell.isWanted))
+                return 0;
+            if (mServer->isConnected() || mFarewell.isWanted)
+                return -ENODEV;
+            mServer.reset();
+        }
+        snd_pcm_uframes_t deviceFrames = 0;
+        return openPcm(configuration, mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
     }
 
     // What the ring has no room for waits in the device. Some devices always have more.
@@ -262,11 +281,12 @@ private:
     {
         while (const uint32_t room = std::min(ring.room(), kCaptureFrames))
         {
-            const snd_pcm_sframes_t frames = snd_pcm_readi(mPcm, mChunk.get(), room);
+            const snd_pcm_sframes_t frames =
+                mServer ? mServer->read(mChunk.get(), room) : snd_pcm_readi(mPcm, mChunk.get(), room);
             if (frames == 0 || frames == -EAGAIN || mFarewell.isWanted)
                 return 0;
             if (frames < 0)
-                return snd_pcm_recover(mPcm, int(frames), 1);
+                return mServer ? int(frames) : snd_pcm_recover(mPcm, int(frames), 1);
             reorder(mChunk.get(), uint32_t(frames), format.channels, true);
             ring.write(mChunk.get(), uint32_t(frames));
         }
@@ -276,15 +296,21 @@ private:
     void wait() override
     {
         moved.signal();
-        mBell.wait(nullptr, blockMs());
+        if (mServer)
+            mServer->wait(blockMs());
+        else
+            mBell.wait(nullptr, blockMs());
     }
 
     void end() override
     {
+        mServer.reset();
         if (mPcm)
             snd_pcm_close(mPcm);
     }
 
+    // One of them.
+    Owned<PulseRecorder> mServer;
     snd_pcm_t *mPcm = nullptr;
 };
 
@@ -327,7 +353,7 @@ private:
     // Behind some devices, as those without a wire, it takes more at once than its share. That counts as empty then.
     int look(uint32_t) override
     {
-        const int frames = mServer.room();
+        const int frames = mServer.available();
         if (frames < 0)
             return frames;
         hasStarved |= mServer.takeStarved();

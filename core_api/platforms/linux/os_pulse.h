@@ -1,10 +1,14 @@
-// Plays on a PulseAudio server without ALSA in between, which talks to it on a thread of its own and wakes that twice
-// for each block. Here the thread that plays does all of it. It never waits for an answer, so it can always be stopped.
+// Plays on a PulseAudio server, and records from it, without ALSA in between, which talks to it on a thread of its own
+// and wakes that twice for each block. Here the thread that plays does all of it. It never waits for an answer, so it
+// can always be stopped.
 #pragma once
 #include "audiodevice.h"
+#include "runtime/strings.h"
 
 #include <cerrno>
+#include <cstring>
 #include <dlfcn.h>
+#include <string_view>
 #include <sys/eventfd.h>
 #include <utility>
 
@@ -72,6 +76,13 @@ public:
     {
         uint32_t maxlength, tlength, prebuf, minreq, fragsize;
     };
+    struct ServerInfo // and more
+    {
+        const char *user, *host, *version, *name;
+        SampleSpec sample;
+        const char *defaultSink;
+    };
+    using Told = void(pa_context *, const ServerInfo *, void *data);
     using Done = void(pa_stream *, int success, void *data);
 
     bool isComplete = mFile;
@@ -85,29 +96,38 @@ public:
     pa_context *(*context_new)(pa_mainloop_api *, const char *name) = find("pa_context_new");
     int (*context_connect)(pa_context *, const char *server, int flags, const void *) = find("pa_context_connect");
     int (*context_get_state)(const pa_context *) = find("pa_context_get_state");
+    pa_operation *(*context_get_server_info)(pa_context *, Told *, void *data) = find("pa_context_get_server_info");
     void (*context_disconnect)(pa_context *) = find("pa_context_disconnect");
     void (*context_unref)(pa_context *) = find("pa_context_unref");
     ChannelMap *(*channel_map_init_extend)(ChannelMap *, unsigned channels, int) = find("pa_channel_map_init_extend");
     pa_stream *(*stream_new)(pa_context *, const char *, const SampleSpec *, const ChannelMap *) = find("pa_stream_new");
     int (*stream_connect_playback)(pa_stream *, const char *device, const BufferAttributes *, int flags, const void *,
                                    pa_stream *) = find("pa_stream_connect_playback");
+    int (*stream_connect_record)(pa_stream *, const char *device, const BufferAttributes *, int flags) =
+        find("pa_stream_connect_record");
     int (*stream_get_state)(const pa_stream *) = find("pa_stream_get_state");
+    const char *(*stream_get_device_name)(const pa_stream *) = find("pa_stream_get_device_name");
     void (*stream_set_underflow_callback)(pa_stream *, void (*)(pa_stream *, void *data), void *data) =
         find("pa_stream_set_underflow_callback");
     size_t (*stream_writable_size)(const pa_stream *) = find("pa_stream_writable_size");
     int (*stream_write)(pa_stream *, const void *, size_t bytes, void (*free)(void *), int64_t offset, int seek) =
         find("pa_stream_write");
+    size_t (*stream_readable_size)(const pa_stream *) = find("pa_stream_readable_size");
+    int (*stream_peek)(pa_stream *, const void **, size_t *bytes) = find("pa_stream_peek");
+    int (*stream_drop)(pa_stream *) = find("pa_stream_drop");
     pa_operation *(*stream_drain)(pa_stream *, Done *, void *data) = find("pa_stream_drain");
     void (*stream_unref)(pa_stream *) = find("pa_stream_unref");
     void (*operation_unref)(pa_operation *) = find("pa_operation_unref");
     // clang-format on
 };
 
-class PulsePlayer
+// A connection to the server with one stream. `bell` is an eventfd that ends each wait, also the one for the server's
+// answers when `stop` is set.
+class PulseStream
 {
 public:
-    PulsePlayer() = default;
-    ~PulsePlayer()
+    PulseStream() = default;
+    virtual ~PulseStream()
     {
         if (mStream)
             pa.stream_unref(mStream);
@@ -119,73 +139,53 @@ public:
         if (mLoop)
             pa.mainloop_free(mLoop);
     }
-    PulsePlayer(const PulsePlayer &) = delete;
-    PulsePlayer &operator=(const PulsePlayer &) = delete;
+    PulseStream(const PulseStream &) = delete;
+    PulseStream &operator=(const PulseStream &) = delete;
 
-    // The default device, which is to hold `frames`, and to ask for `blockFrames` at once. `bell` is an eventfd that
-    // ends each wait, also the one for the server's answers when `stop` is set.
-    bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int bell, const std::atomic<bool> &stop)
+    // Else ALSA must try.
+    bool isConnected() const { return mStream; }
+    // Frames that can be moved; -ENODEV when the server or the device has gone.
+    virtual int available() const = 0;
+
+    // Sends what was written, and sleeps until more can be moved, the server has gone, the bell rings, or the time has
+    // run out. The rest of what comes concerns the library alone.
+    void wait(int ms)
+    {
+        const int stateBefore = state();
+        const int availableBefore = mStream ? available() : 0;
+        mCalled = false;
+        while (pa.mainloop_prepare(mLoop, ms < 0 ? -1 : 1000 * ms) >= 0 && pa.mainloop_poll(mLoop) >= 0 &&
+               pa.mainloop_dispatch(mLoop) > 0)
+            if (mCalled || state() != stateBefore || (mStream && available() != availableBefore))
+                return;
+    }
+
+protected:
+    // Makes a stream that is not connected to a device yet.
+    bool begin(const char *name, const AudioFormat &format, int bell, const std::atomic<bool> &stop)
     {
         if (!pa.isComplete || !connect(bell, stop))
             return false;
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         const PulseLibrary::SampleSpec sample = {pa.kSampleFloat32, uint32_t(format.rate), uint8_t(format.channels)};
         PulseLibrary::ChannelMap map;
-        if (!pa.channel_map_init_extend(&map, unsigned(format.channels), pa.kChannelMapAlsa))
-            return false;
-        // It starts when there is no room for another block.
-        const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
-                                                       .tlength = frames * mFrameBytes,
-                                                       .prebuf = (frames - blockFrames + 1) * mFrameBytes,
-                                                       .minreq = blockFrames * mFrameBytes,
-                                                       .fragsize = uint32_t(-1)};
-        mStream = pa.stream_new(mContext, "Playback", &sample, &map);
-        if (!mStream)
-            return false;
-        pa.stream_set_underflow_callback(mStream, hearUnderflow, this);
-        if (pa.stream_connect_playback(mStream, nullptr, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr) < 0)
-            return false;
+        if (pa.channel_map_init_extend(&map, unsigned(format.channels), pa.kChannelMapAlsa))
+            mStream = pa.stream_new(mContext, name, &sample, &map);
+        return mStream;
+    }
+    bool becomesReady(const std::atomic<bool> &stop)
+    {
         while (state() == pa.kStreamCreating && !stop)
             wait(-1);
-        return state() == pa.kStreamReady;
+        return isReady();
     }
-    // Frames that there is room for; -ENODEV when the server has gone.
-    int room() const
-    {
-        return state() == pa.kStreamReady ? int(pa.stream_writable_size(mStream) / mFrameBytes) : -ENODEV;
-    }
-    // Takes them all. 0, or the same error.
-    int write(const float *frames, uint32_t count)
-    {
-        const size_t bytes = size_t(count) * mFrameBytes;
-        return pa.stream_write(mStream, frames, bytes, nullptr, 0, pa.kSeekRelative) < 0 ? -ENODEV : 0;
-    }
+    bool isReady() const { return state() == pa.kStreamReady; }
 
-    // Had it nothing to play since the last time?
-    bool takeStarved() { return std::exchange(mStarved, false); }
-
-    // Sends what was written, and sleeps until there is more room, the server has gone, the bell rings, or the time has
-    // run out. The rest of what comes concerns the library alone.
-    void wait(int ms)
-    {
-        const int stateBefore = state();
-        const int roomBefore = mStream ? room() : 0;
-        mCalled = false;
-        while (pa.mainloop_prepare(mLoop, ms < 0 ? -1 : 1000 * ms) >= 0 && pa.mainloop_poll(mLoop) >= 0 &&
-               pa.mainloop_dispatch(mLoop) > 0)
-            if (mCalled || state() != stateBefore || (mStream && room() != roomBefore))
-                return;
-    }
-
-    // Until all is heard, at most for `ms`.
-    void playOut(uint32_t ms)
-    {
-        const uint32_t end = nowMs() + ms;
-        if (pa_operation *drain = pa.stream_drain(mStream, hearEnd, this))
-            pa.operation_unref(drain);
-        for (int left = int(ms); left > 0 && !mPlayedOut && room() >= 0; left = int(end - nowMs()))
-            wait(left);
-    }
+    const PulseLibrary &pa = PulseLibrary::get();
+    pa_context *mContext = nullptr;
+    pa_stream *mStream = nullptr; // when there is a context
+    uint32_t mFrameBytes = 0;
+    bool mCalled = false; // by the bell or at the end
 
 private:
     bool connect(int bell, const std::atomic<bool> &stop)
@@ -210,8 +210,52 @@ private:
     {
         eventfd_t rung;
         eventfd_read(bell, &rung);
-        static_cast<PulsePlayer *>(self)->mCalled = true;
+        static_cast<PulseStream *>(self)->mCalled = true;
     }
+
+    pa_mainloop *mLoop = nullptr;
+};
+
+class PulsePlayer final : public PulseStream
+{
+public:
+    // The default device, which is to hold `frames`, and to ask for `blockFrames` at once.
+    bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int bell, const std::atomic<bool> &stop)
+    {
+        if (!begin("Playback", format, bell, stop))
+            return false;
+        // It starts when there is no room for another block.
+        const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
+                                                       .tlength = frames * mFrameBytes,
+                                                       .prebuf = (frames - blockFrames + 1) * mFrameBytes,
+                                                       .minreq = blockFrames * mFrameBytes,
+                                                       .fragsize = uint32_t(-1)};
+        pa.stream_set_underflow_callback(mStream, hearUnderflow, this);
+        return pa.stream_connect_playback(mStream, nullptr, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr) >= 0 &&
+               becomesReady(stop);
+    }
+    int available() const override { return isReady() ? int(pa.stream_writable_size(mStream) / mFrameBytes) : -ENODEV; }
+    // Takes them all. 0, or the same error.
+    int write(const float *frames, uint32_t count)
+    {
+        const size_t bytes = size_t(count) * mFrameBytes;
+        return pa.stream_write(mStream, frames, bytes, nullptr, 0, pa.kSeekRelative) < 0 ? -ENODEV : 0;
+    }
+
+    // Had it nothing to play since the last time?
+    bool takeStarved() { return std::exchange(mStarved, false); }
+
+    // Until all is heard, at most for `ms`.
+    void playOut(uint32_t ms)
+    {
+        const uint32_t end = nowMs() + ms;
+        if (pa_operation *drain = pa.stream_drain(mStream, hearEnd, this))
+            pa.operation_unref(drain);
+        for (int left = int(ms); left > 0 && !mPlayedOut && available() >= 0; left = int(end - nowMs()))
+            wait(left);
+    }
+
+private:
     static void hearUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mStarved = true; }
     static void hearEnd(pa_stream *, int, void *self)
     {
@@ -219,12 +263,79 @@ private:
         static_cast<PulsePlayer *>(self)->mPlayedOut = true;
     }
 
-    const PulseLibrary &pa = PulseLibrary::get();
-    pa_mainloop *mLoop = nullptr;
-    pa_context *mContext = nullptr;
-    pa_stream *mStream = nullptr; // when there is a context
-    uint32_t mFrameBytes = 0;
-    bool mCalled = false; // by the bell or at the end
     bool mStarved = false;
     bool mPlayedOut = false;
+};
+
+// Where there is no microphone, or no more, the server offers what the speakers play in its place, and the machine
+// would hear itself. Who wants that asks for it.
+class PulseRecorder final : public PulseStream
+{
+public:
+    // The default microphone, or what the default speakers play. It brings `blockFrames` at once.
+    bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int bell,
+              const std::atomic<bool> &stop)
+    {
+        mFromSpeakers = fromSpeakers;
+        if (!begin("Recording", format, bell, stop) || (fromSpeakers && !findSpeakers(stop)))
+            return false;
+        constexpr auto any = uint32_t(-1);
+        const PulseLibrary::BufferAttributes buffer = {any, any, any, any, blockFrames * mFrameBytes};
+        return pa.stream_connect_record(mStream, fromSpeakers ? mSpeakers : nullptr, &buffer,
+                                        pa.kStreamEarlyRequests) >= 0 &&
+               becomesReady(stop) && available() >= 0;
+    }
+    int available() const override
+    {
+        const char *const device = isReady() ? pa.stream_get_device_name(mStream) : nullptr;
+        if (!device || std::string_view(device).ends_with(kMonitor) != mFromSpeakers)
+            return -ENODEV;
+        return int(pa.stream_readable_size(mStream) / mFrameBytes);
+    }
+    // Brings at most `count` frames and returns how many those are, or the same error.
+    int read(float *frames, uint32_t count)
+    {
+        if (const int error = available(); error <= 0)
+            return error;
+        const void *block = nullptr; // stays null for a gap
+        size_t bytes = 0;
+        if (pa.stream_peek(mStream, &block, &bytes) < 0)
+            return -ENODEV;
+        const size_t part = std::min(size_t(count) * mFrameBytes, bytes - mBytesRead);
+        if (block)
+            memcpy(frames, static_cast<const char *>(block) + mBytesRead, part);
+        else
+            memset(frames, 0, part);
+        mBytesRead += part;
+        if (mBytesRead == bytes)
+        {
+            pa.stream_drop(mStream);
+            mBytesRead = 0;
+        }
+        return int(part / mFrameBytes);
+    }
+
+private:
+    static constexpr char kMonitor[] = ".monitor"; // ends the names of inputs that hear speakers
+
+    // By name: some servers take "@DEFAULT_MONITOR@" for the microphone.
+    bool findSpeakers(const std::atomic<bool> &stop)
+    {
+        if (pa_operation *question = pa.context_get_server_info(mContext, hearServer, this))
+            pa.operation_unref(question);
+        while (!mSpeakers[0] && !stop)
+            wait(-1);
+        return mSpeakers[0];
+    }
+    static void hearServer(pa_context *, const PulseLibrary::ServerInfo *server, void *data)
+    {
+        auto *self = static_cast<PulseRecorder *>(data);
+        const char *const name = server && server->defaultSink ? server->defaultSink : "";
+        ZIRK_snprintf(self->mSpeakers, sizeof self->mSpeakers, "%s%s", name, kMonitor);
+        self->mCalled = true;
+    }
+
+    bool mFromSpeakers = false;
+    char mSpeakers[256] = "";
+    size_t mBytesRead = 0; // of the block that comes next
 };
