@@ -327,6 +327,21 @@ TEST(Midi, LoopsWhenItIsOver)
     }
 }
 
+TEST(Midi, AHeldNoteGoesOnInALoopWithoutAClick)
+{
+    Music music(bankWith({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 4700, 61).end(4800);
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL, &stream), ZIRK_OK);
+    EXPECT_EQ(stream->setLoopPoints(20000, ZIRK_TIMEUNIT_PCM, 60049, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    music.engine.play(stream);
+    const Samples out = music.engine.renderBlocks(300).left();
+    for (size_t i = 1; i < out.size(); ++i)
+        ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.05f) << i;
+    stream->release();
+}
+
 // But for drums, which ring only where they were struck.
 TEST(Midi, ASeekBringsWhatPlayingWouldHaveBrought)
 {

@@ -371,7 +371,8 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const bool isLoop = mTail.endForSeek();
     if (position == mPosition)
         return ZIRK_OK;
-    if (position < mPosition)
+    const bool goesBack = position < mPosition;
+    if (goesBack)
     {
         if (isLoop)
             keepTail();
@@ -380,6 +381,8 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->endFades();
+    if (goesBack && isLoop) // what sounds there already comes while the tail goes
+        forEachNote([](CodecMIDIVoice *voice) { voice->fadeIn(); });
     return result;
 }
 

@@ -24,6 +24,7 @@ public:
     void start(const CodecMIDIChannel &channel, const MIDINote &note);
     // The end of it fades while the next note sounds already.
     void stop() { source().fadeOut(); }
+    void fadeIn() { source().fadeIn(); }
     void endFades();
     void silence();
     // It stays until the pedal is up, and then fades away.

@@ -25,6 +25,12 @@ public:
     void stop() { freeNowLocked(); }
     // Silence comes after the ramp.
     void fadeOut();
+    // Its level comes with a ramp, as if it began here.
+    void fadeIn()
+    {
+        mGains = {};
+        mRampLeft = mIsNew ? 0 : kRampFrames;
+    }
     bool isPlaying() const { return !isAvailable(); }
     bool isFadingOut() const { return mFadesOut; }
 
