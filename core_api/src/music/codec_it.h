@@ -16,6 +16,7 @@ public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
+    ZIRK_RESULT resetInternal(); // its effects, too
 
 private:
     // --- The file
@@ -34,7 +35,6 @@ private:
 
     // --- The song
     void reset(bool newSeed) override;
-    ZIRK_RESULT seekOrder(int order) override;
     void update(bool heard) override;
     void skipMarks() override;
     void updateRow(bool heard) override;

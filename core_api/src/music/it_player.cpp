@@ -26,10 +26,10 @@ void CodecIT::reset(bool newSeed)
         stopAll();
 }
 
-ZIRK_RESULT CodecIT::seekOrder(int order)
+ZIRK_RESULT CodecIT::resetInternal()
 {
     mSlots.reset();
-    return MusicSong::seekOrder(order);
+    return MusicSong::resetInternal();
 }
 
 void CodecIT::hush()
