@@ -395,7 +395,8 @@ public:
     /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. The length follows when the end was heard. */
+    /* 1 is the speed that the file asks for; from 0.01 to 100. Time counts at the speed that is set: the length of a
+       stream, positions, loop and sync points follow, so that it stays in the same bars. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 

@@ -260,6 +260,36 @@ TEST(Song, LoopsWhereItEnds)
     }
 }
 
+// Its length, place and loop follow the speed. So does where the host can go.
+TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
+{
+    for (const Kind kind : {MOD, S3M, XM})
+    {
+        SCOPED_TRACE(kind);
+        ModuleFile file;
+        file.samples = {square()};
+        file.patterns = {{}};
+        for (int row = 0; row < 64; row += 2)
+            file.patterns[0].push_back({.row = row, .note = row < 32 ? kMiddleC : kMiddleC + 12, .instrument = 1});
+        OfflineEngine engine;
+        const std::string bytes = bytesOf(file, kind);
+        ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+        EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        ZIRK::Channel *const channel = engine.play(sound);
+        engine.renderBlocks(blocks(5)); // it plays up to the loop
+        EXPECT_EQ(sound->setMusicSpeed(0.5f), ZIRK_OK);
+        EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
+        for (int i = 0; i < 6; ++i)
+            EXPECT_NEAR(pitch(engine.renderBlocks(blocks(2)), 0), 104, 2) << "after " << 2 * i << " s";
+        EXPECT_EQ(channel->setPosition(2 * 40 * 5760, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        engine.renderBlocks(10);
+        unsigned int row = 0;
+        EXPECT_EQ(channel->getPosition(&row, ZIRK_TIMEUNIT_ROW), ZIRK_OK);
+        EXPECT_EQ(row, 40u);
+        sound->release();
+    }
+}
+
 TEST(Song, TellsTheRowThatIsHeard)
 {
     ModuleFile file;

@@ -62,6 +62,7 @@ public:
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLoopPoints(unsigned int *start, ZIRK_TIMEUNIT startUnit, unsigned int *end, ZIRK_TIMEUNIT endUnit);
     ZIRK_RESULT setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit, unsigned int end, ZIRK_TIMEUNIT endUnit);
+    ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT getLoopCount(int &count);
     ZIRK_RESULT setLoopCount(int count);
     ZIRK_RESULT getFrequency(float &frequency);
@@ -176,7 +177,6 @@ private:
     };
     void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
     ZIRK_RESULT preparePan(int *channels) override;
-    ZIRK_RESULT updateSyncPoints(bool seek);
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     int poolType() const;

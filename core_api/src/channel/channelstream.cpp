@@ -2,6 +2,7 @@
 
 #include "channel/channeli.h"
 #include "file/file.h"
+#include "runtime/convert.h"
 #include "sound/asyncthread.h"
 #include "sound/mode.h"
 #include "sound/stream.h"
@@ -346,6 +347,33 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     mPosition = positionOf(position);
     stream.mLoopsLeft = mLoopCount;
     return ZIRK_OK;
+}
+
+// It goes on in the same bars. What the ring holds is still as it was: the new time counts from behind that on. A song
+// that has not begun is decoded anew.
+ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
+{
+    Stream &stream = static_cast<Stream &>(sound);
+    if (mDriven && mSound == &stream)
+        ZIRK_TRY(mChannel->updateSyncPoints(false)); // the host may stop it there
+    bool isAtStart = false;
+    {
+        const StreamCrit update(mSystem, mUpdating.get());
+        const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        if (!mDriven || mSound != &stream)
+            return stream.setSpeed(speed, factor);
+        ZIRK_TRY(followPosition(stream));
+        const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
+        const uint32_t before = frameOf(mPosition);
+        const double round = double(before + ahead) - double(stream.mPosition); // that the stream has gone back already
+        ZIRK_TRY(stream.setSpeed(speed, factor));
+        mPosition = positionOf(saturate<uint32_t>(double(stream.mPosition) + round * factor - double(ahead)));
+        mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
+        mSoundLoop.points = stretched(mSoundLoop.points, factor);
+        isAtStart = before == startOf(stream);
+    }
+    ZIRK_TRY(mChannel->updateSyncPoints(true));
+    return isAtStart ? decodeAgain(stream) : ZIRK_OK;
 }
 
 // Where it is now, and not where the stream thread saw it last.

@@ -57,6 +57,7 @@ public:
     ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT finishRefill() override;
     bool isRefillPending() const override { return has(kVoiceRefill); }
+    ZIRK_RESULT setMusicSpeed(SoundI &sound, float speed, double factor) override;
     void destroy() override;
 
     ChannelSoftware *mDriven = nullptr; // the channel's own voice; null while nothing plays

@@ -1,5 +1,6 @@
 // How a sound goes round: between which frames, and how often.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 
 // In frames. One value, so that nobody meets half of a change.
@@ -14,6 +15,17 @@ struct LoopPoints
     uint64_t enter(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };
+
+// Where a frame is when all takes so many times as long. An unknown end stays one.
+inline uint32_t stretched(uint32_t frame, double factor)
+{
+    return frame == UINT32_MAX ? frame : uint32_t(std::min(frame * factor + 0.5, double(UINT32_MAX - 1)));
+}
+inline LoopPoints stretched(LoopPoints loop, double factor)
+{
+    const uint32_t start = stretched(loop.start, factor);
+    return {start, std::max(stretched(uint32_t(loop.end()), factor), start + 1) - start};
+}
 
 struct Loop
 {

@@ -203,7 +203,9 @@ void CodecMIDI::calculateTiming()
 {
     mTickOfTempo = tick();
     mStepsOfTempo = 0;
-    mTimedSpeed = mSpeed;
+    const float before = std::exchange(mTimedSpeed, mSpeed);
+    const double endOfStep = double(mPosition + mSamplesLeft) * double(before) / double(mTimedSpeed);
+    mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
     if (mTimedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
     const int frames = -int8_t(mDivision >> 8); // a second; 29 stands for 29.97
@@ -327,9 +329,9 @@ void CodecMIDI::keepTail()
 }
 
 // A song whose length in samples is known is ended by who reads it.
-ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass)
+ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done)
 {
-    while (samples)
+    for (*done = 0; samples;)
     {
         ZIRK_REQUIRE(mSamplesLeft || has(LENGTH_EXACT) || tick() < mEndTick, ZIRK_ERR_FILE_EOF);
         if (!mSamplesLeft)
@@ -348,16 +350,14 @@ ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass)
         samples -= count;
         mSamplesLeft -= count;
         mPosition += count;
+        *done += count;
     }
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMIDI::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
-    const uint32_t before = mPosition;
-    const ZIRK_RESULT result = advance(static_cast<uint8_t *>(buffer), samples, MIDIPass::PLAY);
-    *samplesRead = mPosition - before;
-    return result;
+    return advance(static_cast<uint8_t *>(buffer), samples, MIDIPass::PLAY, samplesRead);
 }
 
 ZIRK_RESULT CodecMIDI::resetInternal()
@@ -369,6 +369,8 @@ ZIRK_RESULT CodecMIDI::resetInternal()
 ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isLoop = mTail.endForSeek();
+    if (mTimedSpeed != mSpeed)
+        calculateTiming();
     if (position == mPosition)
         return ZIRK_OK;
     const bool goesBack = position < mPosition;
@@ -378,12 +380,21 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
             keepTail();
         reset();
     }
-    const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK);
+    uint32_t skipped = 0;
+    const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK, &skipped);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->endFades();
     if (goesBack && isLoop) // what sounds there already comes while the tail goes
         forEachNote([](CodecMIDIVoice *voice) { voice->fadeIn(); });
     return result;
+}
+
+ZIRK_RESULT CodecMIDI::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT)
+{
+    if (mTimedSpeed != mSpeed)
+        calculateTiming();
+    *position = mPosition;
+    return ZIRK_OK;
 }
 
 // --- What hosts ask of music

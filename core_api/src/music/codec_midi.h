@@ -20,6 +20,7 @@ public:
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
+    ZIRK_RESULT getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT resetInternal();
     ZIRK_RESULT getMusicNumChannels(int *count);
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
@@ -59,7 +60,7 @@ private:
     void update(MIDIPass pass);
     void keepTail();
     // Null moves on without a sound.
-    ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass);
+    ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done);
     void render(float *mix, uint32_t frames);
     template <class Visit> void forEachNote(Visit visit);
 
@@ -88,7 +89,7 @@ private:
     double mTickOfTempo = 0; // when it was last set
     uint32_t mStepsOfTempo = 0;
     uint32_t mSamplesLeft = 0; // of this step
-    uint32_t mPosition = 0;    // samples
+    uint32_t mPosition = 0;    // samples, at mTimedSpeed from the start on
     MusicTail mTail;
     float mMix[2 * kBlockFrames];
     float mScratch[2 * kBlockFrames];

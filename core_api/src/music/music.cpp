@@ -2,6 +2,7 @@
 
 #include "dsp/mix_kernels.h"
 #include "file/file.h"
+#include "runtime/convert.h"
 
 #include <algorithm>
 
@@ -338,12 +339,20 @@ void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
         mTick = mDelayRows = 0;
-    if (mSpeedFactor != 1)
-        mFlags &= ~LENGTH_EXACT;
-    const float ticksPerSecond = float(mTempo) * 0.4f * mSpeedFactor;
+    followSpeed();
+    const float ticksPerSecond = float(mTempo) * 0.4f * mTimedSpeed;
     if (ticksPerSecond >= 0.01f)
         mSamplesPerTick = std::max(uint32_t(float(mWaveFormat.frequency) / ticksPerSecond), 1u);
     mPosition = mPosition + mSamplesPerTick;
+}
+
+void MusicSong::followSpeed()
+{
+    const float before = std::exchange(mTimedSpeed, mSpeedFactor);
+    if (mTimedSpeed != 1)
+        mFlags &= ~LENGTH_EXACT;
+    if (mTimedSpeed != before)
+        mPosition = std::max(saturate<uint32_t>(mPosition * double(before) / double(mTimedSpeed)), mSamplesLeft);
 }
 
 void MusicSong::beginTick()
@@ -480,7 +489,7 @@ void MusicSong::goRound()
     mNextOrder = mOrder;
     mNextRow = mRow;
     mTick = 0;
-    mSamplesLeft = 0;
+    mSamplesLeft = mPosition = 0;
 }
 
 ZIRK_RESULT MusicSong::resetInternal()
@@ -505,6 +514,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         goRound();
         return ZIRK_OK;
     }
+    followSpeed();
     const auto here = [this] { return mPosition - mSamplesLeft; };
     const bool again = position < here() || mStartsElsewhere;
     if (again && isLoop)
@@ -544,7 +554,7 @@ ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT
     *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(heard.order)
                 : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(heard.row)
                 : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[heard.order]
-                                                : uint32_t(mPosition);
+                                                : (followSpeed(), mPosition - mSamplesLeft);
     return ZIRK_OK;
 }
 

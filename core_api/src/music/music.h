@@ -275,6 +275,8 @@ private:
     ZIRK_RESULT createSources(int count);
     void measure();
     void beginTick();
+    // Positions count at the host's speed from the start on.
+    void followSpeed();
     // Is this the end of a song whose length in frames is not known, as the host has changed its speed or start?
     bool isAtEnd() const { return knowsEnd() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
     void goRound();
@@ -305,7 +307,8 @@ private:
     bool mStartsElsewhere = false; // mPosition counts from another order
     bool mHasWrapped = false;
     MusicTail mTail;
-    Relaxed<float> mSpeedFactor = 1.0f;
+    Relaxed<float> mSpeedFactor = 1.0f; // the host's
+    float mTimedSpeed = 1;              // that mPosition goes by
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };
 

@@ -38,6 +38,8 @@ public:
     virtual ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     virtual bool isRefillPending() const = 0;
+    // Of a song, which takes `factor` times as long from now on.
+    virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
     std::atomic<bool> mFinished = true; // nothing is left to refill
     OwnedCrit mUpdating;                // CRIT_STREAM_UPDATE of this stream and its subsounds

@@ -695,8 +695,19 @@ ZIRK_RESULT SoundI::setMusicSpeed(float speed)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicspeed, ZIRK_ERR_FORMAT);
     ZIRK_REQUIRE(!std::isnan(speed), ZIRK_ERR_BAD_FLOAT);
+    float before = 1;
+    ZIRK_TRY(getMusicSpeed(before));
+    speed = std::clamp(speed, 0.01f, 100.0f);
     leaveRingBehind();
-    return mCodec->mDescription.setmusicspeed(mCodec, std::clamp(speed, 0.01f, 100.0f));
+    StreamVoice *const voice = streamVoice();
+    if (!voice || speed == before)
+        return mCodec->mDescription.setmusicspeed(mCodec, speed);
+    const double factor = double(before) / double(speed);
+    ZIRK_TRY(voice->setMusicSpeed(*this, speed, factor));
+    const SystemCrit lock{mSystem, CRIT_SOUND};
+    for (ZIRK_SYNCPOINT *point : mSyncPoints)
+        point->mOffset = stretched(point->mOffset, factor);
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SoundI::getMusicSpeed(float &speed)

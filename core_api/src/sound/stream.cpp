@@ -124,14 +124,20 @@ ZIRK_RESULT Stream::setLoopCount(int count)
     return SoundI::setLoopCount(count);
 }
 
+// A seek in the background reads on without the lock; one that still waits begins with it.
+bool Stream::isReadElsewhere() const
+{
+    return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->worksOn(*mAsyncData);
+}
+
 ZIRK_RESULT Stream::keepData()
 {
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_NOT_YET_READY);
     for (;; ZIRK_OS_Time_Sleep(1))
     {
         const StreamCrit lock{mSystem, streamLock()};
-        if (mAsyncData && mAsyncData->mThread && mAsyncData->mThread->worksOn(*mAsyncData))
-            continue; // a seek reads on without the lock; one that still waits begins with it
+        if (isReadElsewhere())
+            continue;
         ZIRK_TRY(mCodec->keepMemory());
         mHostData = nullptr;
         return ZIRK_OK;
@@ -336,6 +342,24 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     if (!toSamples(position, unit, &position))
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT Stream::setSpeed(float speed, double factor)
+{
+    ZIRK_TRY(mCodec->mDescription.setmusicspeed(mCodec, speed));
+    mLength = stretched(mLength, factor);
+    mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
+    mInitialPosition = stretched(mInitialPosition, factor);
+    mPreviousPosition = stretched(mPreviousPosition, factor);
+    uint32_t position = stretched(mPosition, factor);
+    if (!isReadElsewhere())
+    {
+        ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
+        if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // it may wait for its turn
+            mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
+    }
+    mPosition = position;
     return ZIRK_OK;
 }
 

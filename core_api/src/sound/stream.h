@@ -33,6 +33,8 @@ public:
     }
     bool fitsIntoRing() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
+    // Of a song: places, loop and length take `factor` times as long. The caller holds CRIT_STREAM_UPDATE.
+    ZIRK_RESULT setSpeed(float speed, double factor);
     // The sample at which so many bytes of the file's data are passed: no decoder can begin at any byte. False when the
     // length is unknown, or the codec does not count bytes.
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
@@ -69,6 +71,7 @@ private:
     void markEnded(uint32_t offset); // in the ring
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
+    bool isReadElsewhere() const;
     bool canAnswer() const;
     void forgetEnd();
 
