@@ -119,6 +119,10 @@ public:
             done += std::string(deed.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
             SCOPED_TRACE(done);
             ASSERT_EQ(deed.act(twin, a, b), deed.act(sample, a, b));
+            if (&deed == &kSeek) // also while a stream still seeks
+            {
+                EXPECT_EQ(twin.position(), sample.position());
+            }
             if (&deed == &kSeek && below(2)) // and sets another loop while a stream still seeks
             {
                 const Deed &next = kLoopDeeds[below(std::size(kLoopDeeds))];

@@ -309,6 +309,8 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             set(kVoiceHoldPause);
+            if (unit == ZIRK_TIMEUNIT_PCM)
+                mPosition = positionOf(position); // at once, for all who ask: nothing is heard on the way
             ZIRK_TRY(mDriven->setUnitsActive(false));
         }
         stream.mAsyncData->mSeekPosition = position;
@@ -698,7 +700,7 @@ bool ChannelStream::isHeldUpBySeek() const
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mDriven || !has(kVoicePlaying))
+    if (!mDriven || !has(kVoicePlaying) || has(kVoiceHoldPause))
         return ZIRK_OK;
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
