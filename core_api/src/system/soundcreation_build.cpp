@@ -231,8 +231,9 @@ void SoundCreation::closeFile()
         mSound->setOpeningFile(nullptr);
     SystemCrit lock{mSystem, CRIT_SOUND, !(mSystem->mInitFlags & ZIRK_INIT_NO_SOUND_LOCK)};
     mCodec->releaseBuffers();
-    mCodec->mFile->close();
-    PoolDelete()(std::exchange(mCodec->mFile, nullptr));
+    const Owned<File> file(std::exchange(mCodec->mFile, nullptr));
+    lock.leave(); // a host may take its time to close it
+    file->close();
 }
 
 // --- Streams
