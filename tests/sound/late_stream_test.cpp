@@ -464,9 +464,13 @@ TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
             EXPECT_EQ(got, 5u * kRate * 4);
             done = true;
         });
+    EXPECT_TRUE(happens([&] { return slow.position > 100'000; }));
     int updates = 0;
-    for (; !done; ++updates)
+    for (unsigned int length = 0; !done; ++updates)
+    {
         engine.renderBlocks(1);
+        EXPECT_EQ(played->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK); // calls of other sounds don't wait either
+    }
     reader.join();
     EXPECT_GT(updates, 5);
     EXPECT_EQ(read->release(), ZIRK_OK);

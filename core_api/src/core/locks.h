@@ -21,7 +21,8 @@ enum Crit : int
     CRIT_PENDING_PARAMETERS = 6, // units that the update pass must call
     CRIT_METERING = 7,
     CRIT_STREAM_CHANNEL = 8, // voices of streams
-    CRIT_STREAM_UPDATE = 9,  // a stream's ring, codec and file: each stream has a lock of its own, see StreamCrit
+    CRIT_STREAM_UPDATE = 9,  // a stream's ring, codec and file: each stream has a lock of its own, see StreamCrit;
+                             // the codecs of samples that hosts read by hand
     CRIT_STREAM_LIST = 10,
     CRIT_NET_METADATA = 11,
     CRIT_SOUND = 12,  // the sound lock

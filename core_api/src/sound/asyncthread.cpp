@@ -111,14 +111,6 @@ static void setStates(SoundI *sound, ZIRK_OPENSTATE state)
         sound->mSubSound[0]->setOpenState(state); // one object for all
 }
 
-// The release of a stream waits for its subsound too, so that one is let go last: it may be gone the next moment.
-static void countBusy(SoundI *sound, int change)
-{
-    if (sound->mSubSoundParent)
-        sound->mSubSoundParent->mAsyncBusy += change;
-    sound->mAsyncBusy += change;
-}
-
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
 {
     AsyncThread &worker = task == ZIRK_OPENSTATE_LOADING ? *this : *mSeeker.load();
@@ -126,8 +118,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     {
         CritScope scope(mCrit);
         // The release has taken it from the queue. It still stops what plays the sound, and that may call the host.
-        const SoundI *const whole = sound->mSubSoundParent ? sound->mSubSoundParent : sound;
-        ZIRK_REQUIRE(!whole->hasFlag(SOUND_RELEASED), ZIRK_ERR_BAD_HANDLE);
+        ZIRK_REQUIRE(!sound->isReleased(), ZIRK_ERR_BAD_HANDLE);
         // A stream's refill waits already: it brings what another would, and a seek or switch takes its place.
         if (task != ZIRK_OPENSTATE_LOADING && IntrusiveList<AsyncRecord>::isLinked(record))
         {
@@ -141,7 +132,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
                   static_cast<void *>(sound), static_cast<void *>(&worker.mQueue), worker.mQueue.count());
         if (record->mSound != sound) // the thread may be at work on it
             record->mSound = sound;
-        countBusy(sound, 1);
+        sound->countBusy(1);
         setStates(sound, task);
         ZIRK_TRY(worker.mQueue.pushBack(record));
     }
@@ -157,7 +148,7 @@ bool AsyncThread::remove(SoundI *sound)
     ASYNC_LOG("Remove sound from async queue : soundi = %p, processing = %d, queue head = %p, queue count = %d\n",
               static_cast<void *>(sound), 0, static_cast<void *>(&mQueue), mQueue.count());
     IntrusiveList<AsyncRecord>::unlink(record);
-    countBusy(record->mSound, -1);
+    record->mSound->countBusy(-1);
     return true;
 }
 
@@ -207,7 +198,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
         CritScope scope(mCrit);
         mWorksOn = nullptr;
     }
-    countBusy(sound, -1);
+    sound->countBusy(-1);
     return ZIRK_OK;
 }
 
@@ -235,7 +226,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
                 }
                 next.removeAndAdvance()->mResult = ZIRK_ERR_NOT_INITIALISED;
                 setStates(sound, ZIRK_OPENSTATE_ERROR);
-                countBusy(sound, -1);
+                sound->countBusy(-1);
             }
         }
         for (;;)
@@ -244,12 +235,12 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             SoundI *const sound = thread->mWorksOn;
             if (!sound || sound->mSystem != system)
                 break;
-            countBusy(sound, 1); // else the thread may be done with it, and another release it
+            sound->countBusy(1); // else the thread may be done with it, and another release it
             scope.leave();
             if (sound->isOpening())
                 sound->setFlags(SOUND_RELEASED);
             sound->giveUpFile();
-            countBusy(sound, -1);
+            sound->countBusy(-1);
             ZIRK_OS_Time_Sleep(kWaitMs);
         }
     }

@@ -47,7 +47,11 @@ ZIRK_RESULT SoundI::release(bool *isBusy)
 {
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!hasFlag(SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
-    setFlags(SOUND_RELEASED);
+    {
+        // Whoever reads it by hand has been counted by then, or is refused.
+        const SystemCrit lock{mSystem, CRIT_SOUND, mSystem != nullptr};
+        setFlags(SOUND_RELEASED);
+    }
     if (!mSharesCodec)
         giveUpFile();
     leaveQueue();
@@ -118,6 +122,14 @@ void SoundI::ensureCanRelease()
     const DiskLoan loan;
     while (mAsyncBusy.load(std::memory_order_acquire))
         ZIRK_OS_Time_Sleep(kOpeningCheckMs);
+}
+
+// The release of a stream waits for its subsound too, so that one is let go last: it may be gone the next moment.
+void SoundI::countBusy(int change)
+{
+    if (mSubSoundParent)
+        mSubSoundParent->mAsyncBusy += change;
+    mAsyncBusy += change;
 }
 
 void SoundI::leaveQueue()
@@ -430,18 +442,22 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
 
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
+    StreamCrit format{mSystem, streamLock()};
     const uint32_t unit = compressed ? 1 : bytesPerFrame();
+    format.leave();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
     const uint32_t wanted = length / unit;
-    // The stream thread needs this lock to refill it: it gets its turn in the middle of a long read.
+    // The stream thread needs the lock of a stream to refill it: it gets its turn in the middle of a long read.
     const uint32_t step = isStream() && !mPCMReadCallback ? kReadStep : wanted;
+    const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     uint32_t done = 0;
     uint32_t got = 0;
     ZIRK_RESULT result;
     do
     {
         StreamCrit lock{mSystem, streamLock()};
-        if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // another subsound was read last
+        ZIRK_REQUIRE(compressed || unit == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY); // the host has switched subsounds
+        if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex)                // another subsound was read last
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         leaveRingBehind();
         result = decode(static_cast<uint8_t *>(buffer) + uint64_t(done) * unit, std::min(step, wanted - done), &got);
@@ -479,6 +495,7 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_PLUGIN_UNAVAILABLE);
     ZIRK_REQUIRE(mCodec->mFile || isStream(), ZIRK_ERR_SEEK_FAILED);
     ZIRK_REQUIRE(openState() != ZIRK_OPENSTATE_SETPOSITION, ZIRK_ERR_NOT_YET_READY);
+    const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     StreamCrit lock{mSystem, streamLock()};
     leaveRingBehind();
     return seek(position);

@@ -80,7 +80,8 @@ public:
     // The result is that of the last operation in the background, or of what ended a stream.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
-    // Decodes at the sound's data position, which seekData moves.
+    // Decodes at the sound's data position, which seekData moves. A song takes seconds, so both are called without the
+    // sound lock.
     ZIRK_RESULT readData(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seekData(uint32_t position);
 
@@ -144,6 +145,12 @@ public:
         return state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
                state == ZIRK_OPENSTATE_BUFFERING;
     }
+    // Of threads that work on it without the sound lock: a release waits for them.
+    void countBusy(int change);
+    bool isReleased() const
+    {
+        return hasFlag(SOUND_RELEASED) || (mSubSoundParent && mSubSoundParent->hasFlag(SOUND_RELEASED));
+    }
     ZIRK_RESULT result() const;
     void setResult(ZIRK_RESULT result);
     bool hasFlag(SoundFlag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
@@ -184,7 +191,7 @@ public:
     DynamicArray<ZIRK_SYNCPOINT *> mSyncPoints; // by subsound, then by offset: CRIT_SOUND
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
-    std::atomic<int> mAsyncBusy = 0; // operations that a background thread has not done with
+    std::atomic<int> mAsyncBusy = 0; // see countBusy
     // What it was opened from: the host's memory, or the data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
     // Whether it reads there as long as it exists. Others are done with it once they are open.

@@ -72,6 +72,27 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
     return ended(result, site, args...);
 }
 
+// The sound is only kept from going meanwhile: nobody waits for it but who releases it.
+template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite site, Args... args)
+{
+    SoundI *sound = nullptr;
+    ZIRK_RESULT result;
+    {
+        SoundLockScope scope;
+        result = SoundI::validate(site.handle, &sound, &scope);
+        if (result == ZIRK_OK && sound->isReleased())
+            result = ZIRK_ERR_BAD_HANDLE;
+        if (result == ZIRK_OK)
+            sound->countBusy(1);
+    }
+    if (result == ZIRK_OK)
+    {
+        result = runReady<Method, READY>(sound, args...);
+        sound->countBusy(-1);
+    }
+    return ended(result, site, args...);
+}
+
 using namespace ZIRK;
 
 // The thread that opens the sound may be in a host's own file, which may ask the engine: so the wait for it is without
@@ -137,8 +158,8 @@ ZIRK_RESULT Sound::getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percent
                                 bool *diskbusy)
 { return callLocked<&SoundI::getOpenState, ANY>(this, openstate, percentbuffered, starving, diskbusy); }
 ZIRK_RESULT Sound::readData(void *buffer, unsigned int length, unsigned int *read)
-{ return callLocked<&SoundI::readData>(this, buffer, length, read); }
-ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callLocked<&SoundI::seekData>(this, pcm); }
+{ return callReader<&SoundI::readData>(this, buffer, length, read); }
+ZIRK_RESULT Sound::seekData(unsigned int pcm) { return callReader<&SoundI::seekData>(this, pcm); }
 
 ZIRK_RESULT Sound::setSoundGroup(SoundGroup *soundgroup)
 { return callLocked<&SoundI::setSoundGroup, READY, SystemLockScope>(this, soundgroup); }
