@@ -172,6 +172,28 @@ TEST(Cuts, LetTheReverbOfABusFadeWithIt)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * usual) << i - end;
 }
 
+TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
+{
+    EventBank bank;
+    EventItem drone{.number = 200}, scene{.number = 100};
+    drone.instruments = {bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, {.loopCount = -1})};
+    bank.add(drone);
+    InstrumentItem playlist{.loopCount = -1, .number = bank.next()};
+    constexpr float kReleaseMs = 100;
+    playlist.properties = {
+        {.index = 0, .modulators = {bank.envelope(playlist.number, 0, 0, 0, 0, 0, 0, 0, kReleaseMs, -80)}}};
+    scene.triggered = {{bank.multi({bank.nested(200, scene, {.isEntry = true})}, scene, 0, playlist), 0, 9600}};
+    scene.timeLocked = {{bank.silence(-1, scene), 0, 96000}};
+    bank.add(scene);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_GT(runtime.renderBlocks(20).left().back(), 0.4f * kLevel);
+    runtime.renderBlocks(9);
+    const Samples after = runtime.renderBlocks(20).left();
+    EXPECT_LT(*std::max_element(after.begin(), after.end()), 0.001f);
+}
+
 // The instruments must do it: nothing of this sound comes by where the mixer fades out what leaves a bus.
 TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
 {

@@ -5,6 +5,7 @@
 
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
 #include "runtime/give.h"
 #include "runtime/member.h"
 
@@ -529,13 +530,15 @@ void DSPI::leaveNeighbours(DSPI *bottom)
         next->setSource(next->source()); // it may be alone now
 }
 
-// What fades out before this unit does so behind it.
+// What fades out before this unit does so behind it, no louder than through it.
 void DSPI::leaveCut()
 {
+    const bool isFader = mDescription.mType == ZIRK_DSP_TYPE_FADER;
+    const float own = isFader ? static_cast<DSPFader *>(this)->mConnection->steadyGain() : 1;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
-        mCut.moveTo(output->mOutputUnit->mCut, output->steadyGain());
+        mCut.moveTo(output->mOutputUnit->mCut, own * output->steadyGain());
     else if (mSystem->mDSPJobList->mHead == this)
-        mCut.moveTo(mSystem->mDSPJobList->mCut, 1);
+        mCut.moveTo(mSystem->mDSPJobList->mCut, own);
     forgetSound();
 }
 
