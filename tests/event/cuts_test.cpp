@@ -172,6 +172,40 @@ TEST(Cuts, LetTheReverbOfABusFadeWithIt)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * usual) << i - end;
 }
 
+// An inner event never ends by itself, and is cut where its place on the timeline ends.
+TEST(Cuts, AreShortFadesWhereAPlaceEnds)
+{
+    struct
+    {
+        const char *what;
+        bool sends = false; // before its fader
+    } const cases[] = {{.what = "in a return", .sends = true}};
+    for (const auto &[what, sends] : cases)
+    {
+        SCOPED_TRACE(what);
+        EventBank bank;
+        EventItem drone{.number = 200}, scene{.number = 100};
+        if (sends)
+            drone.effects = {bank.send(bank.returnBus("bus:/Hall", {}), 0)};
+        drone.instruments = {bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, {.loopCount = -1})};
+        bank.add(drone);
+        scene.timeLocked = {{bank.silence(-1, scene), 0, 96000}};
+        scene.timeLocked.push_back({bank.nested(200, scene), 0, 24100});
+        bank.add(scene);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        const Samples out = runtime.renderBlocks(40).left();
+        EXPECT_GT(out.front(), 0.4f * kLevel);
+        EXPECT_EQ(out.back(), 0);
+        float largest = 0;
+        for (size_t i = 1; i < out.size(); ++i)
+            largest = std::max(largest, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(largest, 2.1f * kLevel / 64);
+    }
+}
+
 TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
 {
     EventBank bank;

@@ -2,6 +2,8 @@
 
 #include "core/systemcore.h"
 
+#include <functional>
+
 ZIRK_RESULT Carrier::prepare(SystemCore *system)
 {
     mLevel = make<DSPConnectionI>(system);
@@ -11,9 +13,10 @@ ZIRK_RESULT Carrier::prepare(SystemCore *system)
 bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
 {
     const uint32_t turn = to ? to->turn(mLevel->mSystem->mMixerClock) : 0;
-    if (!hasBrought(turn))
+    if (!hasBrought(turn) || !unit.mBlockLength) // or its time is over
         fadeOutUnlessRun(to);
     const bool hasMissed = std::exchange(mLastTurn, turn) + 1 < turn;
+    mEnd = unit.mBlockOffset + unit.mBlockLength;
     if (frames > 0) // at level 0 too: it rises from there while sound passes
     {
         const bool comesIn = mLevel->goesOn(unit) && hasMissed; // the buffer has gone on with others
@@ -31,15 +34,32 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const float *in, int channels, uint32_
     float *const samples = to.gather(mLevel->mSystem->mMixerClock, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
+    const uint32_t end = std::clamp(mEnd, 1u, frames);
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
-        mLastFrame.leaveOut(samples, to.channels(), frames);
+        mLastFrame.leaveOut(samples, to.channels(), end);
     ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
-    mLastFrame.take(samples, to.channels(), frames);
+    mLastFrame.take(samples, to.channels(), end);
     mLastFrame.mTick = mLastTurn;
     if (!to.mSounding.isLinked(this))
         to.mSounding.pushBack(this);
+    if (end < frames)
+        breakOff(&samples[uint64_t(end) * to.channels()], frames - end);
     return ZIRK_OK;
+}
+
+// Its time ends within the block. Where a fade has no room, the last frame holds, and fades out in the next block.
+void Carrier::breakOff(float *samples, uint32_t frames)
+{
+    const int channels = mLastFrame.mNumChannels;
+    if (frames >= kRampSamples)
+    {
+        LastFrame::fadeOut(mLastFrame.mSamples, samples, channels, frames);
+        mLastFrame.mTick = 0;
+        return;
+    }
+    for (; frames > 0; --frames, samples += channels)
+        std::transform(samples, samples + channels, mLastFrame.mSamples, samples, std::plus());
 }
 
 void Carrier::leave(CarryBuffer *from)

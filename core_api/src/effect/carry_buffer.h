@@ -33,8 +33,11 @@ public:
     DSPConnectionI &level() { return *mLevel; } // brings changes in as ramps
 
 private:
+    void breakOff(float *samples, uint32_t frames);
+
     LastFrame mLastFrame;   // that it has brought
     uint32_t mLastTurn = 0; // of the buffer, in which the unit has run
+    uint32_t mEnd = 0;      // of the unit's window in this block
     Owned<DSPConnectionI> mLevel;
 };
 
