@@ -179,8 +179,9 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
     {
         const char *what;
         bool sends = false; // before its fader
-    } const cases[] = {{.what = "in a return", .sends = true}};
-    for (const auto &[what, sends] : cases)
+        int hang = 0;       // of the game, in blocks
+    } const cases[] = {{.what = "in a return", .sends = true}, {.what = "late", .hang = 40}};
+    for (const auto &[what, sends, hang] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
@@ -196,6 +197,10 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(20);
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        for (int block = 0; block < hang; ++block)
+            EXPECT_EQ(engine->update(), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(out.front(), 0.4f * kLevel);
         EXPECT_EQ(out.back(), 0);

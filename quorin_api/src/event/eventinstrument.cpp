@@ -135,7 +135,8 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     ZIRK_TRY(innerGroup()->getDelay(&start, &end));
     if (end && end <= clock)
         return ZIRK_OK;
-    return mInner->setDelay(start, std::max(clock, start + 1), immediate || mModel.mFlags & InstrumentModel::Cut);
+    const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    return mInner->setDelay(start, std::max(cut ? cutAt(clock) : clock, start + 1), cut);
 }
 
 EndTime EventInstrumentInstance::getEndTime()

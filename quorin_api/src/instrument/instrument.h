@@ -147,6 +147,12 @@ protected:
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool isReleaseFinished() const { return true; }
+    // Where it can be cut: what is heard needs time to fade, also when a pass has come too late.
+    ClockTime cutAt(ClockTime clock) const
+    {
+        const bool isLate = mNow > mStart && clock < mNow + kFadeClocks;
+        return isLate ? mNow + mStage.scheduleDelay(true) + kFadeClocks : clock;
+    }
 
     PlaybackCore &mCore;
     Stage &mStage;

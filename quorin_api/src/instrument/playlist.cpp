@@ -148,17 +148,19 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
         cancel();
         return ZIRK_OK;
     }
-    mPendingStop = clock;
     mIsCut = immediate || mModel.mFlags & InstrumentModel::Cut;
+    if (mIsCut)
+        clock = cutAt(clock);
+    mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
         ZIRK_TRY(stopChildren(local, mIsCut));
     resolvePendingStop();
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
-    mEffectiveStop = clock;
+    mEffectiveStop = cutAt(clock);
     if (!mIsCut) // else each entry fades by itself, where it has to
-        ZIRK_TRY(mGroup->setFadePointRamp(clock, 0));
-    return mGroup->setDelay(mStart, std::max(clock, mStart), true);
+        ZIRK_TRY(mGroup->setFadePointRamp(mEffectiveStop, 0));
+    return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
 
 void PlaylistInstrumentInstance::resolvePendingStop()

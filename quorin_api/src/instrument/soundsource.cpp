@@ -348,7 +348,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     const bool cut = immediate || isCutAtStop();
     if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
-    mEnd.ask(clock, cut);
+    mEnd.ask(cut ? cutAt(clock) : clock, cut);
     ZIRK_TRY(setDelaysIfReady());
     if (!cut && clock)
         mState = State::Stopping;
