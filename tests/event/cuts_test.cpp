@@ -180,8 +180,10 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         const char *what;
         bool sends = false; // before its fader
         int hang = 0;       // of the game, in blocks
-    } const cases[] = {{.what = "in a return", .sends = true}, {.what = "late", .hang = 40}};
-    for (const auto &[what, sends, hang] : cases)
+        bool moves = false; // the volume of the playlist that it is in
+    } const cases[] = {
+        {.what = "in a return", .sends = true}, {.what = "late", .hang = 40}, {.what = "in a playlist", .moves = true}};
+    for (const auto &[what, sends, hang, moves] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
@@ -190,8 +192,15 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
             drone.effects = {bank.send(bank.returnBus("bus:/Hall", {}), 0)};
         drone.instruments = {bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, {.loopCount = -1})};
         bank.add(drone);
+        uint32_t place = bank.nested(200, scene, {.isEntry = moves});
+        if (moves)
+        {
+            InstrumentItem playlist{.number = bank.next()};
+            playlist.properties = {{.index = 0, .modulators = {bank.oscillator(playlist.number, 0, 0, 3, 6)}}};
+            place = bank.multi({place}, scene, 0, playlist);
+        }
         scene.timeLocked = {{bank.silence(-1, scene), 0, 96000}};
-        scene.timeLocked.push_back({bank.nested(200, scene), 0, 24100});
+        (moves ? scene.triggered : scene.timeLocked).push_back({place, 0, 24100});
         bank.add(scene);
         EventRuntime runtime;
         runtime.load(bank);

@@ -158,9 +158,21 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = cutAt(clock);
-    if (!mIsCut) // else each entry fades by itself, where it has to
-        ZIRK_TRY(mGroup->setFadePointRamp(mEffectiveStop, 0));
+    mFadesAtStop = !mIsCut; // else each entry does so by itself, where it has to
+    ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
+{
+    return mFadesAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
+}
+
+// A new volume takes the fade away that was planned behind it.
+ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
+{
+    ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
+    return fadeOutAtStop();
 }
 
 void PlaylistInstrumentInstance::resolvePendingStop()

@@ -61,7 +61,8 @@ private:
     bool isPlaying() override;
     void stopNow() override;
     ZIRK_RESULT applyPitch() override { return mGroup->setPitch(getPitch()); }
-    ZIRK_RESULT applyVolume() override { return addVolumePoint(*mGroup, mVolumeTime, volume()); }
+    ZIRK_RESULT applyVolume() override;
+    ZIRK_RESULT fadeOutAtStop();
     ZIRK_RESULT onPositionedChanged() override;
     ZIRK_SPEAKERMODE sourceSpeakerMode() override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) override;
@@ -73,6 +74,7 @@ private:
     ClockTime mPendingStop = 0;   // asked for; until it is known how long the entries last
     ClockTime mEffectiveStop = 0; // where all of it is over
     bool mIsCut = false;
+    bool mFadesAtStop = false; // with all that it plays
 };
 
 // One entry, or several one after the other, each on the exact sample at which the one before it ends.
