@@ -67,6 +67,26 @@ TEST(Callback, MayStopTheEventThatBegins)
         }
 }
 
+// A host that keeps its instances looks for one that is free.
+TEST(Callback, FindsAStoppedEventStopped)
+{
+    for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
+    {
+        EventRuntime runtime;
+        runtime.load(bankWithDrone());
+        ZIRK::Quorin::EventInstance *drone = runtime.create(100);
+        ZIRK_QUORIN_PLAYBACK_STATE state = ZIRK_QUORIN_PLAYBACK_PLAYING;
+        Reaction look{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED, [&](auto *instance) { state = stateOf(instance); }};
+        look.listenTo(drone);
+        EXPECT_EQ(drone->start(), ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(drone->stop(mode), ZIRK_OK);
+        EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED) << mode;
+    }
+}
+
 TEST(Callback, MayStopItsEventWithoutAClick)
 {
     EventRuntime runtime;

@@ -20,7 +20,7 @@ struct Start : Command<"EventInstance::start">
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         shadow.mIsStartWanted = true;
-        ++shadow.mQueuedCommands;
+        ++shadow.mQueuedCommands.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow);
@@ -33,21 +33,24 @@ struct Stop : Command<"EventInstance::stop">
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         shadow.mIsStartWanted = false;
-        ++shadow.mQueuedCommands;
+        ++shadow.mQueuedCommands.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow);
 };
 
-// `queued`: the host's count of such calls that no pass has done yet.
-template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, int Shadow::*queued, Step step)
+template <class Step> ZIRK_RESULT doQueued(Shadow &shadow, Shadow::QueuedCalls Shadow::*queued, Step step)
 {
     Manager &manager = shadow.description().manager();
     const uint32_t handle = shadow.mHandle; // a callback may end more than this event
+    ++(shadow.*queued).begun;
     const ZIRK_RESULT result = shadow.playing() ? step(*shadow.playing()) : ZIRK_ERR_BAD_HANDLE;
     const AsyncManager::HostScope lock(*manager.mAsyncManager);
     if (Shadow *still = findObject<Shadow>(handle))
-        --(still->*queued);
+    {
+        --(still->*queued).begun;
+        --(still->*queued).count;
+    }
     return result;
 }
 
@@ -102,7 +105,7 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
     ZIRK_RESULT onCall(Shadow &shadow)
     {
         shadow.mSoughtPosition = int(ticks() / kTicksPerMs);
-        ++shadow.mQueuedSeeks;
+        ++shadow.mQueuedSeeks.count;
         return ZIRK_OK;
     }
     ZIRK_RESULT onUpdate(Shadow &shadow)

@@ -130,10 +130,15 @@ public:
     ZIRK_RESULT storeParameter(int index, float &value); // which becomes one that the parameter can have
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
-    // Guarded by the API lock.
-    int mQueuedCommands = 0; // starts and stops that no pass has seen yet
+    // Guarded by the API lock, but for `begun`, which only the pass knows.
+    struct QueuedCalls
+    {
+        int count = 0; // that no pass has done yet
+        int begun = 0; // of these: callbacks that come of them see what they have led to
+    };
+    QueuedCalls mQueuedCommands; // starts and stops
     bool mIsStartWanted = false;
-    int mQueuedSeeks = 0; // the same, and where the last one leads to, in ms
+    QueuedCalls mQueuedSeeks; // and where the last one leads to, in ms
     int mSoughtPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;

@@ -151,7 +151,8 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 // What it has asked for counts from the call on.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
-    if (mQueuedCommands > 0)
+    const bool isInPass = mDescription.manager().mAsyncManager->isInPass();
+    if (mQueuedCommands.count > (isInPass ? mQueuedCommands.begun : 0))
         state = mIsStartWanted ? ZIRK_QUORIN_PLAYBACK_STARTING : ZIRK_QUORIN_PLAYBACK_STOPPING;
     else
         state = ZIRK_QUORIN_PLAYBACK_STATE(uint32_t(mState));
@@ -160,7 +161,7 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 
 ZIRK_RESULT ShadowEventInstance::getTimelinePosition(int &position)
 {
-    position = mQueuedSeeks > 0 ? mSoughtPosition : int(mFigures.position);
+    position = mQueuedSeeks.count > 0 ? mSoughtPosition : int(mFigures.position);
     return ZIRK_OK;
 }
 
