@@ -147,7 +147,7 @@ TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
     runtime.renderBlocks(2);
     const unsigned before = HostFile::reads;
     EXPECT_EQ(leaving->unload(), ZIRK_OK);
-    runtime.renderBlocks(2);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
     EXPECT_FALSE(leaving->isValid());
     constexpr unsigned kReadsOfOneSound = 48000 * 2 / 2048 + 10;
     EXPECT_LT(HostFile::reads - before, 2 * kReadsOfOneSound);

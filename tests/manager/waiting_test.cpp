@@ -153,6 +153,41 @@ TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// The host gets its file back when the read has ended. All else goes on meanwhile.
+TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
+{
+    static std::string file;
+    static const std::string *const text = &file;
+    static std::atomic<bool> isStuck;
+    file = bankWithTone().bytes();
+    ZIRK_QUORIN_BANK_INFO info = {
+        sizeof(info),  const_cast<const std::string **>(&text), 0, HostFile::open, HostFile::close, nullptr,
+        HostFile::seek};
+    info.readcallback = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *data)
+    {
+        for (int ms = 0; isStuck && ms < 3000; ++ms)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return HostFile::read(handle, buffer, size, read, data);
+    };
+    isStuck = false;
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+    Quorin::Bank *bank = nullptr;
+    ASSERT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+    isStuck = true;
+    EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
+    runtime.renderBlocks(1);
+    while (HostFile::opened == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(bank->unload(), ZIRK_OK);
+    runtime.renderBlocks(3);
+    EXPECT_EQ(HostFile::opened, 1);
+    EXPECT_TRUE(bank->isValid());
+    isStuck = false;
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+    EXPECT_EQ(HostFile::opened, 0);
+    EXPECT_FALSE(bank->isValid());
+}
+
 // How slow the host's disk is can't be heard in what is rendered offline: each call is one update.
 TEST(Waiting, TakesNoTimeOfTheMix)
 {

@@ -85,10 +85,10 @@ static bool isSettled(ZIRK::Sound *sound)
 
 bool SoundLoader::isOpening() const
 {
-    for (ZIRK::Sound *sound : mPendingSounds)
+    for (const Pending &pending : mPendingSounds)
     {
         ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
-        sound->getOpenState(&state, nullptr, nullptr, nullptr);
+        pending.sound->getOpenState(&state, nullptr, nullptr, nullptr);
         if (state == ZIRK_OPENSTATE_LOADING)
             return true;
     }
@@ -100,7 +100,7 @@ ZIRK_RESULT SoundLoader::releaseSound(ZIRK::Sound *sound)
     if (!sound)
         return ZIRK_OK;
     if (!isSettled(sound))
-        return mPendingSounds.pushBack(sound);
+        return mPendingSounds.pushBack({sound, mPendingCount++});
     ZIRK_TRY(sound->release());
     return ZIRK_OK;
 }
@@ -110,7 +110,7 @@ ZIRK_RESULT SoundLoader::releasePendingSounds(bool force)
     FirstFailure result;
     for (int i = mPendingSounds.count() - 1; i >= 0; --i)
     {
-        ZIRK::Sound *sound = mPendingSounds[i];
+        ZIRK::Sound *sound = mPendingSounds[i].sound;
         if (!force && !isSettled(sound))
             continue;
         mPendingSounds.removeAt(i);

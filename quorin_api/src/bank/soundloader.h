@@ -19,9 +19,21 @@ public:
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
     ZIRK_RESULT releasePendingSounds(bool force); // waits for them when forced
     bool isOpening() const;                       // one of those: it needs its bank
+    // How many have waited so far, and whether all of the first `count` have gone.
+    uint32_t pendingCount() const { return mPendingCount; }
+    bool haveGone(uint32_t count) const
+    {
+        return mPendingSounds.isEmpty() || int32_t(mPendingSounds[0].number - count) >= 0;
+    }
     ZIRK_RESULT update() { return releasePendingSounds(false); }
 
 private:
     ZIRK::System *mSystem = nullptr;
-    DynamicArray<ZIRK::Sound *> mPendingSounds;
+    struct Pending
+    {
+        ZIRK::Sound *sound;
+        uint32_t number;
+    };
+    DynamicArray<Pending> mPendingSounds; // the oldest first
+    uint32_t mPendingCount = 0;
 };

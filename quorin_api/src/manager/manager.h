@@ -30,7 +30,7 @@ public:
     ZIRK_RESULT finishCalls() override { return mPlayback->finishCalls(); }
     ZIRK_RESULT update(TimeStamp *timer) override;
     ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) override;
-    bool isLoadingBanks() const override { return mBankLoader.isBusy(); }
+    bool isLoadingBanks() const override { return mBankLoader.isBusy() || mLeavingBanks > 0; }
     bool isLoadingSamples() const override { return mPlayback->mResourceLoader->isBusy(); }
 
     // --- Banks. The host's call makes the shadow; the rest happens in passes.
@@ -110,8 +110,11 @@ private:
     ZIRK_RESULT instantiateGlobalParameters(const RuntimeBankModel &bank);
     void finishLoadBankShadow(ShadowBank &shadow, ZIRK_RESULT result);
     ZIRK_RESULT unloadBankNow(ShadowBank &shadow);
+    ZIRK_RESULT finishUnload(ShadowBank &shadow);
+    ShadowBank *findLeftBank() const;
     ZIRK_RESULT releaseBankModels(RuntimeBankModel &bank);
     bool isRead(const RuntimeBankModel &bank) const;
+    bool isStillLent(const ShadowBank &shadow) const;
     void releaseGoneBanks();
     void destroyShadow(ShadowBank &shadow);
     RuntimeBankModel *findBank(BankTag tag) const;
@@ -134,6 +137,7 @@ private:
     BankLoader mPushLoader;
     IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
     DynamicArray<Owned<RuntimeBankModel>> mGoneBanks; // still read, or there when the end began
+    std::atomic<int> mLeavingBanks = 0;
     BankTag mLastBankTag = 0;
     std::atomic<bool> mIsEnding = false;             // no bank comes any more
     std::optional<AsyncManager::HostScope> mLeaving; // while a model goes

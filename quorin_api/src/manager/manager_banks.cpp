@@ -93,6 +93,8 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
+    while (ShadowBank *shadow = findLeftBank())
+        result.note(finishUnload(*shadow));
     if (std::exchange(mReleasesHotswapBank, false))
         releaseHotswapBank();
     releaseGoneBanks();
@@ -315,8 +317,8 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
-// Threads may be at work on what nobody hears any more. A bank that is a file waits for their end in a place of its
-// own, so that the game need not; what the host has lent is his again after the unload.
+// Threads may be at work on what nobody hears any more, and the game need not wait for their end. A bank that is a file
+// does so in a place of its own. What the host has lent is his again when he is told of the unload: in a later pass.
 //
 // All steps are done, whatever fails. The first failure is the result.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
@@ -329,6 +331,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
             const AsyncManager::HostScope lock(*mAsyncManager);
             shadow.releasePreloadedEvents();
             shadow.releaseSampleData();
+            shadow.mSampleLoadCount = 0;
             shadow.mLoadResult = ZIRK_ERR_NOT_YET_READY;
             shadow.mBank->mIsRegistered = false;
         }
@@ -339,11 +342,38 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mGoneBanks.ensureCapacity(mGoneBanks.count() + 1) != ZIRK_OK)
         {
+            result.note(mPlayback->mSoundLoader->update());
+            shadow.mLastSound = mPlayback->mSoundLoader->pendingCount();
+            if (!mIsEnding && isStillLent(shadow))
+            {
+                mLeavingBanks += !std::exchange(shadow.mIsLeaving, true);
+                return result;
+            }
             result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
             const DiskLoan loan;
             while (isRead(*shadow.mBank))
                 ZIRK_OS_Time_Sleep(1);
         }
+    }
+    result.note(finishUnload(shadow));
+    return result;
+}
+
+ShadowBank *Manager::findLeftBank() const
+{
+    if (mLeavingBanks == 0)
+        return nullptr;
+    const AsyncManager::HostScope lock(*mAsyncManager);
+    for (ShadowBank *shadow : mBanks)
+        if (shadow->mIsLeaving && !isStillLent(*shadow))
+            return shadow;
+    return nullptr;
+}
+
+ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
+{
+    if (shadow.mBank)
+    {
         Owned<RuntimeBankModel> gone; // and with it, after the lock, a memory that may be large
         {
             const AsyncManager::HostScope lock(*mAsyncManager);
@@ -353,8 +383,11 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         if ((mIsEnding || isRead(*gone)) && mGoneBanks.pushBack() == ZIRK_OK)
             mGoneBanks.last() = std::move(gone);
     }
-    result.note(executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle)));
+    const ZIRK_RESULT result =
+        executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED, objectOf<void>(shadow.mHandle));
+    const bool wasLeaving = shadow.mIsLeaving;
     destroyShadow(shadow);
+    mLeavingBanks -= wasLeaving;
     return result;
 }
 
@@ -362,6 +395,14 @@ bool Manager::isRead(const RuntimeBankModel &bank) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpening() ||
            mCore->isOpeningFrom(bank.mFile.hostData()); // sounds of the host
+}
+
+// Does a thread need what a bank is made of that the host may want back?
+bool Manager::isStillLent(const ShadowBank &shadow) const
+{
+    return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
+           !mPlayback->mSoundLoader->haveGone(shadow.mLastSound) ||
+           mCore->isOpeningFrom(shadow.mBank->mFile.hostData()); // sounds of the host
 }
 
 void Manager::releaseGoneBanks()

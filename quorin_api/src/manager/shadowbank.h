@@ -36,4 +36,6 @@ public:
     bool mHoldsPreloadedEvents = false;
     bool mIsLoading = false;   // with the loader
     bool mIsUnloading = false; // as soon as that is possible
+    bool mIsLeaving = false;   // all of it has gone but what threads still read
+    uint32_t mLastSound = 0;   // that may be among it; see SoundLoader::haveGone
 };
