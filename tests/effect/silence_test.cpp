@@ -110,6 +110,16 @@ TEST(AfterASound, ATailGoesOnAsItIsSetByThen)
     }
 }
 
+TEST(AfterASound, AReverbRingsOnWhenTheListenerLeavesIt)
+{
+    GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
+    reverb.play(sine(110, 48000, 24000, 0.5f));
+    reverb.render(0.7f);
+    reverb.set(ZIRK_DSP_SFXREVERB_WET_LEVEL, -80);
+    reverb.render(1);
+    EXPECT_GT(peak(reverb.render(0.1f)), 0);
+}
+
 TEST(AfterASound, AReverbThatWasMutedBringsNothingBack)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);

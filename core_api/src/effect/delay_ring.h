@@ -3,7 +3,6 @@
 // still lies.
 #pragma once
 #include "dsp/decibels.h"
-#include "effect/fading_tail.h"
 #include "runtime/convert.h"
 #include "runtime/debug.h"
 #include "runtime/handover.h"
@@ -162,13 +161,25 @@ private:
     uint32_t mKnown = 0; // frames before this one that were written here
 };
 
-// Of echoes that come back after so many frames, each time quieter by the factor `feedback`.
-class EchoTail : public FadingTail
+// For how long echoes are heard after their sound: until they have fallen to -100 dB. They come back after so many
+// frames, each time quieter by the factor `feedback`. The settings may change on the way.
+class EchoTail
 {
 public:
+    // The mixer, before each block.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
     {
         const double fallDb = -linearToDecibels(feedback) / delay;
-        return isHeard(inputsIdle, frames, levelDb, fallDb, delay) || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
+        if (!inputsIdle)
+            mFallen = -delay * fallDb;
+        const bool isHeard = mFallen < levelDb + 100;
+        mFallen += frames * fallDb;
+        return isHeard || !inputsIdle ? ZIRK_OK : ZIRK_ERR_DSP_SILENCE;
     }
+    void end() { mFallen = kLongAgo; }
+
+private:
+    static constexpr double kLongAgo = 1e9;
+
+    double mFallen = kLongAgo; // decibels
 };

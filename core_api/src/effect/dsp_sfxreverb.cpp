@@ -7,7 +7,6 @@
 // counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
-#include "effect/fading_tail.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"
 
@@ -43,6 +42,7 @@ constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all before that
 constexpr int kLines = 8;
 constexpr int kEarlyTaps = 8; // the first has no delay
 constexpr float kPi = 3.1415927f;
+constexpr double kTailEndDb = -100;
 
 constexpr float kLongestLine = 0.061f; // seconds, of the first line at full density; each next one is longer
 constexpr float kLineGrowth = 1.32f;
@@ -182,17 +182,19 @@ public:
         mIsStale = mBegins = true;
     }
 
-    // The tail begins after the pre-delay and ends when it has fallen to -100 dB.
+    // The tail begins after the pre-delay and ends when it has fallen to -100 dB. The wet level is that of what enters
+    // the room: what is in it already rings on.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
         const float preDelay =
             (value<float>(ZIRK_DSP_SFXREVERB_EARLY_DELAY) + value<float>(ZIRK_DSP_SFXREVERB_LATE_DELAY)) / 1000 +
             kLateTime[kLines - 1];
-        const bool sounds =
-            mTail.isHeard(inputsIdle || wet <= kSilenceDb, frames, wet,
-                          60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate), preDelay * mRate);
-        const bool sounded = std::exchange(mSounding, sounds);
+        const double fallDb = 60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate);
+        if (!inputsIdle && wet > kSilenceDb)
+            mTailDb = std::max(mTailDb, wet + preDelay * mRate * fallDb);
+        const bool sounded = std::exchange(mSounding, mTailDb > kTailEndDb);
+        mTailDb -= frames * fallDb;
         mIsStale |= sounded && !mSounding;
         return inputsIdle && !mSounding ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
@@ -486,7 +488,7 @@ private:
 
     float mRate = 0;
     float mApplied[kRoomParameters] = {}; // parameters, as of the last block
-    FadingTail mTail;
+    double mTailDb = kTailEndDb;
     bool mSounding = false;
     bool mBegins = true;
     GainRamp mDry, mFeed; // the second one: what enters the room
