@@ -299,7 +299,6 @@ private:
     ZIRK_RESULT makeRoomOnBuses();
     ClockTime horizon();
     ZIRK_RESULT connectOutput(bool connected);
-    bool isHeardOutside() const { return mIsConnected && (!mParent || mParent->isHeardOutside()); }
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();
