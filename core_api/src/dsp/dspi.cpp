@@ -243,8 +243,11 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
+    const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
+    if (rests) // it need not run for that: it finds them when it comes back
+        settleLevels();
 }
 
 ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)
