@@ -252,7 +252,7 @@ enum
     ZIRK_DSP_PAN_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_THREE_EQ: three bands with a gain each. Another slope may click. */
+/* ZIRK_DSP_TYPE_THREE_EQ: three bands with a gain each. */
 enum
 {
     ZIRK_DSP_THREE_EQ_LOW_GAIN,       /* -80 to 10 dB */
@@ -340,8 +340,7 @@ enum
     ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_MULTIBAND_EQ: five filters in a row, A to E, with four parameters each. Another kind of filter may
-   click. */
+/* ZIRK_DSP_TYPE_MULTIBAND_EQ: five filters in a row, A to E, with four parameters each. */
 enum
 {
     ZIRK_DSP_MULTIBAND_EQ_A_FILTER, /* 0 off; 1, 2, 3 low-pass and 4, 5, 6 high-pass of 12, 24, 48 dB; 7 low and 8 high

@@ -103,8 +103,10 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
     for (const auto &test : cases)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, test.lower);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, 10000);
+        rig.process(constant(0.1f, 1024));
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
         for (int band = 0; band < 3; ++band)
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
         const Samples response = rig.process(impulse(16384));
