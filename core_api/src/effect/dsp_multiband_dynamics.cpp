@@ -244,6 +244,8 @@ public:
                         }
                     });
         mValues.start(0);
+        if (linked) // in case they part
+            std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
         for (int band = 0; band < kBands; ++band)
         {
@@ -403,7 +405,7 @@ private:
 
     Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
     Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
-    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
+    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first when the channels are linked
 
     // Parameters that the above was made for.
     Settings mApplied[kBands] = {};
