@@ -384,3 +384,18 @@ TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
     // 1 / |s^2 + damping s + 1| of the tone, and the offset
     EXPECT_NEAR(peak(Samples(out.end() - 48000, out.end())), 0.5f / (2.75f * 2.75f - 1) + 0.01f, 0.01f);
 }
+
+// Sounds that are suddenly far away lose their low tones softly.
+TEST(DistanceFilter, JumpsWithoutAClick)
+{
+    OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(sine(200, 48000, 512 * 40, 0.5f)), 48000, ZIRK_3D));
+    channel->set3DDistanceFilter(true, 0.2f, 4000);
+    channel->setPaused(false);
+    Samples out = engine.renderBlocks(20).left();
+    channel->set3DDistanceFilter(true, 1, 4000);
+    const Samples far = engine.renderBlocks(10).left();
+    out.insert(out.end(), far.begin(), far.end());
+    for (size_t i = 512 * 19; i < out.size(); ++i) // no corner
+        ASSERT_NEAR(out[i], 2 * out[i - 1] - out[i - 2], 0.002f) << i;
+}

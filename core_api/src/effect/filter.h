@@ -41,6 +41,13 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
     return time / (time + 1 / rate);
 }
 
+// How far that moves in each frame where it glides.
+inline float onePoleGlide(int rate)
+{
+    constexpr float kSeconds = 0.01f; // from one end to the other
+    return 1 / (kSeconds * float(rate));
+}
+
 // Calls next(channel, sample) for every sample of interleaved frames.
 template <class Next> void filterFrames(const float *in, float *out, uint32_t frames, int channels, Next next)
 {
