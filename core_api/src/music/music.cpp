@@ -321,6 +321,8 @@ void MusicSong::update(bool heard)
             skipMarks();
             if (!mPlaying)
                 return;
+            for (int i = 0; mForgetsLoopMarks && i < mChannels.count(); ++i)
+                mChannels[i].loopRow = 0;
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);

@@ -249,6 +249,7 @@ protected:
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // for formats that have one
     bool mLoops = false;                            // goes on where others end
     bool mMovesLoopMarks = false;                   // a pattern loop that is over begins behind itself next time
+    bool mForgetsLoopMarks = false;                 // each pattern begins without
     MusicRecords<MusicChannel> mChannels;
     MusicRecords<MusicVoice> mVoices; // the last one is the idle one
 
