@@ -359,6 +359,11 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return incoming;
     if (mLastOutputChannels)
         return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
+    // Nothing yet: what follows a side chain meanwhile does so in the channels that its group will bring.
+    if (mJob.is(DSP_READS_SIDECHAIN))
+        for (const DSPI *unit = nextInChain(this); unit && unit->mJob.is(DSP_IN_CHAIN); unit = nextInChain(unit))
+            if (unit->mJob.is(DSP_BUS))
+                return unit->inputFormat(inputs, speakermode, incoming);
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
