@@ -59,15 +59,6 @@ ZIRK_RESULT ChannelGroupI::validate(const void *handle, ChannelGroupI **group, S
 
 // --- The tree.
 
-// Under CRIT_DSP_QUEUE.
-static bool fadesWhenCut(const DSPI &head)
-{
-    for (const DSPConnectionI *output : head.mOutputs)
-        if (output->isBranch() && output->mFades == Fades::WhenCut)
-            return true;
-    return false;
-}
-
 ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection)
 {
     ZIRK_REQUIRE(child, ZIRK_ERR_BAD_ARGUMENT);
@@ -81,8 +72,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     }
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
-        SystemCrit lock(mSystem, CRIT_DSP_QUEUE);          // no block without the child
-        const bool fades = fadesWhenCut(*child->mDSPHead); // then also into its new place, and later out of it
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the child
         if (ChannelGroupI *old = child->mChannelGroupParent)
         {
             old->mGroups.unlink(child);
@@ -94,10 +84,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
             child->mChannelGroupParent = this;
         }
         DSPConnectionI *added = nullptr;
-        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added, ZIRK_DSPCONNECTION_TYPE_STANDARD,
-                                     fades ? Fades::WhenCut : Fades::WhenHeld));
-        if (fades)
-            ZIRK_TRY(added->setMix(1.0f, {.isFromSilence = true}));
+        ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added));
         if (child->mPort && !child->mPortPassThrough)
             ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
         if (connection)

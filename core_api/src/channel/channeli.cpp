@@ -196,8 +196,7 @@ void ChannelI::takeVoice(ChannelReal *voice)
 // Nobody knows before whether it will be stolen.
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 {
-    return group.mDSPTail->addBranch(mDSPHead, &mOutput, ZIRK_DSPCONNECTION_TYPE_STANDARD,
-                                     isInternal() ? Fades::Never : Fades::WhenHeld);
+    return group.mDSPTail->addBranch(mDSPHead, &mOutput);
 }
 
 // The first half of a start: default settings, and the chain between voice and group.
@@ -210,7 +209,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     ZIRK_TRY(mDSPHead->setActive(false));
     if (isInternal())
         mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
-    ZIRK_TRY(mDSPHead->disconnectAll(true, true));
+    ZIRK_TRY(mDSPHead->cutOff(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
@@ -315,9 +314,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
     cancelOcclusion();
     mDSPHead->setActive(false);
-    if (options & STOP_FADES && gSystemObjects<DSPConnectionI>.contains(mOutput)) // a host may have cut it
-        mOutput->mFades = Fades::WhenCut;
-    mDSPHead->disconnectAll(false, true); // first: else what its units have made would fade out
+    // First: else what its units have made would fade out.
+    const bool fades = options & STOP_FADES;
+    fades ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
     clearChain();
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;

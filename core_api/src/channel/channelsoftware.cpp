@@ -175,11 +175,11 @@ ZIRK_RESULT ChannelSoftware::stop()
     ZIRK_TRY(setUnitsActive(false));
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
-            ZIRK_TRY(filter->disconnectAll(true, true));
+            ZIRK_TRY(filter->cutOff(true, true));
     if (mSource && mSource != mResampler)
     {
         mSource->freeAfterBlock();
-        ZIRK_TRY(mSource->disconnectAll(false, true));
+        ZIRK_TRY(mSource->cutOff(false, true));
         mSource->releasePoolSlot();
     }
     mSource = nullptr;
@@ -187,7 +187,7 @@ ZIRK_RESULT ChannelSoftware::stop()
         ZIRK_TRY(mResampler->release());
     mResampler = nullptr;
     if (DSPI *unit = ownUnit())
-        ZIRK_TRY(unit->disconnectAll(false, true));
+        ZIRK_TRY(unit->cutOff(false, true));
     mVirtualStamp = 0;
     mOpenness = 1;
     mMinFrequency = 100;

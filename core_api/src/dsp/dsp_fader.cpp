@@ -34,7 +34,7 @@ void DSPFader::resetInternal(FaderReset what)
         mJob.mDelayStart = mJob.mDelayEnd = 0;
         mJob.mRate = DSPClock::kUnity;
         mJob.mClockIncrement = DSPClock::kUnity;
-        mJob.mStopAtEnd = mJob.mEnded = mJob.mStandsStill = false;
+        mJob.mStopAtEnd = mJob.mEnded = false;
         mJob.mBlockLength = 0;
     }
     if (what == FaderReset::All)
