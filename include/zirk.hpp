@@ -535,7 +535,8 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.
-       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. */
+       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. 2D groups take it too; what was set
+       in the 3D world counts there alone. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Of a channel what was set, of a group what the geometry takes. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);

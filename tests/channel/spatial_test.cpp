@@ -467,6 +467,10 @@ TEST_F(Spatial3D, WhatOccludesAGroupHoldsForAllOfIt)
     group->set3DOcclusion(1, 0);
     group->set3DLevel(0.5f);
     expect(0, 0, "half in the world, as a channel is");
+    group->setMode(ZIRK_2D);
+    expect(1, 1, "outside the world again");
+    group->setMode(ZIRK_3D);
+    expect(0, 0, "and back in it");
 }
 
 TEST_F(Spatial3D, Refusals)

@@ -333,8 +333,8 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     if (mFader)
     {
         const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
-        const float gain = volume * mOcclusion.directPath() * mGeometryOcclusion.directPath() * blend3D(mRolloffGain) *
-                           blend3D(mConeGain);
+        const float gain = volume * hostOcclusion().directPath() * mGeometryOcclusion.directPath() *
+                           blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
     return changed || force ? updateOverallGain(force) : ZIRK_OK;
@@ -356,7 +356,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     float sendLevel = 0;
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
-        const double own = mMode & ZIRK_3D ? gain3D() : 1;
+        const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directPath();
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1)) * own);
         // Of what is in the way, the reverbs have their own part.
@@ -554,6 +554,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     else if (mode & ZIRK_3D)
     {
         mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
+        ZIRK_TRY(updatePaths());
         ZIRK_TRY(applyFormat());
     }
     const uint32_t changed = old ^ mMode;
@@ -579,7 +580,7 @@ ZIRK_RESULT ChannelGroupI::applyFormat()
 ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
 {
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    occlude(direct, reverb);
     change(kControlAudibility);
     ZIRK_TRY(updatePaths());
     return setVolume(false, mVolume);
@@ -604,8 +605,8 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelGroupI::updatePaths()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
-    mDirectPath = mOcclusion.directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
-    mReverbPath = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
+    mDirectPath = hostOcclusion().directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
+    mReverbPath = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
     for (ChannelI *channel : mChannels)
         channel->updateEffectiveVolume();
     for (ChannelGroupI *child : mGroups)

@@ -94,6 +94,7 @@ private:
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
+    bool is3D() const override { return mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);

@@ -715,7 +715,7 @@ ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    occlude(direct, reverb);
     change(kControlAudibility);
     return setVolume(false, mVolume);
 }
