@@ -227,6 +227,11 @@ TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
             const Samples heard = engine.renderBlocks(1).samples;
             expected = expected.empty() ? heard : expected;
             EXPECT_LT(difference(heard, expected), 1e-5f) << mode;
+            EXPECT_EQ(motor->setPan(0.5f), ZIRK_OK); // leaves nothing behind
+            engine.renderBlocks(1);
+            EXPECT_EQ(motor->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
+            engine.renderBlocks(2);
+            EXPECT_LT(difference(engine.renderBlocks(1).samples, expected), 1e-5f) << mode << " after a pan";
             EXPECT_EQ(channel->stop(), ZIRK_OK);
         }
     }

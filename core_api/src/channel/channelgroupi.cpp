@@ -419,25 +419,24 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
                                              backRight));
     if (columns == 0) // no levels for so many channels
         return ZIRK_OK;
-    mHasSpeakerLevels = true;
-    ZIRK_TRY(applyFormat());
     return setMixMatrix(matrix, channels, channels, columns, true);
 }
 
-// All that comes in is taken as the speakers that it is for.
 ZIRK_RESULT ChannelGroupI::preparePan(int *channels)
 {
     ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
     *channels = mSystem->mSpeakerModeChannels;
-    mHasSpeakerLevels = true;
-    return applyFormat();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
 {
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
     if (store)
+    {
         mMatrixInputs = matrix ? inChannels : 0;
+        ZIRK_TRY(applyFormat());
+    }
     return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop,
                                          mFlags & kControlNoRamp ? 0 : kRampSamples, true)
                   : ZIRK_OK;
@@ -565,16 +564,17 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     return queueForUpdate();
 }
 
-// What comes in, the fader gets as one signal in the 3D world, and as a signal for each speaker when the host's levels
-// are made for that. Otherwise it takes it as it is.
+// What comes in, the fader gets as one signal in the 3D world, and as a signal for each speaker when the host's matrix
+// is made for that, as each pan is. Otherwise it takes it as it is.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
     if (!mFader)
         return ZIRK_OK;
     if (mMode & ZIRK_3D)
         return mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO);
-    return mHasSpeakerLevels ? mFader->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode)
-                             : mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT);
+    const int speakers = mSystem->mSpeakerModeChannels;
+    return mMatrixInputs == speakers ? mFader->setChannelFormat(0, speakers, mSystem->mSpeakerMode)
+                                     : mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT);
 }
 
 ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
