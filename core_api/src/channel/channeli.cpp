@@ -215,7 +215,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->mSendLevel;
+    mGroupSendLevel = group->mSendLevel * group->mReverbPath;
     return ZIRK_OK;
 }
 
@@ -476,7 +476,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->mSendLevel;
+    mGroupSendLevel = group->mSendLevel * group->mReverbPath;
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
     if (hasLeft(play))
