@@ -346,9 +346,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
     const bool cut = immediate || isCutAtStop();
+    if (cut)
+        clock = cutAt(clock);
     if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
-    mEnd.ask(cut ? cutAt(clock) : clock, cut);
+    mEnd.ask(clock, cut);
     ZIRK_TRY(setDelaysIfReady());
     if (!cut && clock)
         mState = State::Stopping;
