@@ -59,8 +59,9 @@ public:
     ZIRK_RESULT update();
     /* The library's version as in ZIRK_VERSION, and its build number. */
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
-    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. Until
-       then close, release and setOutput are refused: resume first, also to quit. */
+    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. What
+       is played meanwhile begins then, all at once. Until then close, release and setOutput are refused: resume first,
+       also to quit. */
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
     /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
@@ -81,7 +82,8 @@ public:
     ZIRK_RESULT getOutputHandle(void **handle);
     /* Drivers are the devices of the output; 0 is the default one. */
     ZIRK_RESULT getNumDrivers(int *numdrivers);
-    /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. */
+    /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. A
+       sound server doesn't tell which speakers it has: it seems to have two, but plays as many as are asked for. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     /* When the device can't be started, the old one plays on. */
@@ -283,7 +285,8 @@ public:
     /* `state`: ZIRK_RECORD_DRIVER_* added up. */
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
-    /* In samples of the sound. ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
+    /* In samples of the sound; 0 once the recording has ended, also by itself when the sound is full.
+       ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
     /* Records into a sample that was created with the wanted format and length, from its start. Device 0 is the default
        microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. */
@@ -391,6 +394,7 @@ public:
 
     /* --- Music modules and MIDI files, else ZIRK_ERR_FORMAT. After playSound a stream follows 0.4 s late --- */
 
+    /* For MIDI those that play; setMusicChannelVolume takes a channel's own number there, 0 to 15, drums 9. */
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
     /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);

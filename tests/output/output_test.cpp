@@ -6,9 +6,11 @@
 #include "support/wav_file.h"
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <sys/resource.h>
 
 namespace
 {
@@ -246,6 +248,42 @@ TEST(WavWriter, WritesEachFormat)
         memcpy(&length, &bytes[data - 4], 4);
         EXPECT_EQ(data + length, bytes.size());
     }
+}
+
+// Each frame is its own number. The disk takes no more in the midst of a block, and has room again some blocks later.
+TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
+{
+    LogCapture log;
+    std::string name = testing::TempDir() + "zirk_full_test.wav";
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+    ASSERT_EQ(system->setDriver(4), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
+    ZIRK::Sound *const sound = makeSound(system, ramp(20 * 512), ZIRK_DEFAULT);
+    ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
+    rlimit space;
+    getrlimit(RLIMIT_FSIZE, &space);
+    const auto tell = std::signal(SIGXFSZ, SIG_IGN);
+    for (int block = 0; block < 20; ++block)
+    {
+        const bool isFull = block >= 5 && block < 9;
+        const rlimit now = {isFull ? 5 * 512 * 8 + 1001 : space.rlim_cur, space.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &now);
+        EXPECT_EQ(system->update(), isFull ? ZIRK_ERR_FILE_LOAD : ZIRK_OK) << block;
+    }
+    std::signal(SIGXFSZ, tell);
+    ASSERT_EQ(sound->release(), ZIRK_OK);
+    ASSERT_EQ(system->release(), ZIRK_OK);
+
+    const WavFile file = readWav(name);
+    EXPECT_TRUE(file.complete);
+    const Samples heard = file.signal.left(), all = ramp(20 * 512).left();
+    ASSERT_GE(heard.size(), all.size()); // the release mixes on
+    EXPECT_TRUE(std::equal(all.begin(), all.begin() + 5 * 512, heard.begin()));
+    EXPECT_TRUE(std::equal(all.begin() + 9 * 512, all.end(), heard.begin() + 9 * 512));
+    EXPECT_EQ(peak(Samples(heard.begin() + 6 * 512, heard.begin() + 9 * 512)), 0);
 }
 
 TEST(WavWriter, GoesOnInTheHostsFileWithAnotherFormat)
