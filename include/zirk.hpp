@@ -394,6 +394,7 @@ public:
 
     /* --- Music modules and MIDI files, else ZIRK_ERR_FORMAT. After playSound a stream follows 0.4 s late --- */
 
+    /* For MIDI those that play; setMusicChannelVolume takes a channel's own number there, 0 to 15, drums 9. */
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
     /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);

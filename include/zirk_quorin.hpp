@@ -167,7 +167,8 @@ public:
                                       const ZIRK_VECTOR *attenuationposition = nullptr);
     ZIRK_RESULT getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
                                       ZIRK_VECTOR *attenuationposition = nullptr);
-    /* How much a listener counts, 0 to 1: to fade from one to another. */
+    /* How much a listener counts, 0 to 1: to fade from one to another. Who hears an event alone hears it in full at any
+       weight but 0, and the only listener at that, too. */
     ZIRK_RESULT setListenerWeight(int index, float weight);
     ZIRK_RESULT getListenerWeight(int index, float *weight);
 
@@ -290,7 +291,11 @@ public:
 
     /* From the beginning, also while it plays: what sounds until then fades out over 64 samples. A snapshot that is
        started while it fades out begins anew from nothing, and the mix may jump: let one that comes and goes quickly
-       play on, and move its intensity by a parameter. */
+       play on, and move its intensity by a parameter.
+
+       It begins with the next update, which may still refuse it, as a full limit does while an old instance has its
+       release: ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells. If its bank is unloaded in the same frame, it is not
+       heard. */
     ZIRK_RESULT start();
     /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
        it ends at once: nothing of it comes back. */

@@ -188,7 +188,8 @@ ZIRK_RESULT EventInstance::startNow()
         refuseStart();
         return result;
     }
-    if (!mayStart())
+    FullBus full;
+    if (!mayStart(full))
         return refuseStart();
 
     mStartCounter = ++mSystem.mStartCounter;
@@ -196,7 +197,7 @@ ZIRK_RESULT EventInstance::startNow()
     mContainer->mLastStartClock = mSystem.mMasterClock;
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
-        result = makeRoomOnBuses();
+        result = makeRoomOnBuses(full);
     bool isHostTold = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
@@ -250,12 +251,15 @@ bool EventInstance::isCoolingDown() const
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
 }
 
-bool EventInstance::mayStart()
+bool EventInstance::mayStart(FullBus &full)
 {
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
-    return makesRoomOnBus || mayStartOnBuses();
+    const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
+    if (mContainer->isFull()) // some stop first
+        full.limit.reset();
+    return mayStart;
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
@@ -709,7 +713,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
     joinInputBus();
-    return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
+    return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
