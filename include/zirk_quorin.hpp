@@ -167,7 +167,8 @@ public:
                                       const ZIRK_VECTOR *attenuationposition = nullptr);
     ZIRK_RESULT getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
                                       ZIRK_VECTOR *attenuationposition = nullptr);
-    /* How much a listener counts, 0 to 1: to fade from one to another. */
+    /* How much a listener counts, 0 to 1: to fade from one to another. Who hears an event alone hears it in full at any
+       weight but 0, and the only listener at that, too. */
     ZIRK_RESULT setListenerWeight(int index, float weight);
     ZIRK_RESULT getListenerWeight(int index, float *weight);
 
@@ -290,7 +291,11 @@ public:
 
     /* From the beginning, also while it plays: what sounds until then fades out over 64 samples. A snapshot that is
        started while it fades out begins anew from nothing, and the mix may jump: let one that comes and goes quickly
-       play on, and move its intensity by a parameter. */
+       play on, and move its intensity by a parameter.
+
+       It begins with the next update, which may still refuse it, as a full limit does while an old instance has its
+       release: ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells. If its bank is unloaded in the same frame, it is not
+       heard. */
     ZIRK_RESULT start();
     /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
        it ends at once: nothing of it comes back. */
@@ -350,6 +355,7 @@ public:
     /* --- Parameters, as the global ones of System. A global one can't be set here --- */
 
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
+    /* What is set before the start, or in its frame, is there from the first sound on, however slowly it would move. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
     ZIRK_RESULT setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
@@ -382,7 +388,8 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
+    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. What
+       the bus sends before its fader goes on at 0, and side chains there still listen; `setMute` ends both. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
@@ -403,8 +410,9 @@ public:
        is unlocked. ZIRK_ERR_ALREADY_LOCKED, ZIRK_ERR_NOT_LOCKED. */
     ZIRK_RESULT lockChannelGroup();
     ZIRK_RESULT unlockChannelGroup();
-    /* It belongs to the runtime: don't release it. ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the
-       update after the first `getBus`; until then getVolume gives a `finalvolume` of 1. */
+    /* It belongs to the runtime: don't release it. A pitch that is set on it stays: so a game runs faster, or slower.
+       ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the update after the first `getBus`; until then
+       getVolume gives a `finalvolume` of 1. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Microseconds of the last update, for the bus itself and with all that leads to it. */

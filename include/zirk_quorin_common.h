@@ -263,6 +263,7 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* start was called; sample data may still load */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* start was called while it played */
+/* Also one that ends by itself has the release of its envelopes first, heard or not, and its effects ring out. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
 /* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame; one that plays then just ends,
    with STOPPED alone. For an instance that still fades out, a limit's refusal comes in place of STOPPED; after one by

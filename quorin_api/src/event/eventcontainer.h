@@ -18,6 +18,7 @@ public:
     EventContainer(PlaybackSystem &system, const EventModel &model) : mSystem(system), mModel(model) {}
     ~EventContainer();
 
+    bool isFull() const;
     // Whether the limit lets one more begin. `makesRoomOnBus`: what goes for it plays through the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
     ZIRK_RESULT onStarted(EventInstance &event); // stops those that must make room
@@ -37,7 +38,6 @@ public:
 
 private:
     static bool counts(EventInstance &event);
-    bool isFull() const;
     EventLimit limitFor(double startsIn);
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 

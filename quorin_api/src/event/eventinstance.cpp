@@ -1,7 +1,6 @@
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
-#include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
@@ -188,7 +187,8 @@ ZIRK_RESULT EventInstance::startNow()
         refuseStart();
         return result;
     }
-    if (!mayStart())
+    FullBus full;
+    if (!mayStart(full))
         return refuseStart();
 
     mStartCounter = ++mSystem.mStartCounter;
@@ -196,7 +196,7 @@ ZIRK_RESULT EventInstance::startNow()
     mContainer->mLastStartClock = mSystem.mMasterClock;
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
-        result = makeRoomOnBuses();
+        result = makeRoomOnBuses(full);
     bool isHostTold = isRestart;
     if (result == ZIRK_OK && !isRestart && mState != State::StopPending)
     {
@@ -250,12 +250,15 @@ bool EventInstance::isCoolingDown() const
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
 }
 
-bool EventInstance::mayStart()
+bool EventInstance::mayStart(FullBus &full)
 {
     bool makesRoomOnBus = false;
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
-    return makesRoomOnBus || mayStartOnBuses();
+    const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
+    if (mContainer->isFull()) // some stop first
+        full.limit.reset();
+    return mayStart;
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
@@ -709,7 +712,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     mIsConnected = true;
     ZIRK_TRY(refreshOutputRouting());
     joinInputBus();
-    return countsOnBuses() ? makeRoomOnBuses() : ZIRK_OK;
+    return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
@@ -737,8 +740,7 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     DSPI *parent, *child;
     ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
     ZIRK_TRY(DSPI::validate(head, &child, nullptr));
-    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection), ZIRK_DSPCONNECTION_TYPE_STANDARD,
-                             Fades::WhenCut);
+    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
 // Between its events the mixer has nothing of them.
@@ -761,8 +763,6 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kHead, &head));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kTail, &tail));
-    if (mOutput && mParent && !mParent->isHeardOutside()) // it has faded out with those that it is nested in
-        reinterpret_cast<DSPConnectionI *>(mOutput)->mFades = Fades::Never;
     ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head, mOutput));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;

@@ -26,6 +26,7 @@
 class EventContainer;
 class EventInstrumentInstance;
 class PlaybackSystem;
+struct FullBus;
 struct InFading;
 struct InLending;
 struct InParent;
@@ -178,6 +179,7 @@ public:
     uint32_t startCounter() const { return mStartCounter; }
     // As the last update of its place has left it, so that events can be compared without side effects.
     float audibility() const { return mAudibility; }
+    bool isAudibilityCurrent() { return mIsAudibilityKnown && !hasMoved(); }
     ZIRK_RESULT updateAudibility(); // may call the host
     float listenerDistance();
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }
@@ -273,7 +275,7 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    bool mayStart();
+    bool mayStart(FullBus &full);
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
     bool isWaitingForSampleData();
@@ -295,11 +297,10 @@ private:
     void publishFigures();
     double clockAt(ClockTime parentClock);
     bool isOverBy(ClockTime parentClock);
-    bool mayStartOnBuses();
-    ZIRK_RESULT makeRoomOnBuses();
+    bool mayStartOnBuses(FullBus &full);
+    ZIRK_RESULT makeRoomOnBuses(const FullBus &full);
     ClockTime horizon();
     ZIRK_RESULT connectOutput(bool connected);
-    bool isHeardOutside() const { return mIsConnected && (!mParent || mParent->isHeardOutside()); }
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();
@@ -311,6 +312,7 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
+    bool hasMoved();
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;
     ZIRK_RESULT updateDoppler();

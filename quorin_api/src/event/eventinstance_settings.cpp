@@ -63,13 +63,18 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
+// The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have moved.
+bool EventInstance::hasMoved()
+{
+    return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mPlacedDistance);
+}
+
 ZIRK_RESULT EventInstance::updateAudibility()
 {
+    if (isAudibilityCurrent())
+        return ZIRK_OK;
     const BusyScope busy(*this);
-    // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have
-    // moved.
-    const bool haveListenersMoved = mSystem.mListeners.haveChanged();
-    if (mState3D.hasChanged || (haveListenersMoved && listenerDistance() != mPlacedDistance))
+    if (hasMoved())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
         refreshEstimatedAudibility();

@@ -44,19 +44,23 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
     return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);
 }
 
-bool EventInstance::mayStartOnBuses()
+bool EventInstance::mayStartOnBuses(FullBus &full)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
         if (isLimited(*bus))
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
+            {
+                full = {bus, limit};
                 return limit.admits(*this); // who goes leaves those above, too
+            }
     return true;
 }
 
-ZIRK_RESULT EventInstance::makeRoomOnBuses()
+ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &full)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(1, [&] { return mSystem.limitOf(*bus, this); }));
+            ZIRK_TRY(makeRoom(
+                1, [&] { return mSystem.limitOf(*bus, this); }, bus == full.bus ? full.limit : std::nullopt));
     return ZIRK_OK;
 }

@@ -4,6 +4,8 @@
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
+#include <optional>
+
 // As a stealing mode sees it. Among equals the one that started last.
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
@@ -37,6 +39,13 @@ private:
     EventInstance *mLeast = nullptr; // important
 };
 
+// The first bus on the way of an event that starts where others would have to go.
+struct FullBus
+{
+    const BusInstance *bus = nullptr;
+    std::optional<EventLimit> limit; // unless others stop before that counts
+};
+
 // What has moved in this frame is brought up to date before it is compared. That may call the host, who may start, stop
 // and move others, so who counts is seen anew behind it.
 template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival)
@@ -50,15 +59,27 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t st
     const EventLimit limit = countAll();
     if (!limit.isReached() || stealingMode != StealingMode_Quietest)
         return limit;
-    eachRival([](EventInstance &event) { event.updateAudibility(); });
-    return countAll();
+    bool hasChanged = false;
+    eachRival(
+        [&](EventInstance &event)
+        {
+            hasChanged |= !event.isAudibilityCurrent();
+            event.updateAudibility();
+        });
+    return hasChanged ? countAll() : limit;
 }
 
-// Stops those that are too many. Each stop calls the host, so `measure` gives the limit anew.
-template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure)
+// Stops those that are too many. Each stop calls the host, so `measure` gives the limit anew. `known`: what it would
+// give now.
+template <class Measure>
+ZIRK_RESULT makeRoom(int coming, Measure measure, const std::optional<EventLimit> &known = std::nullopt)
 {
-    for (int left = measure().excess(coming); left > 0; --left)
-        if (EventInstance *victim = measure().victim())
-            ZIRK_TRY(victim->giveWay());
+    EventLimit limit = known ? *known : measure();
+    for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)
+    {
+        ZIRK_TRY(limit.victim()->giveWay());
+        if (left > 1)
+            limit = measure();
+    }
     return ZIRK_OK;
 }
