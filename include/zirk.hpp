@@ -212,9 +212,11 @@ public:
     /* --- Playing --- */
 
     /* Plays a sound on a channel of its own, in a group or, for null, in the master group. Start it paused to set it up
-       before it is heard. When no channel is free the least important one fades out. ZIRK_ERR_NOT_YET_READY while the
-       sound opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds
-       others. */
+       before it is heard. When no channel is free the least important one fades out. A stream that was opened with
+       ZIRK_NONBLOCKING and is played again goes back to its start first, and is heard when it is there: those that are
+       played again in one frame begin together, one that was not played yet at once. ZIRK_ERR_NOT_YET_READY while the
+       sound opens or seeks, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only
+       holds others. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Plays a unit that makes sound, on one channel at a time: played again, it ends the one before at once. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
@@ -351,9 +353,10 @@ public:
     /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next
        tag that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
-    /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
-       is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
-       open ended with. */
+    /* How far a background open is. `percentbuffered`: how much of its file buffer a stream has read ahead; a paused
+       one is as full as it gets when `diskbusy` stays false. When it is `starving`, pause its channel until then, or
+       open it after System::setStreamBufferSize with more. Samples have no percentage: for a bar that shows how much is
+       loaded, count the sounds. Returns what the open ended with. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
     /* Decodes by hand, for sounds opened with ZIRK_OPENONLY: `length` bytes. ZIRK_ERR_FILE_EOF at the end. */
@@ -583,7 +586,9 @@ public:
        ZIRK_ERR_BAD_POSITION behind the end of a loop that it still goes round. Streams read from their file before this
        returns, and all other calls, update too, wait meanwhile. Those that were opened with ZIRK_NONBLOCKING read in
        the background: ZIRK_ERR_NOT_YET_READY while one still seeks. So does one that is played again, on its way back
-       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION. */
+       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION. Those that are moved in
+       one frame go on together. A stream may be silent for a block or so while it seeks. Without ZIRK_ACCURATE_LENGTH,
+       places in an MP3 file that has no index may be estimates, as its length is. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Null for the master group. What plays jumps to the level that it has there, and may click. */
