@@ -257,8 +257,8 @@ bool EventInstance::mayStart(FullBus &full)
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
     const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
-    if (mContainer->isFull()) // some stop first
-        full.limit.reset();
+    if (mContainer->isFull()) // some of them stop first
+        full = {};
     return mayStart;
 }
 
