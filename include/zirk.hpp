@@ -59,8 +59,9 @@ public:
     ZIRK_RESULT update();
     /* The library's version as in ZIRK_VERSION, and its build number. */
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
-    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. Until
-       then close, release and setOutput are refused: resume first, also to quit. */
+    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. What
+       is played meanwhile begins then, all at once. Until then close, release and setOutput are refused: resume first,
+       also to quit. */
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
     /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
@@ -81,7 +82,8 @@ public:
     ZIRK_RESULT getOutputHandle(void **handle);
     /* Drivers are the devices of the output; 0 is the default one. */
     ZIRK_RESULT getNumDrivers(int *numdrivers);
-    /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. */
+    /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. A
+       sound server doesn't tell which speakers it has: it seems to have two, but plays as many as are asked for. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
     /* When the device can't be started, the old one plays on. */
@@ -214,7 +216,7 @@ public:
        sound opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds
        others. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
-    /* Plays a unit that makes sound. */
+    /* Plays a unit that makes sound, on one channel at a time: played again, it ends the one before at once. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* A channel by its number, 0 to maxchannels - 1, whatever it plays. Not the handle that playSound gave for it; both
        work. */
@@ -251,8 +253,9 @@ public:
                                         ZIRK_VECTOR *up);
     /* Replaces every other rolloff; null ends that. */
     ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
-    /* The four reverbs, 0 to 3, that all channels can send to (ChannelControl::setReverbProperties). Null switches one
-       off, and so does `init` with all: set them after it, each time. ZIRK_ERR_REVERB_BAD_INSTANCE. */
+    /* The four reverbs, 0 to 3, that all channels send to, past the units of their groups: see
+       ChannelControl::setReverbProperties. Null switches one off, and so does `init` with all: set them after it, each
+       time. ZIRK_ERR_REVERB_BAD_INSTANCE. */
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *prop);
     /* Has no effect: walls may stand anywhere. */
@@ -283,7 +286,8 @@ public:
     /* `state`: ZIRK_RECORD_DRIVER_* added up. */
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
-    /* In samples of the sound. ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
+    /* In samples of the sound; 0 once the recording has ended, also by itself when the sound is full.
+       ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
     /* Records into a sample that was created with the wanted format and length, from its start. Device 0 is the default
        microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. */
@@ -391,6 +395,7 @@ public:
 
     /* --- Music modules and MIDI files, else ZIRK_ERR_FORMAT. After playSound a stream follows 0.4 s late --- */
 
+    /* For MIDI those that play; setMusicChannelVolume takes a channel's own number there, 0 to 15, drums 9. */
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
     /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
@@ -440,7 +445,9 @@ public:
     ZIRK_RESULT getMute(bool *mute);
     /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
        each. Groups start with 0, and what one sends adds to what its channels send: music stays dry when each of its
-       channels is set to 0. */
+       channels is set to 0. It leaves at the fader: the reverb hears units at ZIRK_CHANNELCONTROL_DSP_TAIL, but none at
+       the HEAD or in the groups above. To muffle a group there too, put its filter at the TAIL, and set its channels to
+       0 and the group to 1. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. Groups take no notice, and leave `gain`
@@ -461,8 +468,9 @@ public:
     /* --- Speakers: each of these replaces what the others set. 3D channels are placed by their position instead, and
        hear of these only as far as set3DLevel is below 1 --- */
 
-    /* -1 left, 0 the middle, 1 right, equally loud everywhere: a stereo sound is 3 dB softer in the middle than without
-       a pan. Sounds with more channels are folded to stereo first. */
+    /* -1 left, 0 the middle, 1 right, equally loud everywhere: the gains are the square roots of (1 - pan) / 2 and
+       (1 + pan) / 2. So a stereo sound is 3 dB softer in the middle than without a pan. Sounds with more channels are
+       folded to stereo first. */
     ZIRK_RESULT setPan(float pan);
     /* The volume on each speaker. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
@@ -478,7 +486,8 @@ public:
 
     /* --- The mixer's clock, in samples: changes on the exact sample --- */
 
-    /* `parentclock` is that of the group it plays in, which delays and fades are timed by. */
+    /* `parentclock` is that of the group it plays in, which delays and fades are timed by. It stands still while that
+       group is paused, though those above go on: plan each sound by the clock of its own group. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
     /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. Of two sounds
        that join, the first needs its end as the second its start. A group whose end has passed stops each sound that
@@ -531,7 +540,8 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.
-       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. */
+       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. 2D groups take it too; what was set
+       in the 3D world counts there alone. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Of a channel what was set, of a group what the geometry takes. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);

@@ -20,7 +20,7 @@ enum
     ZIRK_DSP_LOWPASS_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_ITLOWPASS: the low-pass of IT modules. It jumps to a new cutoff, and may click when it opens wide. */
+/* ZIRK_DSP_TYPE_ITLOWPASS: the low-pass of IT modules. It jumps to a new cutoff, and may click. */
 enum
 {
     ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, /* 1 to 22000 Hz */
@@ -127,7 +127,7 @@ enum
 {
     ZIRK_DSP_ITECHO_WET_DRY_MIX, /* 0, dry, to 100, wet */
     ZIRK_DSP_ITECHO_FEEDBACK,    /* 0 to 100 % */
-    ZIRK_DSP_ITECHO_LEFT_DELAY,  /* 1 to 2000 ms */
+    ZIRK_DSP_ITECHO_LEFT_DELAY,  /* 1 to 2000 ms; a new delay on either side empties the echo */
     ZIRK_DSP_ITECHO_RIGHT_DELAY, /* 1 to 2000 ms */
     ZIRK_DSP_ITECHO_PAN_DELAY,   /* 0 or 1, as modules have it; it changes nothing */
     ZIRK_DSP_ITECHO_NUM_PARAMETERS
@@ -196,7 +196,8 @@ enum
     ZIRK_DSP_TREMOLO_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_SEND: copies the signal to a return unit. */
+/* ZIRK_DSP_TYPE_SEND: copies the signal to a return unit, where it is heard one mixer block later. For a copy in step,
+   use DSP::addInput. */
 enum
 {
     ZIRK_DSP_SEND_RETURN_ID,    /* the ID of that unit, or -1 */
@@ -252,7 +253,7 @@ enum
     ZIRK_DSP_PAN_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_THREE_EQ: three bands with a gain each. Another slope may click. */
+/* ZIRK_DSP_TYPE_THREE_EQ: three bands with a gain each. */
 enum
 {
     ZIRK_DSP_THREE_EQ_LOW_GAIN,       /* -80 to 10 dB */
@@ -340,8 +341,7 @@ enum
     ZIRK_DSP_OBJECTPAN_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_MULTIBAND_EQ: five filters in a row, A to E, with four parameters each. Another kind of filter may
-   click. */
+/* ZIRK_DSP_TYPE_MULTIBAND_EQ: five filters in a row, A to E, with four parameters each. */
 enum
 {
     ZIRK_DSP_MULTIBAND_EQ_A_FILTER, /* 0 off; 1, 2, 3 low-pass and 4, 5, 6 high-pass of 12, 24, 48 dB; 7 low and 8 high

@@ -134,6 +134,30 @@ TEST_F(Chain, ABypassedUnitTakesNewLevelsUnheard)
     }
 }
 
+TEST_F(Chain, ABypassedSendTakesNewLevelsUnheard)
+{
+    ZIRK::ChannelGroup *hall = nullptr;
+    ZIRK::DSP *send = nullptr, *back = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("hall", &hall), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
+    units = {send, back};
+    int id = 0;
+    EXPECT_EQ(back->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+    EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+    EXPECT_EQ(hall->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, back), ZIRK_OK);
+    EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
+    EXPECT_EQ(level(), 2.0f);
+    EXPECT_EQ(send->setBypass(true), ZIRK_OK);
+    engine.renderBlocks(2); // the last of it comes out a block later
+    EXPECT_EQ(level(), 1.0f);
+    EXPECT_EQ(send->setWetDryMix(1.0f, 0.5f, 0.5f), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(3).left(), constant(1.0f, 3 * kBlock));
+    EXPECT_EQ(channel->removeDSP(send), ZIRK_OK);
+    EXPECT_EQ(hall->removeDSP(back), ZIRK_OK);
+    EXPECT_EQ(hall->release(), ZIRK_OK);
+}
+
 // A steady sound enters a unit that delays it, or that adds a steady sound of its own: neither is heard to begin with
 // an edge, now or later.
 TEST(ChainEntrance, LeavesNoStep)

@@ -96,6 +96,7 @@ TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
             EXPECT_EQ(render(3), expected) << onGroup << " " << gap;
             EXPECT_EQ(channel->stop(), ZIRK_OK);
             EXPECT_EQ(group->release(), ZIRK_OK);
+            render(1); // in which the group fades out
         }
 }
 

@@ -105,6 +105,14 @@ public:
         ask("set-default-source microphone");
     }
     void unplugMicrophone() const { ask("unload-module module-null-source"); }
+    // Speakers that nobody hears, and what they play as the default input: programs that change a voice play it there.
+    void plugCable() const
+    {
+        ask("load-module module-null-sink sink_name=cable");
+        ask("set-default-sink speakers");
+        ask("set-default-source cable.monitor");
+    }
+    void unplugCable() const { ask("unload-module module-null-sink"); }
 
     // As when a program of the session comes: something appears beside the server's socket.
     void makeNews() const { std::ofstream(path("news")) << "\n"; }

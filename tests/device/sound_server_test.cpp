@@ -280,20 +280,25 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
     ZIRK::Sound *target = engine.sound(mono(silence(480000)));
-    EXPECT_EQ(engine->recordStart(0, target, false), ZIRK_ERR_NO_DEVICE);
-    server.plugMicrophone();
-    ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
-    bool recording = false;
-    EXPECT_EQ(engine->isRecording(0, &recording), ZIRK_OK);
-    EXPECT_TRUE(recording);
-    server.unplugMicrophone();
-    EXPECT_TRUE(happens(
-        [&]
-        {
-            engine.listen(server, 0.1);
-            return engine->isRecording(0, &recording) == ZIRK_ERR_RECORD_LOST;
-        }));
-    EXPECT_FALSE(recording);
+    for (const bool isCable : {false, true})
+    {
+        SCOPED_TRACE(isCable);
+        EXPECT_EQ(engine->recordStart(0, target, false), ZIRK_ERR_NO_DEVICE);
+        isCable ? server.plugCable() : server.plugMicrophone();
+        ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
+        engine.listen(server, 0.1);
+        bool recording = false;
+        EXPECT_EQ(engine->isRecording(0, &recording), ZIRK_OK);
+        EXPECT_TRUE(recording);
+        isCable ? server.unplugCable() : server.unplugMicrophone();
+        EXPECT_TRUE(happens(
+            [&]
+            {
+                engine.listen(server, 0.1);
+                return engine->isRecording(0, &recording) == ZIRK_ERR_RECORD_LOST;
+            }));
+        EXPECT_FALSE(recording);
+    }
 
     void *data, *none;
     unsigned int length, noLength;

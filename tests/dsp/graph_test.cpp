@@ -578,7 +578,8 @@ TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
     source->release();
     rig.flushDSPQueueCmd(true);
     rig.update();
-    EXPECT_EQ(render(2), silence(kBlock)) << "without touching the unit that has gone";
+    render(2); // in which it fades out
+    EXPECT_EQ(render(3), silence(kBlock)) << "without touching the unit that has gone";
 }
 
 TEST(Graph, FoldsItsHeadIntoTheChannelsThatAreAskedFor)

@@ -147,7 +147,7 @@ TEST(Metering, ForgetsEachWindowWhateverWasInIt)
         DSPI *source = rig.source(signal);
         unit->addBranch(source); // which ends at once
         rig.render(unit);
-        unit->disconnectFrom(source);
+        source->cutOff(false, true);
     };
     const auto levels = [&]
     {

@@ -47,6 +47,31 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
     }
 }
 
+// Each channel goes on from the gain that all of them had.
+TEST(Dynamics, LetChannelsPartWithoutAClick)
+{
+    const struct
+    {
+        ZIRK_DSP_TYPE type;
+        int linked, threshold;
+        float low;
+    } units[] = {{ZIRK_DSP_TYPE_LIMITER, ZIRK_DSP_LIMITER_LINKED_MODE, ZIRK_DSP_LIMITER_CEILING, -12},
+                 {ZIRK_DSP_TYPE_COMPRESSOR, ZIRK_DSP_COMPRESSOR_LINKED, ZIRK_DSP_COMPRESSOR_THRESHOLD, -40},
+                 {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,
+                  ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -60}};
+    const Samples tone = sine(100, 48000, 512 * 70, 0.9f);
+    for (const auto &unit : units)
+    {
+        EffectRig rig(unit.type);
+        rig->setParameterFloat(unit.threshold, unit.low);
+        rig->setParameterBool(unit.linked, true);
+        rig.play(stereo(tone, tone));
+        Samples out = rig.render(512 * 64).right(); // to a crest of the tone
+        rig->setParameterBool(unit.linked, false);
+        EXPECT_NEAR(rig.render(512).right()[0], out.back(), 0.02f) << unit.type;
+    }
+}
+
 // A constant lies in band A alone. Its energy counts against the threshold's amplitude, here 0.1.
 TEST(MultibandDynamics, CompressesAndExpandsBothWays)
 {
@@ -103,8 +128,10 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
     for (const auto &test : cases)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, test.lower);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, 10000);
+        rig.process(constant(0.1f, 1024));
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
         for (int band = 0; band < 3; ++band)
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
         const Samples response = rig.process(impulse(16384));

@@ -135,31 +135,54 @@ TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
     }
 }
 
-// A filter that remembers a deep tone must not let it burst out when its frequency rises.
-TEST(Crossovers, MoveUnderADeepToneWithoutABurst)
+static void set(EffectRig &rig, int parameter, float value)
 {
-    const struct
+    if (rig->setParameterFloat(parameter, value) == ZIRK_OK)
+        return;
+    ASSERT_EQ(rig->setParameterInt(parameter, int(value)), ZIRK_OK);
+}
+
+using Setting = std::pair<int, float>;
+
+// What a filter remembers of a deep tone must not burst out when its frequency jumps.
+TEST(MovingFilters, KeepADeepToneAsLoudAsItIs)
+{
+    struct Case
     {
         ZIRK_DSP_TYPE type;
-        int crossovers[2];
-    } units[] = {{ZIRK_DSP_TYPE_THREE_EQ, {ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER}},
-                 {ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
-                  {ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY}}};
-    for (const auto &unit : units)
-        for (int crossover : unit.crossovers)
+        std::vector<Setting> settings;
+        int parameter;
+    };
+    std::vector<Case> cases = {{ZIRK_DSP_TYPE_HIGHPASS, {}, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ},
+                               {ZIRK_DSP_TYPE_LOWPASS, {}, ZIRK_DSP_LOWPASS_CUTOFF_FREQ}};
+    for (int filter = 1; filter <= 14; ++filter)
+        cases.push_back({ZIRK_DSP_TYPE_MULTIBAND_EQ,
+                         {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, filter}},
+                         ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY});
+    for (int slope = 0; slope < 3; ++slope)
+        for (int crossover : {ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, ZIRK_DSP_THREE_EQ_HIGH_CROSSOVER})
+            cases.push_back({ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, slope}}, crossover});
+    for (int crossover : {ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY})
+        cases.push_back({ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
+                         {{ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 1},
+                          {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 8, 1},
+                          {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 16, 1}}, // no change of gain
+                         crossover});
+    const Samples tone = sine(50, 48000, 512 * 200, 0.5f);
+    for (const Case &each : cases)
+    {
+        EffectRig rig(each.type);
+        for (const auto &[parameter, value] : each.settings)
+            set(rig, parameter, value);
+        rig.play(stereo(tone, tone));
+        for (float frequency : {5000, 20, 22000, 20, 200, 20, 10000})
         {
-            EffectRig rig(unit.type);
-            if (unit.type == ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS)
-                for (int band = 0; band < 3; ++band)
-                    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
-            const Samples tone = sine(60, 48000, 512 * 100, 0.5f);
-            rig.play(stereo(tone, tone));
-            for (float frequency : {100, 5000, 200, 10000})
-            {
-                rig->setParameterFloat(crossover, frequency);
-                EXPECT_LT(peak(rig.render(512 * 20).left()), 0.8f) << unit.type << " " << crossover << " " << frequency;
-            }
+            set(rig, each.parameter, frequency);
+            EXPECT_LT(peak(rig.render(512 * 25).left()), 1.2f)
+                << each.type << " " << (each.settings.empty() ? 0 : each.settings[0].second) << " " << each.parameter
+                << " at " << frequency;
         }
+    }
 }
 
 // Each shape against its analogue prototype, brought to the digital world by the bilinear transform.
@@ -246,15 +269,6 @@ TEST(MultibandEqualizer, ReachesNewSettingsWithinOneBlock)
     for (int i = 1; i < 1024; ++i)
         EXPECT_LT(std::abs(out[i] - out[i - 1]), 0.02f) << i;
 }
-
-static void set(EffectRig &rig, int parameter, float value)
-{
-    if (rig->setParameterFloat(parameter, value) == ZIRK_OK)
-        return;
-    ASSERT_EQ(rig->setParameterInt(parameter, int(value)), ZIRK_OK);
-}
-
-using Setting = std::pair<int, float>;
 
 // On its way from one frequency to another, no filter is much louder than at the louder end.
 TEST(MovingFilters, StayAsQuietAsTheirEnds)
@@ -369,4 +383,19 @@ TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
     EXPECT_LT(peak(out), 0.4f);
     // 1 / |s^2 + damping s + 1| of the tone, and the offset
     EXPECT_NEAR(peak(Samples(out.end() - 48000, out.end())), 0.5f / (2.75f * 2.75f - 1) + 0.01f, 0.01f);
+}
+
+// Sounds that are suddenly far away lose their low tones softly.
+TEST(DistanceFilter, JumpsWithoutAClick)
+{
+    OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(sine(200, 48000, 512 * 40, 0.5f)), 48000, ZIRK_3D));
+    channel->set3DDistanceFilter(true, 0.2f, 4000);
+    channel->setPaused(false);
+    Samples out = engine.renderBlocks(20).left();
+    channel->set3DDistanceFilter(true, 1, 4000);
+    const Samples far = engine.renderBlocks(10).left();
+    out.insert(out.end(), far.begin(), far.end());
+    for (size_t i = 512 * 19; i < out.size(); ++i) // no corner
+        ASSERT_NEAR(out[i], 2 * out[i - 1] - out[i - 2], 0.002f) << i;
 }

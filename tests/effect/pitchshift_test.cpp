@@ -40,6 +40,35 @@ TEST(PitchShifter, MovesASineByItsFactor)
     }
 }
 
+// Its tone wanders from bin to bin.
+TEST(PitchShifter, KeepsTheLevelOfASungNote)
+{
+    for (const int size : {1024, 2048, 4096})
+        for (const float pitch : {0.8f, 1.06f})
+        {
+            EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+            rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_FFT_SIZE, float(size));
+            rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, pitch);
+            Samples sung(48000 * 2);
+            double phase = 0;
+            for (size_t i = 0; i < sung.size(); ++i)
+            {
+                sung[i] = 0.3f * float(std::sin(phase));
+                const double vibrato = 1 + 0.03 * std::sin(2 * M_PI * 5 * i / 48000);
+                phase += 2 * M_PI * 300 * vibrato / 48000;
+            }
+            const Samples out = rig.process(sung);
+            float quietest = 1, loudest = 0;
+            for (auto part = out.begin() + 24000; part + 480 < out.end(); part += 480)
+            {
+                const float level = peak(Samples(part, part + 480));
+                quietest = std::min(quietest, level);
+                loudest = std::max(loudest, level);
+            }
+            EXPECT_GT(quietest, 0.85f * loudest) << size << " x " << pitch;
+        }
+}
+
 TEST(PitchShifter, RoundsItsSettingsAndPassesOnWhatHasTooManyChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);

@@ -290,6 +290,39 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
     }
 }
 
+// Also when a game has moved the speed there bit by bit.
+TEST(Song, BeginsEachRoundOfALoopWithItsFirstNoteAtAnySpeed)
+{
+    constexpr int kBeat = 8; // rows: a note for half of them, then silence
+    for (const auto &[speed, steps] : {std::pair(0.9f, 1), {1.1f, 1}, {1.3f, 500}, {0.7f, 500}})
+    {
+        SCOPED_TRACE(testing::Message() << speed << " in " << steps << " steps");
+        ModuleFile file;
+        file.samples = {square()};
+        file.patterns = {{}};
+        for (int row = 0; row < 64; row += kBeat)
+        {
+            file.patterns[0].push_back({.row = row, .note = kMiddleC, .instrument = 1});
+            file.patterns[0].push_back({.row = row + kBeat / 2, .effect = 0xC});
+        }
+        OfflineEngine engine;
+        const std::string bytes = file.mod();
+        ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
+        EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        for (int i = 1; i <= steps; ++i)
+            EXPECT_EQ(sound->setMusicSpeed(1 + (speed - 1) * float(i) / float(steps)), ZIRK_OK);
+        engine.play(sound);
+        const Signal out = engine.renderBlocks(blocks(16));
+        const double beat = kBeat * 5760 / double(speed);
+        for (int i = 0; (i + 1) * beat < 16 * 48000; ++i)
+        {
+            EXPECT_NEAR(pitch(out, int(i * beat) + 100), 52, 1) << "beat " << i;
+            EXPECT_EQ(level(out, int((i + 0.6) * beat), int(0.39 * beat)), 0) << "behind beat " << i;
+        }
+        sound->release();
+    }
+}
+
 TEST(Song, TellsTheRowThatIsHeard)
 {
     ModuleFile file;

@@ -256,6 +256,13 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
          {{{.row = 4, .effect = 0xE, .parameter = 0x60}, {.row = 8, .effect = 0xE, .parameter = 0x62}}},
          {0, 4, 4},
          64 + 10},
+        {"loops without marks", // each begins with its pattern
+         S3M,
+         {0, 1},
+         {{{.row = 8, .effect = letter('S'), .parameter = 0xB1}},
+          {{.row = 4, .effect = letter('S'), .parameter = 0xB1}}},
+         {0, 0, 100, 100},
+         64 + 9 + 64 + 5},
         {"marks", S3M, {0, 254, 1, 255, 2}, {{}, {}, {}}, {0, 100, 200}, 192},
         {"a jump counts marks",
          S3M,

@@ -6,9 +6,11 @@
 #include "support/wav_file.h"
 
 #include <algorithm>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <sys/resource.h>
 
 namespace
 {
@@ -98,6 +100,36 @@ TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
     playOn(24000);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
     expectRamp(device.played.left(), 20000);
+}
+
+// In the update that starts the output anew, or in the one within that, before the output stops.
+TEST_F(DeviceTest, RestsWhenACallbackSuspendsTheMixerBeforeItStartsAnew)
+{
+    static int callsBefore = 0;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    start();
+    const auto suspend = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
+    {
+        if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
+            static_cast<ScriptedDevice *>(device)->mixed += 512;
+        else if (callsBefore-- == 0)
+        {
+            EXPECT_EQ(reinterpret_cast<ZIRK::System *>(system)->mixerSuspend(), ZIRK_OK);
+        }
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(suspend, ZIRK_SYSTEM_CALLBACK_POSTMIX | ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+    for (const int calls : {0, 1})
+    {
+        callsBefore = calls;
+        core->mOutput->mResetRequested = true;
+        update(1);
+        const int mixed = device.mixed;
+        ZIRK_OS_Time_Sleep(20);
+        EXPECT_EQ(device.mixed, mixed) << calls;
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+        playOn(4096);
+    }
 }
 
 TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
@@ -246,6 +278,42 @@ TEST(WavWriter, WritesEachFormat)
         memcpy(&length, &bytes[data - 4], 4);
         EXPECT_EQ(data + length, bytes.size());
     }
+}
+
+// Each frame is its own number. The disk takes no more in the midst of a block, and has room again some blocks later.
+TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
+{
+    LogCapture log;
+    std::string name = testing::TempDir() + "zirk_full_test.wav";
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER_NRT), ZIRK_OK);
+    ASSERT_EQ(system->setDriver(4), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_STEREO, 0), ZIRK_OK);
+    ASSERT_EQ(system->init(4, ZIRK_INIT_NORMAL, name.data()), ZIRK_OK);
+    ZIRK::Sound *const sound = makeSound(system, ramp(20 * 512), ZIRK_DEFAULT);
+    ASSERT_EQ(system->playSound(sound, nullptr, false, nullptr), ZIRK_OK);
+    rlimit space;
+    getrlimit(RLIMIT_FSIZE, &space);
+    const auto tell = std::signal(SIGXFSZ, SIG_IGN);
+    for (int block = 0; block < 20; ++block)
+    {
+        const bool isFull = block >= 5 && block < 9;
+        const rlimit now = {isFull ? 5 * 512 * 8 + 1001 : space.rlim_cur, space.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &now);
+        EXPECT_EQ(system->update(), isFull ? ZIRK_ERR_FILE_LOAD : ZIRK_OK) << block;
+    }
+    std::signal(SIGXFSZ, tell);
+    ASSERT_EQ(sound->release(), ZIRK_OK);
+    ASSERT_EQ(system->release(), ZIRK_OK);
+
+    const WavFile file = readWav(name);
+    EXPECT_TRUE(file.complete);
+    const Samples heard = file.signal.left(), all = ramp(20 * 512).left();
+    ASSERT_GE(heard.size(), all.size()); // the release mixes on
+    EXPECT_TRUE(std::equal(all.begin(), all.begin() + 5 * 512, heard.begin()));
+    EXPECT_TRUE(std::equal(all.begin() + 9 * 512, all.end(), heard.begin() + 9 * 512));
+    EXPECT_EQ(peak(Samples(heard.begin() + 6 * 512, heard.begin() + 9 * 512)), 0);
 }
 
 TEST(WavWriter, GoesOnInTheHostsFileWithAnotherFormat)

@@ -276,21 +276,24 @@ public:
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int bell,
               const std::atomic<bool> &stop)
     {
-        mFromSpeakers = fromSpeakers;
-        if (!begin("Recording", format, bell, stop) || (fromSpeakers && !findSpeakers(stop)))
+        if (!begin("Recording", format, bell, stop) || !findSpeakers(stop))
             return false;
         constexpr auto any = uint32_t(-1);
         const PulseLibrary::BufferAttributes buffer = {any, any, any, any, blockFrames * mFrameBytes};
-        return pa.stream_connect_record(mStream, fromSpeakers ? mSpeakers : nullptr, &buffer,
-                                        pa.kStreamEarlyRequests) >= 0 &&
-               becomesReady(stop) && available() >= 0;
+        const char *const wanted = fromSpeakers ? mSpeakers : nullptr;
+        if (pa.stream_connect_record(mStream, wanted, &buffer, pa.kStreamEarlyRequests) < 0 || !becomesReady(stop))
+            return false;
+        mFromSpeakers = fromSpeakers;
+        if (!fromSpeakers && device() != mSpeakers)
+            ZIRK_strcpy_safe(mMicrophone, device().data(), sizeof mMicrophone);
+        return available() >= 0;
     }
     int available() const override
     {
-        const char *const device = isReady() ? pa.stream_get_device_name(mStream) : nullptr;
-        if (!device || std::string_view(device).ends_with(kMonitor) != mFromSpeakers)
+        if (!isReady())
             return -ENODEV;
-        return int(pa.stream_readable_size(mStream) / mFrameBytes);
+        const bool hearsSpeakers = device().ends_with(kMonitor) && device() != mMicrophone;
+        return hearsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
     }
     // Brings at most `count` frames and returns how many those are, or the same error.
     int read(float *frames, uint32_t count)
@@ -316,7 +319,14 @@ public:
     }
 
 private:
-    static constexpr char kMonitor[] = ".monitor"; // ends the names of inputs that hear speakers
+    static constexpr std::string_view kMonitor = ".monitor"; // ends the names of inputs that hear speakers
+
+    // The server may move the stream to another one.
+    std::string_view device() const
+    {
+        const char *const name = pa.stream_get_device_name(mStream);
+        return name ? name : "";
+    }
 
     // By name: some servers take "@DEFAULT_MONITOR@" for the microphone.
     bool findSpeakers(const std::atomic<bool> &stop)
@@ -331,11 +341,12 @@ private:
     {
         auto *self = static_cast<PulseRecorder *>(data);
         const char *const name = server && server->defaultSink ? server->defaultSink : "";
-        ZIRK_snprintf(self->mSpeakers, sizeof self->mSpeakers, "%s%s", name, kMonitor);
+        ZIRK_snprintf(self->mSpeakers, sizeof self->mSpeakers, "%s%s", name, kMonitor.data());
         self->mCalled = true;
     }
 
     bool mFromSpeakers = false;
-    char mSpeakers[256] = "";
-    size_t mBytesRead = 0; // of the block that comes next
+    char mSpeakers[256] = "";   // what hears them
+    char mMicrophone[256] = ""; // may be what hears other speakers: programs that change a voice play it there
+    size_t mBytesRead = 0;      // of the block that comes next
 };

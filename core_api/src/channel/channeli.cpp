@@ -196,8 +196,7 @@ void ChannelI::takeVoice(ChannelReal *voice)
 // Nobody knows before whether it will be stolen.
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 {
-    return group.mDSPTail->addBranch(mDSPHead, &mOutput, ZIRK_DSPCONNECTION_TYPE_STANDARD,
-                                     isInternal() ? Fades::Never : Fades::WhenHeld);
+    return group.mDSPTail->addBranch(mDSPHead, &mOutput);
 }
 
 // The first half of a start: default settings, and the chain between voice and group.
@@ -210,12 +209,12 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     ZIRK_TRY(mDSPHead->setActive(false));
     if (isInternal())
         mDSPHead->mJob.set(DSP_OUTSIDE_GRAPH);
-    ZIRK_TRY(mDSPHead->disconnectAll(true, true));
+    ZIRK_TRY(mDSPHead->cutOff(true, true));
     ZIRK_TRY(mFader->init());
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->mSendLevel;
+    mGroupSendLevel = group->mSendLevel * group->mReverbPath;
     return ZIRK_OK;
 }
 
@@ -315,9 +314,9 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
     cancelOcclusion();
     mDSPHead->setActive(false);
-    if (options & STOP_FADES && gSystemObjects<DSPConnectionI>.contains(mOutput)) // a host may have cut it
-        mOutput->mFades = Fades::WhenCut;
-    mDSPHead->disconnectAll(false, true); // first: else what its units have made would fade out
+    // First: else what its units have made would fade out.
+    const bool fades = options & STOP_FADES;
+    fades ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
     clearChain();
     mRealChannel->stop();
     mFlags &= ~kChannelStarting;
@@ -476,7 +475,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->mSendLevel;
+    mGroupSendLevel = group->mSendLevel * group->mReverbPath;
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
     if (hasLeft(play))
@@ -715,7 +714,7 @@ ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    occlude(direct, reverb);
     change(kControlAudibility);
     return setVolume(false, mVolume);
 }

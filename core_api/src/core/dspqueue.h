@@ -13,7 +13,6 @@ class DSPFader;
 class DSPI;
 class DSPSource;
 struct DSPClock;
-struct UnitEnds;
 
 enum DSPCommand : uint32_t
 {
@@ -77,9 +76,7 @@ struct InsertChainCmd
     DSPI *mUnit;
     int mOldIndex; // -1 for a unit that is not in the chain yet
     int mNewIndex;
-    int mCount;          // units to move
-    UnitEnds *mEnds;     // for a new unit
-    UnitEnds *mHeadEnds; // for the only one so far
+    int mCount; // units to move
 };
 
 struct DisconnectConnectionCmd
@@ -103,6 +100,7 @@ struct DisconnectAllCmd
     DSPI *mUnit;
     bool mInputs;
     bool mOutputs;
+    bool mFades;
     bool mRelease; // then the unit is handed to the update pass, which frees it
 };
 

@@ -404,7 +404,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     }
     mFlags = 0;
     mFromSilence = false;
-    mMixTick = UINT32_MAX - 1; // nothing is there to fade from
+    forgetSound(); // nothing is there to fade from
     resetEnvelope();
     snapToTarget();
 }
@@ -413,8 +413,6 @@ ZIRK_RESULT DSPConnectionI::release()
 {
     unlink();
     mFlags = 0;
-    if (LastFrame *last = std::exchange(mLastFrame, nullptr))
-        last->free();
     if (mSystem)
         for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixCurrent})
             matrix->release(mSystem->mDSPLevelsPool);

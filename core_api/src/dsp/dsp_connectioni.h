@@ -66,6 +66,8 @@ public:
     ZIRK_DSPCONNECTION_TYPE type() const;
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
     bool isBranch() const { return mFlags & CONNECTION_TREE; }
+    // From unit to unit of one chain.
+    bool isInChain() const { return isBranch() && isStandard() && !mOutputUnit->mJob.is(DSP_BUS); }
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);
@@ -83,8 +85,8 @@ public:
     {
         return unit.mGoesOn && mMixTick == unit.mTickBefore && mMixTick + 1 != unit.mTick;
     }
-    // In that block, and so that it can fade out.
-    bool wasHeardIn(uint32_t tick) const { return mMixTick == tick && mLastFrame; }
+    bool wasHeardIn(uint32_t tick) const { return mMixTick == tick; }
+    void forgetSound() { mMixTick = UINT32_MAX - 1; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -127,10 +129,9 @@ public:
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
-    LastFrame *mLastFrame = nullptr; // only where it is wanted
-    Relaxed<Fades> mFades = Fades::Never;
     MixMatrix mMixMatrix;        // target, without the level
     MixMatrix mMixMatrixCurrent; // in force, with the level
+    LastFrame mLastFrame;        // as the receiver got it
 
     // As last asked for: API lock.
     float mVolumeUser = 1.0f;

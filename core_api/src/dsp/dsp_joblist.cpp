@@ -54,28 +54,6 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
     return ZIRK_OK;
 }
 
-void DSPClock::followStandstill(uint32_t before, uint32_t length, DSPJobList &jobs)
-{
-    mInputFade = 0;
-    mInputWindow = UINT32_MAX;
-    const bool standsStill = mRate == 0 && is(DSP_IN_TREE);
-    if (std::exchange(mStandsStill, standsStill) == standsStill)
-        return;
-    if (!standsStill)
-    {
-        mInputFade = mWasHeard ? 1 : 0; // what has not begun yet keeps its attack
-        return;
-    }
-    mWasHeard = before && mBlockLength;
-    if (mWasHeard)
-    {
-        mClockIncrement = kUnity / 16384; // what plays holds its last value
-        mInputWindow = std::min(length, kRampSamples);
-        mInputFade = -1;
-        jobs.markChanged();
-    }
-}
-
 // Moves a unit's clock on and finds its window: that of the unit it feeds, less what its own delay cuts off. The head
 // feeds none and is its own parent: its clock runs on outside its window, or a delay would never be over.
 void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
@@ -85,8 +63,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     const uint64_t clock = parent.mClock; // at the start of the parent's window
     const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
     uint32_t offset = parent.mBlockOffset;
-    uint32_t length =
-        increment && unit.is(DSP_ACTIVE) && !unit.mIsHeld ? std::min(parent.mBlockLength, parent.mInputWindow) : 0;
+    uint32_t length = increment && unit.is(DSP_ACTIVE) && !unit.mIsHeld ? uint32_t(parent.mBlockLength) : 0;
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
@@ -95,14 +72,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         unit.mClockIncrement = 0;
     if (length)
     {
-        const uint32_t before = unit.mClockIncrement;
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
-        if (unit.mRate == 0 || unit.mStandsStill || unit.mInputFade) [[unlikely]]
-        {
-            // Nothing of one that was silent, or is connected again.
-            const bool wasHeard = (isHead || unit.mTick + 1 == parent.mTick) && !unit.is(DSP_IDLE);
-            unit.followStandstill(wasHeard ? before : 0, length, jobs);
-        }
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
@@ -128,7 +98,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
             unit.mClockNext = clock + uint64_t(parent.mBlockLength) * unit.mClockIncrement;
         }
         else
-            unit.mClockNext = unit.mClock + uint64_t(std::min(length, unit.mInputWindow)) * unit.mClockIncrement;
+            unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
     }
     unit.mBlockOffset = offset;
     unit.mBlockLength = length;
@@ -191,13 +161,14 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
-            unit.mWasHeld |= unit.mIsHeld; // for a block, not just between two
+            unit.mWasHeld |= unit.mIsHeld || !from.mClockIncrement; // for a block, not just between two
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
             unit.reach(tick);
             unit.mGoesOn = std::exchange(unit.mWasHeld, false) || (from.mGoesOn && &from != &unit);
         }
         unit.mBySend = bySend;
+        unit.mLeads = from.is(DSP_BUS);
         unit.mWalkedFrom = &from;
         unit.mNextInput = unit.mInputs.first();
         return true;
@@ -212,10 +183,13 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             DSPClock &input = connection->mInputUnit->mJob;
             const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
-            if ((bySend || input.mIsHeld) && connection->wasHeardIn(at->mUnit->blockBefore(tick)))
+            const bool stands = input.mIsHeld || !at->mClockIncrement;
+            if ((bySend || stands) && connection->wasHeardIn(at->mUnit->blockBefore(tick)))
                 at->mMayMissInput = true;
             if (enter(input, *at, bySend))
                 at = &input;
+            else if (input.mTick != tick && !bySend && !stands && input.mUnit->joins(*connection, tick))
+                at->mUnit->takeOffStopped(*connection, tick);
             continue;
         }
         if (at->mListedBy != jobs.mBuild)

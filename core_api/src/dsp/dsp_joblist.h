@@ -25,6 +25,8 @@ struct DSPJobList
     void markChanged() { mChanged.store(true, std::memory_order_release); }
 
     ZIRK_RESULT addJob(DSPClock *job);
+    // The sound goes on from that of the head before.
+    ZIRK_RESULT setHead(const DSPI *head);
     // Has the first bytes of a unit fetched.
     void prefetch(int job, size_t bytes) const
     {
@@ -38,7 +40,7 @@ struct DSPJobList
     int mGrowBy = 0;
     int mNumJobs = 0;
     const DSPI *mHead = nullptr; // moves on when another unit becomes the first
-    CutSounds mCut;              // of units that have led the graph: fades out in what it gives
+    LastFrame mSeam;             // between two heads: fades out in what the list gives
     uint32_t mBuild = 0;         // names this list and the block in which it was built
     bool mRebuilt = false;       // in this block
     bool mIsInStep = false;      // runs beside the system's, once for each of its blocks

@@ -137,6 +137,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     DSPConnectionI *const connection = mOutputs.first();
     ZIRK_REQUIRE(connection, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPI *const output = connection->mOutputUnit;
+    connection->forgetSound(); // the next one joins without a gap
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
     ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
 
@@ -152,7 +153,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 
     ZIRK_TRY(next->setActiveInternal(active));
     ZIRK_TRY(setActiveInternal(false));
-    ZIRK_TRY(disconnectAllInternal(false, true));
+    ZIRK_TRY(disconnectAllInternal(false, true, false));
     freeNowLocked();
     return ZIRK_OK;
 }

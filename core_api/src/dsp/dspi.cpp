@@ -97,7 +97,7 @@ ZIRK_RESULT DSPI::release()
     {
         // The mixer lets go of the unit, then the next update frees it.
         mJob.set(DSP_RELEASING);
-        const ZIRK_RESULT result = mSystem->post(DisconnectAllCmd{this, true, true, true});
+        const ZIRK_RESULT result = mSystem->post(DisconnectAllCmd{this, true, true, true, true});
         mJob.set(DSP_RELEASING, result == ZIRK_OK);
         return result;
     }
@@ -166,7 +166,17 @@ ZIRK_RESULT DSPI::reset()
 ZIRK_RESULT DSPI::resetInternal()
 {
     resetMetering();
-    mHasRun = mIsEntered = mJob.mWasHeard = false;
+    // A new one has not said anything yet. Else nothing goes on, nor what the others behind it in its chain made of it.
+    for (DSPI *unit = mIsEntered ? nullptr : this; unit;)
+    {
+        unit->forgetSound();
+        DSPI *next = nullptr;
+        for (const DSPConnectionI *output : unit->mOutputs)
+            if (output->isInChain())
+                next = output->mOutputUnit;
+        unit = next;
+    }
+    mHasRun = mIsEntered = false;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
@@ -233,8 +243,11 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
+    const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
+    if (rests) // it need not run for that: it finds them when it comes back
+        settleLevels();
 }
 
 ZIRK_RESULT DSPI::getWetDryMix(float *prewet, float *postwet, float *dry)

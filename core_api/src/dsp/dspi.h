@@ -135,17 +135,14 @@ struct DSPClock
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
     bool mEndsSoon = false; // at the latest one sample of the clock behind the block
-    // When the pitch of a channel or group becomes 0, it nearly stands still for a short fade first.
-    bool mStandsStill = false;
-    bool mWasHeard = false;             // before it stood still
-    int8_t mInputFade = 0;              // of what feeds it, in this block: 1 in, -1 out
-    uint32_t mInputWindow = UINT32_MAX; // and for so many samples of it
 
-    // A group that is held stands still with all below it, effects as well. What is heard of it fades.
+    // A group that is held stands still with all below it, effects as well, and so does what feeds a unit whose pitch
+    // is 0. What is heard of it fades.
     bool mIsHeld = false;       // the head
     bool mWasHeld = false;      // until it goes on
     bool mGoesOn = false;       // in this block, after such a standstill, whose ever it was
     bool mMayMissInput = false; // that was heard in the last block
+    bool mLeads = false;        // it was the first of its chain when the mixer came by last
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
     uint32_t mListedBy = 0;
@@ -159,8 +156,6 @@ struct DSPClock
         mTickBefore = mTick;
         mTick = tick;
     }
-    // Follows a pitch of 0; `before` is how fast time ran in the last block.
-    void followStandstill(uint32_t before, uint32_t length, DSPJobList &jobs);
     // How fast time runs in a unit of that pitch below this one.
     uint32_t incrementBelow(uint32_t rate) const
     {
@@ -177,14 +172,6 @@ struct DSPClock
     uint64_t mDelayStartUser = 0;
     uint64_t mDelayEndUser = 0;
     bool mStopAtEndUser = false;
-};
-
-// When a connection that is heard lets what it carried fade out.
-enum class Fades : uint8_t
-{
-    Never,
-    WhenHeld, // with its unit
-    WhenCut   // too
 };
 
 class DSPI : public ListNode<DSPI, HostUnits>,
@@ -278,14 +265,16 @@ public:
     // connections of hosts stay between the two units that they named. Who has a branch, but for a send, is on the time
     // of that one.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
-                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD, Fades fades = Fades::Never);
+                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
-    ZIRK_RESULT disconnectAll(bool inputs, bool outputs);
-    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs);
+    ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
+    // For a sound that stops on the sample: nothing fades out.
+    ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
+    ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
     // Chains: each unit's first branch is the next unit. `this` is the head, index 0. Inserts the part that
     // starts at `unit` and is `count` units long, or moves it from `oldIndex`, which is -1 for one that is not in yet.
@@ -294,13 +283,13 @@ public:
     // Takes the part from `this` down to `bottom` out and closes the gap in the tree.
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
-    // Both while sound plays, which goes on from where it was.
-    ZIRK_RESULT takeInInternal(const InsertChainCmd &command);
-    ZIRK_RESULT takeOutInternal(DSPI *bottom);
 
     // One end of a connection: `change` is 1 to take it on, -1 to let it go.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
+    // Before it lets go, or without it in a block: what this unit heard last through the connection fades out.
+    void leaveLastFrame(DSPConnectionI &connection) { leaveLastFrame(connection, mJob.mTick); }
+    void leaveLastFrame(DSPConnectionI &connection, uint32_t last);
 
     // Queued changes take effect first.
     ZIRK_RESULT getNumInputs(int &count);
@@ -379,9 +368,6 @@ public:
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
 
-    CutSounds mCut;            // inputs
-    UnitEnds *mEnds = nullptr; // while a host's units are in its chain
-
     // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
     // in a mixer block runs it, the others get the same.
     struct
@@ -415,8 +401,9 @@ public:
     bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
     bool mIsEntered = false;  // by sound that has played before, in this block
     bool mHasRun = false;     // since it was reset
-    uint32_t mSilence = 0;    // samples that it has made out of nothing
-    WetDry mWetDryUser;       // as last asked for: API lock
+    bool mHasSeam = false;
+    uint32_t mSilence = 0; // samples that it has made out of nothing
+    WetDry mWetDryUser;    // as last asked for: API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
     Relaxed<uint32_t> mCPUInclusive;
@@ -437,15 +424,19 @@ public:
     }
 
 protected:
-    // What it gave last, and what was cut before it, fades out nowhere.
-    void forgetSound();
+    // What comes next begins, and nothing fades out before it.
+    void forgetSound()
+    {
+        mGave.mNumChannels = 0;
+        mHasSeam = false;
+    }
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
-    // can only follow a gain that is steady, and a unit that may be taken out has to know what it gave.
+    // can only follow a gain that is steady.
     bool leaveLevels(DSPConnectionI *levels, bool isSteady)
     {
-        const bool possible = mNumOutputs == 1 && !mEnds && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
+        const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
                               mWetDry == WetDry{} && mWetDryCurrent == WetDry{} && !mWetDryRamp;
         mLevels = possible ? levels : nullptr;
         return possible;
@@ -477,17 +468,12 @@ private:
     Format ownFormat() const { return {mChannels, speakerMode().load(std::memory_order_relaxed)}; }
 
     // Topology.
-    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
-                        Fades fades);
+    ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
-    void keepLastFrame(DSPConnectionI &connection);
-    void keepEnds(UnitEnds *ends);
-    DSPI *listener() const;
-    bool isAloneInChain() const;
-    void leaveNeighbours(DSPI *bottom);
-    void leaveCut();
-    void removeConnections(bool inputs, bool outputs);
+    ZIRK_RESULT detach(bool inputs, bool outputs, bool fades);
+    void removeConnections(bool inputs, bool outputs, bool fades);
+    ZIRK_RESULT gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const;
     template <class Read> ZIRK_RESULT query(Read read);
 
     // Parameters.
@@ -520,11 +506,17 @@ private:
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
-    ZIRK_RESULT fadeOutCut(uint32_t length, uint32_t tick);
-    ZIRK_RESULT fadeOutChange(const LastFrame &heard, const LastFrame &now, uint32_t length, uint32_t tick);
-    ZIRK_RESULT fadeOutHeld(uint32_t length, uint32_t tick);
+    ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
+    void leaveHeld(uint32_t tick);
+    bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
+    ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
+    ZIRK_RESULT takeUpSound(uint32_t last);
+    // Does nothing to the sound?
+    bool passesOn() const
+    {
+        return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
+    }
     bool comesLate() const;
-    ZIRK_RESULT fadeOutBrokenOff(uint32_t length, uint32_t tick);
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
@@ -534,6 +526,9 @@ private:
                         DSPBufferHandle *output, ZIRK_RESULT *processed);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
+    bool joins(const DSPConnectionI &connection, uint32_t tick) const;
+    ZIRK_RESULT takeOff(DSPConnectionI &connection, uint32_t tick);
+    ZIRK_RESULT takeOffStopped(DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
@@ -552,4 +547,10 @@ private:
     std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
     DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
+
+public:
+    // At the end, since little of it is read in most blocks.
+    LastFrame mGave; // at the end of its last block with sound
+    // What was heard last of inputs that are cut, less that of those which join: it fades out in the next block.
+    LastFrame mSeam;
 };

@@ -95,6 +95,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 // Lets another unit feed or be fed through the connection, which keeps its levels and its place at the other end.
 static void changeInput(DSPConnectionI *connection, DSPI *input)
 {
+    connection->mOutputUnit->leaveLastFrame(*connection);
     connection->mInputUnit->attachOutput(connection, -1);
     input->attachOutput(connection, 1);
 }
@@ -102,6 +103,7 @@ static void changeInput(DSPConnectionI *connection, DSPI *input)
 static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
 {
     ZIRK_ASSERT_TEXT(output->mNumInputs != kMostInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
+    connection->mOutputUnit->leaveLastFrame(*connection);
     connection->mOutputUnit->attachInput(connection, -1);
     output->attachInput(connection, 1);
     return ZIRK_OK;
@@ -116,14 +118,9 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Another unit leads the chain: it has its pitch, and is held in its place.
+// Another unit leads the chain: it is held in its place.
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
-    if (std::exchange(from.mStandsStill, false))
-    {
-        to.mStandsStill = true;
-        to.mWasHeard = from.mWasHeard;
-    }
     to.mIsHeld |= std::exchange(from.mIsHeld, false);
     to.mWasHeld |= std::exchange(from.mWasHeld, false);
 }
@@ -171,19 +168,17 @@ static ZIRK_RESULT checkPreallocated(const DSPConnectionI *connection, const Sys
 ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     DSPConnectionI *added = type == ZIRK_DSPCONNECTION_TYPE_PREALLOCATED && connection ? *connection : nullptr;
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block before it fades in
-    ZIRK_TRY(connect(input, &added, type, 0, Fades::WhenCut));
+    ZIRK_TRY(connect(input, &added, type, 0));
     give(connection, added);
-    return added->setMix(added->mVolumeUser, {.isFromSilence = true});
+    return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, Fades fades)
+ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
-    return connect(input, connection, type, CONNECTION_TREE, fades);
+    return connect(input, connection, type, CONNECTION_TREE);
 }
 
-ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags,
-                          Fades fades)
+ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
 {
     ZIRK_REQUIRE(input, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(checkConnectable(input, "addInput"));
@@ -197,9 +192,6 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
     used->setType(type); // which the host may ask for at once
-    used->mFades = fades;
-    if (fades != Fades::Never)
-        used->mLastFrame = LastFrame::make(mSystem->mDSPLevelsPool);
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -257,7 +249,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
 {
     if (!input)
     {
-        removeConnections(true, true);
+        removeConnections(true, true, true);
         return ZIRK_OK;
     }
     if (!mNumInputs || !input->mNumOutputs)
@@ -272,7 +264,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
             }
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
-    keepLastFrame(*connection);
+    leaveLastFrame(*connection);
     remove(connection, free);
     return ZIRK_OK;
 }
@@ -285,24 +277,49 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
-// Of an input that is cut, if this unit's last block had sound from there.
-void DSPI::keepLastFrame(DSPConnectionI &connection)
+void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
 {
-    if (connection.mFades != Fades::WhenCut || connection.mFlags & CONNECTION_SIDECHAIN ||
-        !connection.wasHeardIn(mJob.mTick) || !inGraph())
+    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || !inGraph())
         return;
-    LastFrame *last = std::exchange(connection.mLastFrame, nullptr);
-    last->mTick = connection.mMixTick;
-    mCut.add(last);
+    connection.forgetSound();
+    connection.mLastFrame.mTick = last;
+    addToSeam(connection.mLastFrame, last);
 }
 
-void DSPI::removeConnections(bool inputs, bool outputs)
+ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
+{
+    if (!std::exchange(mHasSeam, true))
+        mSeam.mNumChannels = 0;
+    return mSeam.add(mSystem, frame, last, sign);
+}
+
+// What it gave last, as it would have been heard at the other end.
+ZIRK_RESULT DSPI::gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const
+{
+    *frame = mGave;
+    const MixMatrix &gains = connection.mMixMatrixCurrent;
+    if (gains.mData)
+    {
+        frame->mNumChannels = gains.numout();
+        for (int out = 0; out < gains.numout(); ++out)
+        {
+            frame->mSamples[out] = 0;
+            for (int in = 0; in < std::min(gains.numin(), mGave.mNumChannels); ++in)
+                frame->mSamples[out] += gains.at(out, in) * mGave.mSamples[in];
+        }
+    }
+    frame->scale(connection.mEnvelopeVolume * (gains.mData ? 1 : connection.mVolumePrevious));
+    return ZIRK_OK;
+}
+
+void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
 {
     const auto removeFrom = [&](auto &connections)
     {
         while (DSPConnectionI *connection = connections.first())
         {
-            connection->mOutputUnit->keepLastFrame(*connection);
+            if (fades)
+                connection->mOutputUnit->leaveLastFrame(*connection);
             remove(connection, true);
         }
     };
@@ -312,23 +329,22 @@ void DSPI::removeConnections(bool inputs, bool outputs)
         removeFrom(mOutputs);
 }
 
-ZIRK_RESULT DSPI::disconnectAll(bool inputs, bool outputs)
+ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 {
     if (!inputs && !outputs)
         return ZIRK_OK;
     if (!inGraph())
-        return disconnectAllInternal(inputs, outputs);
+        return disconnectAllInternal(inputs, outputs, fades);
     mJob.set(DSP_DISCONNECT_QUEUED);
-    ZIRK_TRY(mSystem->post(DisconnectAllCmd{this, inputs, outputs, false}));
+    ZIRK_TRY(mSystem->post(DisconnectAllCmd{this, inputs, outputs, fades, false}));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs)
+ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
-    // One that goes for good, with a group: behind it fades out all that was heard of it, or only what was cut there.
-    if (const DSPConnectionI *output = inputs && outputs ? firstBranch(mOutputs) : nullptr)
-        output->mFades == Fades::WhenCut ? forgetSound() : leaveCut();
-    removeConnections(inputs, outputs);
+    if (!fades)
+        forgetSound();
+    removeConnections(inputs, outputs, fades);
     callEvent(DSP_EVENT_DISCONNECTED);
     mJob.set(DSP_DISCONNECT_QUEUED, false);
     return ZIRK_OK;
@@ -346,15 +362,22 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
         ZIRK_TRY(addInputChainAtInternal(unit, oldIndex, newIndex, count));
         return ZIRK_OK;
     }
-    MemPool &pool = mSystem->mDSPLevelsPool;
-    UnitEnds *const ends = oldIndex < 0 ? UnitEnds::make(pool) : nullptr;
-    UnitEnds *const headEnds = oldIndex < 0 ? UnitEnds::make(pool) : nullptr;
-    const ZIRK_RESULT result = mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count, ends, headEnds});
-    if (result != ZIRK_OK)
-        for (UnitEnds *each : {ends, headEnds})
-            if (each)
-                each->free();
-    ZIRK_TRY(result);
+    ZIRK_TRY(mSystem->post(InsertChainCmd{this, unit, oldIndex, newIndex, count}));
+    return ZIRK_OK;
+}
+
+// As if it had passed on in the last block what its inputs gave there.
+ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
+{
+    forgetSound();
+    for (DSPConnectionI *input : mJob.mInputs)
+        if (LastFrame heard; input->isBranch() && input->mInputUnit->mGave.mTick == last)
+        {
+            ZIRK_TRY(input->mInputUnit->gaveThrough(*input, &heard));
+            ZIRK_TRY(addToSeam(heard, last));
+        }
+    if (mHasSeam)
+        mGave = mSeam;
     return ZIRK_OK;
 }
 
@@ -393,8 +416,6 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         while (DSPConnectionI *output = firstBranch(head->mOutputs))
             changeInput(output, unit);
         passStandstillOn(head->mJob, unit->mJob);
-        if (mSystem->mDSPJobList->mHead == head)
-            mSystem->mDSPJobList->mHead = unit;
         ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
     }
     else
@@ -406,21 +427,25 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
         passBusOn(neighbour, bottom);
     }
-    // The sound that plays moves into a new unit as it does after a bypass.
     bool hasSound = false;
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
         hasSound |= input->mInputUnit->hasJustSounded();
-    if (oldIndex < 0 && head->hasJustRun())
+    const bool isNew = oldIndex < 0;
+    if (unit == bottom && (isNew || unit->passesOn())) // it gave what it gets now
+        ZIRK_TRY(unit->takeUpSound(head->mHasRun ? uint32_t(head->mJob.mTick) : 0));
+    if (isNew && head->mHasRun)
     {
         unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
         unit->settleLevels();
         if (hasSound && !unit->mIsBypassed)
-            unit->enter();
+            unit->enter(); // as after a bypass
         // It counts as one that has run: another may join before the next block.
         unit->mHasRun = true;
         unit->mJob.mTick = head->mJob.mTick;
     }
     unit->mJob.set(DSP_IDLE, !hasSound);
+    if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head)
+        ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
     // What is new, or leads the chain now, goes on with the time of its neighbour.
     if (oldIndex < 0 || newIndex <= 0)
         for (DSPI *each = unit;; each = nextInChain(each))
@@ -448,100 +473,6 @@ ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
     return ZIRK_OK;
 }
 
-// --- Chains whose sound goes on.
-
-void DSPI::forgetSound()
-{
-    mCut.clear();
-    keepEnds(nullptr);
-}
-
-void DSPI::keepEnds(UnitEnds *ends)
-{
-    if (UnitEnds *old = std::exchange(mEnds, ends))
-        old->free();
-}
-
-// The unit behind this one in its chain, if it knows what has entered it.
-DSPI *DSPI::listener() const
-{
-    const DSPConnectionI *output = firstBranch(mOutputs);
-    DSPI *const unit = output ? output->mOutputUnit : nullptr;
-    return unit && unit->mEnds && !unit->mJob.is(DSP_BUS) ? unit : nullptr;
-}
-
-bool DSPI::isAloneInChain() const
-{
-    const DSPI *const below = mJob.is(DSP_BUS) ? nullptr : nextInChain(this);
-    return !listener() && !(below && below->mEnds);
-}
-
-// The sound goes on from what the chain gave last, and each unit from what it heard.
-ZIRK_RESULT DSPI::takeInInternal(const InsertChainCmd &command)
-{
-    DSPI *const unit = command.mUnit;
-    const bool isNew = command.mOldIndex < 0;
-    if (isNew)
-        unit->keepEnds(command.mEnds);
-    if (command.mHeadEnds && mEnds)
-        command.mHeadEnds->free();
-    else if (command.mHeadEnds)
-        mEnds = command.mHeadEnds;
-    if (!isNew)
-        unit->leaveNeighbours(unit);
-    ZIRK_TRY(addInputChainAtInternal(unit, command.mOldIndex, command.mNewIndex, command.mCount));
-
-    DSPI *const above = unit->listener(), *const below = nextInChain(unit);
-    UnitEnds *const known = above ? above->mEnds : below ? below->mEnds : nullptr, *const own = unit->mEnds;
-    if (!known || !own)
-        return ZIRK_OK;
-    const LastFrame source = above ? known->source() : *known;
-    if (isNew) // it takes the sound on as it does after a bypass
-        own->begin(source);
-    else
-        own->setSource(source);
-    if (above)
-        known->setSource(*own);
-    else
-        own->takeLead(*known);
-    return ZIRK_OK;
-}
-
-ZIRK_RESULT DSPI::takeOutInternal(DSPI *bottom)
-{
-    leaveNeighbours(bottom);
-    for (DSPI *each = this; each; each = each == bottom ? nullptr : nextInChain(each))
-        each->leaveCut();
-    return removeToInclusiveInternal(bottom);
-}
-
-// The part from `this` down to `bottom` goes: its neighbours become each other's.
-void DSPI::leaveNeighbours(DSPI *bottom)
-{
-    DSPI *const below = bottom->mJob.is(DSP_BUS) ? nullptr : nextInChain(bottom);
-    UnitEnds *const next = below ? below->mEnds : nullptr;
-    if (!mEnds || !bottom->mEnds)
-        return;
-    if (DSPI *above = listener())
-        above->mEnds->setSource(bottom->mEnds->source(), firstBranch(mOutputs)->steadyGain());
-    else if (next)
-        next->takeLead(*mEnds);
-    if (next)
-        next->setSource(next->source()); // it may be alone now
-}
-
-// What fades out before this unit does so behind it, no louder than through it.
-void DSPI::leaveCut()
-{
-    const bool isFader = mDescription.mType == ZIRK_DSP_TYPE_FADER;
-    const float own = isFader ? static_cast<DSPFader *>(this)->mConnection->steadyGain() : 1;
-    if (const DSPConnectionI *output = firstBranch(mOutputs))
-        mCut.moveTo(output->mOutputUnit->mCut, own * output->steadyGain());
-    else if (mSystem->mDSPJobList->mHead == this)
-        mCut.moveTo(mSystem->mDSPJobList->mCut, own);
-    forgetSound();
-}
-
 ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 {
     const int inputs = countBranches(bottom->wakeInputs()), outputs = countBranches(mOutputs);
@@ -555,7 +486,12 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
         passStandstillOn(mJob, input->mInputUnit->mJob);
     if (mSystem->mDSPJobList->mHead == this)
-        mSystem->mDSPJobList->mHead = nextInChain(bottom);
+        ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
+    const auto cut = [this](DSPConnectionI *connection)
+    {
+        connection->mOutputUnit->leaveLastFrame(*connection);
+        remove(connection, true);
+    };
     // Between the units of a chain any connection will do. What leads into a group, or out of a chain, stays: who made
     // it knows it.
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
@@ -566,18 +502,18 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     {
         DSPI *above = output ? output->mOutputUnit : nullptr;
         if (output)
-            remove(output, true);
+            cut(output);
         while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
             if (above)
                 ZIRK_TRY(changeOutput(input, above));
             else
-                remove(input, true);
+                cut(input);
         return ZIRK_OK;
     }
     DSPConnectionI *input = firstBranch(bottom->wakeInputs());
     DSPI *below = input ? input->mInputUnit : nullptr;
     if (input)
-        remove(input, true);
+        cut(input);
     while (DSPConnectionI *each = firstBranch(mOutputs))
         if (below)
             changeInput(each, below);

@@ -91,7 +91,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
     output->release();
     for (int i = 0; i < jobs.mNumJobs; ++i)
     {
-        jobs.prefetch(i + 4, sizeof(DSPI));
+        jobs.prefetch(i + 4, sizeof(DSPI) - 2 * sizeof(LastFrame) + 32);
         DSPI *unit = jobs.mJobs[i]->mUnit;
         ZIRK_RESULT processed = ZIRK_OK;
         ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
@@ -112,7 +112,19 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
     ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
-    return jobs.mCut.isEmpty() ? ZIRK_OK : jobs.mCut.fadeInto(jobs.mSystem, *output, length, tick - 1);
+    if (jobs.mSeam.mNumChannels && jobs.mSeam.mTick + 1 == tick && !jobs.mSeam.isSilent()) [[unlikely]]
+        ZIRK_TRY(jobs.mSeam.fadeInto(jobs.mSystem, *output, length));
+    jobs.mSeam.mNumChannels = 0;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
+{
+    const DSPI *const before = std::exchange(mHead, head);
+    if (!head)
+        return ZIRK_OK;
+    ZIRK_TRY(mSeam.add(mSystem, before->mGave, before->mJob.mTick));
+    return mSeam.add(mSystem, head->mGave, before->mJob.mTick, -1);
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -129,8 +141,10 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
             mForOthers.mOutput.release();
         result = runUnit(length, tick, processed);
     }
-    if (breaksOff && result == ZIRK_OK) [[unlikely]]
-        result = fadeOutBrokenOff(length, tick);
+    if (breaksOff) [[unlikely]] // whom the chain feeds has heard last what does not go on
+        for (DSPConnectionI *output : mOutputs)
+            if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
+                unit->leaveLastFrame(*output, unit->blockBefore(tick));
     if (result == ZIRK_OK)
         result = push(jobs, length, speakermode, tick, head);
     if (!mForOthers.mOutput.isEmpty())
@@ -151,13 +165,10 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
-    if (!mCut.isEmpty()) [[unlikely]]
-        ZIRK_TRY(fadeOutCut(length, tick));
-    const bool hasNewSource = mEnds && std::exchange(mEnds->mHasNewSource, false);
-    if (hasNewSource) [[unlikely]]
-        ZIRK_TRY(fadeOutChange(mEnds->mInput, mEnds->mSource, length, tick));
     if (mJob.mMayMissInput) [[unlikely]]
-        ZIRK_TRY(fadeOutHeld(length, tick));
+        leaveHeld(tick);
+    if (std::exchange(mHasSeam, false)) [[unlikely]]
+        ZIRK_TRY(fadeOutSeam(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     const bool rests = mIsBypassed && !mWetDryRamp;
@@ -167,15 +178,6 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     const ZIRK_RESULT query = queryOutput({mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode}, mJob.mBlockLength,
                                           inputsIdle, rests, &format);
 
-    if (mJob.mInputFade && !mOutputBuffer.isEmpty()) [[unlikely]]
-    {
-        ZIRK_TRY(mOutputBuffer.unshare());
-        const float from = mJob.mInputFade > 0 ? 0.0f : 1.0f;
-        scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, from, 1 - from, std::min(length, kRampSamples));
-    }
-
-    if (mEnds)
-        mEnds->mInput.keep(mOutputBuffer, length, tick);
     const int meters = mMeters.load(std::memory_order_relaxed); // a host may switch them within the block
     BlockLevels input;
     meterInput(length, meters, &input);
@@ -192,14 +194,6 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         ZIRK_TRY(clearOutsideWindow(length));
         isSame = false;
     }
-    if (mEnds)
-    {
-        if (std::exchange(mEnds->mIsNewHead, false)) [[unlikely]]
-            ZIRK_TRY(fadeOutChange(mEnds->mChain, *mEnds, length, tick));
-        mEnds->keep(mOutputBuffer, length, tick);
-        if (hasNewSource && isAloneInChain()) [[unlikely]]
-            keepEnds(nullptr);
-    }
     meterOutput(length, meters, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
@@ -207,41 +201,25 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 
 // --- Inputs that were heard in the last block, and are not in this one.
 
-ZIRK_RESULT DSPI::fadeOutCut(uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 {
-    if (const int channels = mCut.numChannels(blockBefore(tick)))
-        ZIRK_TRY(makeRoom(channels, length, tick));
-    return mCut.fadeInto(mSystem, mOutputBuffer, length, blockBefore(tick));
-}
-
-// The chain has changed: here one frame was heard last, and the sound goes on from another.
-ZIRK_RESULT DSPI::fadeOutChange(const LastFrame &heard, const LastFrame &now, uint32_t length, uint32_t tick)
-{
-    if (mEnds->mTick != blockBefore(tick))
+    if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // long ago, or the sound goes on as it was
         return ZIRK_OK;
-    LastFrame difference = heard;
-    ZIRK_TRY(difference.subtract(mSystem, now));
-    if (std::all_of(difference.mSamples, std::end(difference.mSamples), [](float sample) { return sample == 0; }))
-        return ZIRK_OK;
-    ZIRK_TRY(makeRoom(difference.mNumChannels, length, tick));
-    return difference.fadeInto(mSystem, mOutputBuffer, length);
+    ZIRK_TRY(makeRoom(mSeam.mNumChannels, length, tick));
+    return mSeam.fadeInto(mSystem, mOutputBuffer, length);
 }
 
 // They are held, or are only sent here, and have ended somehow.
-ZIRK_RESULT DSPI::fadeOutHeld(uint32_t length, uint32_t tick)
+void DSPI::leaveHeld(uint32_t tick)
 {
     mJob.mMayMissInput = false;
-    for (const DSPConnectionI *input : mJob.mInputs)
+    for (DSPConnectionI *input : mJob.mInputs)
     {
         const DSPClock &source = input->mInputUnit->mJob;
-        const bool ends = source.mIsHeld || input->mFlags & CONNECTION_SEND;
-        if (!ends || source.mTick == tick || !input->wasHeardIn(blockBefore(tick)) ||
-            input->mFlags & CONNECTION_SIDECHAIN || !input->mLastFrame->mNumChannels)
-            continue;
-        ZIRK_TRY(makeRoom(input->mLastFrame->mNumChannels, length, tick));
-        ZIRK_TRY(input->mLastFrame->fadeInto(mSystem, mOutputBuffer, length));
+        const bool stands = source.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
+        if (source.mTick != tick && (stands || input->mFlags & CONNECTION_SEND))
+            leaveLastFrame(*input, blockBefore(tick));
     }
-    return ZIRK_OK;
 }
 
 // A return gives in the first block after a standstill what had been sent before it, perhaps by sounds that are gone.
@@ -252,22 +230,6 @@ bool DSPI::comesLate() const
     while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
         unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
     return unit;
-}
-
-// Whom this unit feeds has stood still with it, and may have heard last what does not go on.
-ZIRK_RESULT DSPI::fadeOutBrokenOff(uint32_t length, uint32_t tick)
-{
-    for (const DSPConnectionI *output : mOutputs)
-    {
-        DSPI &unit = *output->mOutputUnit;
-        if (unit.mJob.mTick != tick || !output->wasHeardIn(unit.blockBefore(tick)) ||
-            output->mFlags & CONNECTION_SIDECHAIN || !output->mLastFrame->mNumChannels)
-            continue;
-        dropStale(unit.mOutputBuffer, tick);
-        ZIRK_TRY(unit.makeRoom(output->mLastFrame->mNumChannels, length, tick));
-        ZIRK_TRY(output->mLastFrame->fadeInto(mSystem, unit.mOutputBuffer, length));
-    }
-    return ZIRK_OK;
 }
 
 // What fades out may be alone, or wider than what goes on: then this has room for its sides once, as it would further
@@ -577,17 +539,16 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !mJob.mGoesOn && !(connection->mFlags & CONNECTION_SIDECHAIN) &&
-        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+    if (!isHead && inTime && connection->isUnity() && !mJob.mGoesOn && !joins(*connection, tick) &&
+        !(connection->mFlags & CONNECTION_SIDECHAIN) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        LastFrame *const last = connection->mLastFrame;
-        if (last)
-            last->leaveOut(mixed.get(), mixed.mNumChannels, length);
+        connection->mLastFrame.leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
-        if (last)
-            last->take(mixed.get(), mixed.mNumChannels, length);
+        connection->mLastFrame.take(mixed.get(), mixed.mNumChannels, length);
+        mGave = connection->mLastFrame;
+        mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -601,6 +562,35 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     return ZIRK_OK;
 }
 
+// The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
+bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
+{
+    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+           connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
+}
+
+// What goes on is heard from where it was.
+ZIRK_RESULT DSPI::takeOff(DSPConnectionI &connection, uint32_t tick)
+{
+    LastFrame before;
+    ZIRK_TRY(connection.mInputUnit->gaveThrough(connection, &before));
+    return addToSeam(before, blockBefore(tick), -1);
+}
+
+// It stops on its sample, wherever its chain was heard before, and whoever led that.
+ZIRK_RESULT DSPI::takeOffStopped(DSPConnectionI &connection, uint32_t tick)
+{
+    const uint32_t last = blockBefore(tick);
+    if (connection.mLastFrame.mTick == last)
+        return addToSeam(connection.mLastFrame, last, -1);
+    const DSPI *lead = connection.mInputUnit;
+    while (lead && !lead->mJob.mLeads)
+        lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
+    LastFrame before;
+    ZIRK_TRY((lead ? lead : connection.mInputUnit)->gaveThrough(connection, &before));
+    return addToSeam(before, last, -1);
+}
+
 // The head's output goes to the caller too.
 ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
                        DSPBufferHandle *head)
@@ -608,7 +598,12 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
         ZIRK_TRY(pushThrough(*levels, length, ownTick, head != nullptr));
     if (mOutputBuffer.isEmpty())
+    {
+        for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
+            if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == ownTick && joins(*connection, ownTick))
+                ZIRK_TRY(unit->takeOff(*connection, ownTick));
         return ZIRK_OK;
+    }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
@@ -632,17 +627,22 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        const bool isLate = mJob.mGoesOn && connection->mFades != Fades::Never && comesLate();
-        if (isLate || (connection->goesOn(mJob) && unit->mJob.mTickBefore != connection->mMixTick)) // it went on alone
+        const bool isLate = mJob.mGoesOn && !connection->isInChain() && comesLate();
+        const bool joins = this->joins(*connection, tick);
+        if (isLate || (joins && mJob.mGoesOn && !unit->hasSeam(unit->blockBefore(tick)))) // that unit went on alone
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             connection->mUnheard = kRampSamples + (isLate ? length : 0); // what has changed meanwhile settles first
         }
+        else if (joins) [[unlikely]]
+        {
+            ZIRK_TRY(unit->takeOff(*connection, tick));
+            connection->mMixTick = tick - 1; // a change of its level goes on, too
+        }
         connection->beginBlock(tick, mJob);
 
-        LastFrame *const last = connection->mLastFrame;
-        if (last)
-            last->mNumChannels = 0;
+        LastFrame &last = connection->mLastFrame;
+        last.mNumChannels = 0;
         bool overwrite = false;
         if (target.isEmpty())
         {
@@ -656,8 +656,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             {
                 target.share(output);
                 target.mTick = tick;
-                if (last)
-                    last->take(target.get(), target.mNumChannels, length);
+                last.take(target.get(), target.mNumChannels, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
@@ -666,17 +665,18 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         else
         {
             ZIRK_TRY(target.unshare());
-            if (last)
-                last->leaveOut(target.get(), target.mNumChannels, length);
+            last.leaveOut(target.get(), target.mNumChannels, length);
         }
 
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
-        if (last)
-            last->take(target.get(), target.mNumChannels, length);
+        last.take(target.get(), target.mNumChannels, length);
     }
+    mGave.mNumChannels = 0;
+    mGave.take(output.get(), output.mNumChannels, length);
+    mGave.mTick = ownTick;
     if (head)
         head->take(output);
     return ZIRK_OK;

@@ -84,6 +84,8 @@ public:
                             mGain.advance();
                         }
                     });
+        if (linked) // in case they part
+            std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
         return ZIRK_OK;
     }
 
@@ -98,7 +100,7 @@ private:
         }
         bool operator==(const Curve &) const = default;
     };
-    Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
+    Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first when the channels are linked
     CurveRamp<Curve> mGain;
     SidechainSwitch mSidechain;
 };

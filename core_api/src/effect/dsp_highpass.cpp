@@ -17,7 +17,7 @@ public:
     void design(const Settings &settings, Sections &sections) const
     {
         const auto [cutoff, resonance] = settings;
-        sections[0] = {cutoff * kTwoPi / mRate, 1 / resonance};
+        sections[0] = {tangent(cutoff), 1 / resonance};
     }
     template <class Section, class Channels>
     static Channels output(const Section &section, Channels x, Channels band, Channels low)

@@ -12,14 +12,22 @@ public:
     static constexpr EffectInfo kInfo = {
         .name = "ZIRK Highpass Simple", .type = ZIRK_DSP_TYPE_HIGHPASS_SIMPLE, .ringsOut = true};
 
-    void begin() { std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{}); }
+    void begin()
+    {
+        std::fill_n(mHistory, ZIRK_MAX_CHANNEL_WIDTH, History{});
+        updateCoefficient();
+        mAlpha = mTarget;
+    }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
         if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
-        if (mAlpha == 0) // lets nothing through
+        if (mJob.is(DSP_FROM_HOST)) // a channel's own glides, as distance moves it all the time
+            mAlpha = mTarget;
+        const float step = onePoleGlide(mSystem->mDSPSampleRate);
+        if (mAlpha == 0 && mTarget == 0) // lets nothing through
         {
             std::fill_n(out, frames * channels, 0.0f);
             std::fill_n(mHistory, channels, History{});
@@ -31,6 +39,7 @@ public:
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
                             const float offset = mGuard.next();
+                            mAlpha = approach(mAlpha, mTarget, step);
                             for (int channel = 0; channel < count; ++channel)
                             {
                                 History &history = mHistory[channel];
@@ -52,11 +61,12 @@ private:
     void updateCoefficient()
     {
         mCutoff = value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ);
-        mAlpha = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
+        mTarget = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
     float mCutoff = 0; // what alpha was made for
     float mAlpha = 0;
+    float mTarget = 0;
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];
     DenormalGuard mGuard;
 };

@@ -59,6 +59,8 @@ public:
                             mGain.advance();
                         }
                     });
+        if (linked) // in case they part
+            std::fill_n(mPeak + 1, channels - 1, mPeak[0]);
         return ZIRK_OK;
     }
 
@@ -76,7 +78,7 @@ private:
         return release / (1.0f / mSystem->mDSPSampleRate + release);
     }
 
-    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first alone when the channels are linked
+    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first when the channels are linked
     CurveRamp<Curve> mGain;
 };
 

@@ -2,8 +2,6 @@
 #include "effect/filter.h"
 #include "effect/units.h"
 
-#include <numbers>
-
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_NUM_PARAMETERS>(
     floatParameter(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, "Cutoff freq", "hz", 10, 22000, 5000,
                    "Lowpass cutoff frequency in hz.   1.0 to output 22000.0.  Default = 5000.0."),
@@ -22,7 +20,7 @@ public:
         static constexpr double kDamping[2] = {0.765367, 1.847759}; // the two factors of a Butterworth filter
         const auto [cutoff, resonance] = settings;
         for (int i = 0; i < 2; ++i)
-            sections[i] = {2 * std::numbers::pi * cutoff / mRate, kDamping[i] / resonance};
+            sections[i] = {tangent(cutoff), kDamping[i] / resonance};
     }
     template <class Section, class Channels> static Channels output(const Section &, Channels, Channels, Channels low)
     {

@@ -70,8 +70,7 @@ private:
     // jumps to where the sound has been for long.
     void glide(const float *in, float *out, uint32_t frames, int channels)
     {
-        constexpr float kGlideSeconds = 0.01f; // from one end to the other
-        const float step = 1 / (kGlideSeconds * float(mSystem->mDSPSampleRate));
+        const float step = onePoleGlide(mSystem->mDSPSampleRate);
         if (mAlpha == 1) // until now it remembered nothing
             for (int channel = 0; channel < channels; ++channel)
                 mHistory[channel] = {in[channel], in[channel]};

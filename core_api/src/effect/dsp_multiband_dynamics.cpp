@@ -12,6 +12,7 @@
 #include "effect/envelope.h"
 #include "effect/gain_ramp.h"
 #include "effect/lane_filter.h"
+#include "effect/lane_math.h"
 #include "effect/sidechain.h"
 #include "effect/units.h"
 #include "runtime/published.h"
@@ -81,33 +82,6 @@ constexpr int MID_SECOND = 3; // the lane whose coefficients are those of band B
 constexpr Float4 kOnes = {1, 1, 1, 1};
 constexpr float kMostGain = 10000;
 
-// The logarithm to base 2 of positive numbers, and the way back: right to a millionth.
-inline Float4 logarithm(Float4 x)
-{
-    constexpr int kOneHalf = 0x3F3504F3; // the root of it: the mantissa starts there
-    const Int4 bits = std::bit_cast<Int4>(x);
-    const Int4 exponent = (bits - kOneHalf) >> 23;
-    const Float4 u = std::bit_cast<Float4>(bits - (exponent << 23)) - 1;
-    const Float4 mantissa =
-        u * (1.44269496f +
-             u * (-0.721352759f +
-                  u * (0.480924039f +
-                       u * (-0.360241986f +
-                            u * (0.287075611f + u * (-0.248821805f + u * (0.234209852f + u * -0.146203535f)))))));
-    return __builtin_convertvector(exponent, Float4) + mantissa;
-}
-inline Float4 powerOfTwo(Float4 x)
-{
-    constexpr float kEnd = 126, kWhole = 3 << 22; // floats of this size have no fraction
-    x = x > -kEnd ? x : -kEnd * kOnes;
-    x = x < kEnd ? x : kEnd * kOnes;
-    const Float4 whole = x + kWhole - kWhole, u = x - whole;
-    const Float4 fraction =
-        1.00000008f +
-        u * (0.693147207f + u * (0.240221074f + u * (0.0555032721f + u * (0.0096760371f + u * 0.00134004322f))));
-    return std::bit_cast<Float4>(std::bit_cast<Int4>(fraction) + (__builtin_convertvector(whole, Int4) << 23));
-}
-
 struct Settings
 {
     int mode;
@@ -115,11 +89,18 @@ struct Settings
     bool operator==(const Settings &) const = default;
 };
 
+struct Split
+{
+    float lower, upper; // Hz
+    bool isNeeded;
+    bool operator==(const Split &) const = default;
+};
+
 // What moves to new settings within a block.
 struct Values
 {
     Float4 preGain, makeUp;
-    LaneFilter filter;
+    LaneDesign crossovers;
 };
 
 // What the bands' gains follow from.
@@ -141,20 +122,21 @@ struct Curve
     bool operator==(const Curve &other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 
-// One channel's filters.
+// What one channel's filters remember.
 struct Splitter
 {
-    LaneMemory first;
-    float s0 = 0, s1 = 0; // of band B's lowpass
+    LaneHistory first, second; // of the latter band B's lowpass alone counts
 
-    Float4 next(const LaneFilter &stage, float x)
+    Float4 next(const LaneFilter &filter, float x)
     {
-        Float4 bands = first.next(stage, x * kOnes);
-        const float middle = bands[1];
-        bands[1] = stage.b0[MID_SECOND] * middle + s0;
-        s0 = stage.b1[MID_SECOND] * middle - stage.a1[MID_SECOND] * bands[1] + s1;
-        s1 = stage.b2[MID_SECOND] * middle - stage.a2[MID_SECOND] * bands[1];
+        Float4 bands = filter.next(first, x * kOnes);
+        bands[1] = filter.next(second, bands[1] * kOnes)[MID_SECOND];
         return bands;
+    }
+    void move(const LaneFilter &from, const LaneFilter &to)
+    {
+        first.move(from.filter, to.filter);
+        second.move(from.filter, to.filter);
     }
 };
 } // namespace
@@ -215,9 +197,9 @@ public:
             return ZIRK_ERR_DSP_SILENCE;
         }
         for (int band = 0; band < kBands; ++band)
-            if (value<int>(band * kBandParameters + ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE) != DISABLED)
+            if (mApplied[band].mode != DISABLED || settings(band).mode != DISABLED)
                 return ZIRK_OK;
-        rest();
+        beginSound();
         return ZIRK_ERR_DSP_DONTPROCESS;
     }
 
@@ -235,7 +217,7 @@ public:
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
                             for (int channel = 0; channel < count; ++channel)
-                                bands[channel] = mSignal[channel].next(mValues.now.filter, in[channel]);
+                                bands[channel] = mSignal[channel].next(mCrossovers, in[channel]);
                             Float4 gain = kOnes;
                             if (linked)
                             {
@@ -246,9 +228,9 @@ public:
                             {
                                 if (!linked)
                                 {
-                                    gain = nextGain(mEnergy[channel],
-                                                    key ? mKey[channel].next(mValues.now.filter, key[channel])
-                                                        : bands[channel]);
+                                    gain =
+                                        nextGain(mEnergy[channel],
+                                                 key ? mKey[channel].next(mCrossovers, key[channel]) : bands[channel]);
                                     squares[channel] += gain * gain;
                                 }
                                 const Float4 heard = bands[channel] * gain * mValues.now.makeUp;
@@ -256,11 +238,14 @@ public:
                                 out[channel] = mixed > kLoudest ? kLoudest : mixed < -kLoudest ? -kLoudest : mixed;
                             }
                             key += key ? int(count) : 0;
-                            mValues.advance();
                             mGain.advance();
+                            if (mValues.left > 0)
+                                advanceValues(count);
                         }
                     });
         mValues.start(0);
+        if (linked) // in case they part
+            std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
         for (int band = 0; band < kBands; ++band)
         {
@@ -276,6 +261,19 @@ public:
 private:
     static constexpr float kLoudest = 2;
 
+    void advanceValues(int channels)
+    {
+        mValues.advance();
+        if (mValues.left % kGlideFrames != 0)
+            return;
+        const LaneFilter before = std::exchange(mCrossovers, LaneFilter(mValues.now.crossovers));
+        for (int channel = 0; channel < channels; ++channel)
+        {
+            mSignal[channel].move(before, mCrossovers);
+            mKey[channel].move(before, mCrossovers);
+        }
+    }
+
     static Float4 sum(const Float4 *bands, int channels)
     {
         Float4 all = {};
@@ -289,7 +287,7 @@ private:
         float all = 0;
         for (int channel = 0; channel < channels; ++channel)
             all += key[channel];
-        return mKey[0].next(mValues.now.filter, all) * float(channels);
+        return mKey[0].next(mCrossovers, all) * float(channels);
     }
 
     // The threshold is an amplitude, but what it is compared with is an energy: stored settings are made for that.
@@ -315,18 +313,6 @@ private:
     void followParameters(bool atOnce)
     {
         bool changed = false;
-        const float lower = value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
-                    upper = value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY);
-        if (lower != mLower || upper != mUpper)
-        {
-            // A lower frequency above the upper one gives way, but comes back only when it is set again.
-            if (lower != mLower)
-                mSplitAt = std::min(lower, upper);
-            mLower = lower;
-            mUpper = upper;
-            splitBands();
-            changed = true;
-        }
         for (int band = 0; band < kBands; ++band)
         {
             const Settings wanted = settings(band);
@@ -336,6 +322,18 @@ private:
             follow(band, wanted);
             changed = true;
         }
+        const Split split = {
+            value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY),
+            value<float>(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY),
+            std::any_of(mApplied, std::end(mApplied), [](const Settings &band) { return band.mode != DISABLED; })};
+        if (split != mSplit)
+        {
+            if (!mSplit.isNeeded) // and it did not listen
+                std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+            mSplit = split;
+            splitBands();
+            changed = true;
+        }
         for (int band = 0; band < kBands; ++band)
             mCurve.works[band] = mApplied[band].mode != DISABLED && mExists[band] ? -1 : 0;
         if (atOnce)
@@ -343,6 +341,8 @@ private:
         mGain.moveTo(mCurve);
         if (changed)
             mValues.start(atOnce ? 0 : mSystem->mDSPBlockSize);
+        if (atOnce)
+            mCrossovers = LaneFilter(mValues.now.crossovers);
     }
 
     Settings settings(int band) const
@@ -372,28 +372,32 @@ private:
         mCurve.above[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
     }
 
-    // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all.
+    // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all. A
+    // lower frequency above the upper one gives way. While no band does anything the first one is the input.
     void splitBands()
     {
-        const bool low = mSplitAt >= 21, middle = mUpper - mSplitAt >= 1, high = mUpper <= 21999;
+        const float upperHz = mSplit.upper, lowerHz = std::min(mSplit.lower, upperHz);
+        const bool low = lowerHz >= 21 || !mSplit.isNeeded, middle = upperHz - lowerHz >= 1 && mSplit.isNeeded,
+                   high = upperHz <= 21999 && mSplit.isNeeded;
         mExists[0] = low;
         mExists[1] = middle;
         mExists[2] = high;
-        const float rate = float(mSystem->mDSPSampleRate);
-        const auto set = [&](int lane, bool exists, bool filtered, bool lowpass, float frequency)
+        constexpr float kDamping = 2;
+        const float lower = crossoverTangent(lowerHz, mSystem->mDSPSampleRate),
+                    upper = crossoverTangent(upperHz, mSystem->mDSPSampleRate);
+        const auto set = [&](int lane, bool exists, bool hasNeighbour, const SectionDesign &side)
         {
-            if (exists && filtered)
-                mValues.target.filter.set(lane, lowpass, rate, std::clamp(frequency, 20.0f, 22000.0f), 0.5f);
-            else
-                mValues.target.filter.set(lane, exists ? 1.0f : 0.0f);
+            const SectionDesign part = hasNeighbour ? side : SectionDesign();
+            mValues.target.crossovers.set(lane, exists ? part : SectionDesign::nothing());
         };
-        set(0, low, middle || high, true, mSplitAt);
-        set(1, middle, low, false, mSplitAt);
-        set(MID_SECOND, middle, high, true, mUpper);
-        set(2, high, low || middle, false, mUpper);
+        set(0, low, middle || high, SectionDesign::lowpass(lower, kDamping));
+        set(1, middle, low, SectionDesign::highpass(lower, kDamping));
+        set(MID_SECOND, middle, high, SectionDesign::lowpass(upper, kDamping));
+        set(2, high, low || middle, SectionDesign::highpass(upper, kDamping));
     }
 
     Glide<Values> mValues;
+    LaneFilter mCrossovers;             // where they are now
     Float4 mAttack = {}, mRelease = {}; // rates
     Curve mCurve;                       // as it is wanted
     CurveRamp<Curve> mGain;
@@ -401,12 +405,11 @@ private:
 
     Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
     Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
-    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first alone when the channels are linked
+    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first when the channels are linked
 
     // Parameters that the above was made for.
     Settings mApplied[kBands] = {};
-    float mLower = 0, mUpper = 0;
-    float mSplitAt = 0; // Hz
+    Split mSplit = {};
 
     SidechainSwitch mSidechain;
     struct Responses

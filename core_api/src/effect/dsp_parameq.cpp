@@ -22,7 +22,7 @@ public:
     {
         const auto [center, bandwidth, decibels] = settings;
         const float gain = std::pow(10.0f, decibels * 0.05f), damping = bandwidth / gain;
-        sections[0] = {center * kTwoPi / mRate, damping, bandwidth * gain - damping};
+        sections[0] = {tangent(center), damping, bandwidth * gain - damping};
     }
     template <class Section, class Channels>
     static Channels output(const Section &section, Channels x, Channels band, Channels)

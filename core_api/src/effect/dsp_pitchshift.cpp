@@ -216,11 +216,14 @@ private:
                 ++peak;
             for (end = peak + 1; end <= last && power[end] <= power[end - 1];)
                 ++end;
-            // Without a change the sound comes back as it was.
-            const float turned = mPitch == 1 ? 0 : wrapped(channel.turned[peak] + rise[peak] * (1.0f / kOverlap));
+            // Without a change the sound comes back as it was, but not in one step, which would cancel a part of it.
+            const float before = channel.turned[peak] * (mPitch == 1 ? 0.8f : 1.0f);
+            const float turned = wrapped(before + rise[peak] * (1.0f / kOverlap));
             std::fill(channel.turned + from, channel.turned + end, turned);
-            const Float4 turn = cosine(Float4{turned, turned - 0.25f});
             const int shift = toInt32(std::floor(rise[peak] + 0.5f));
+            // A step of one bin is half a turn in the middle of the window.
+            const float there = wrapped(turned + (shift % 2 ? 0.5f : 0));
+            const Float4 turn = cosine(Float4{there, there - 0.25f});
             for (int k = std::max(from, -shift); k < std::min(end, last + 1 - shift); ++k)
             {
                 newRe[k + shift] += re[k] * turn[0] + im[k] * turn[1];

@@ -8,9 +8,11 @@
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
+#include "effect/state_filter.h"
 #include "effect/units.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -42,6 +44,7 @@ constexpr int kRoomParameters = ZIRK_DSP_SFXREVERB_DRY_LEVEL; // all before that
 constexpr int kLines = 8;
 constexpr int kEarlyTaps = 8; // the first has no delay
 constexpr float kPi = 3.1415927f;
+constexpr float kRoot2 = 1.4142135f;
 constexpr double kTailEndDb = -100;
 
 constexpr float kLongestLine = 0.061f; // seconds, of the first line at full density; each next one is longer
@@ -257,13 +260,9 @@ private:
         const float cut = mHighCut.at(progress);
         mHighCutMemory[0] += (sample - mHighCutMemory[0]) * cut;
         mHighCutMemory[1] += (mHighCutMemory[0] - mHighCutMemory[1]) * cut;
-        sample = mHighCutMemory[1];
-        if (mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] == 0)
-            return sample;
-        const float shelved = mLowShelfMemory[0] + mLowShelf.b0 * sample;
-        mLowShelfMemory[0] = mLowShelfMemory[1] + mLowShelf.b1 * sample + mLowShelf.a1 * shelved;
-        mLowShelfMemory[1] = mLowShelf.b2 * sample + mLowShelf.a2 * shelved;
-        return shelved;
+        mLowShelfMemory.next(mLowShelf, mHighCutMemory[1]);
+        return mHighCutMemory[1] + mShelfBand.at(progress) * mLowShelfMemory.band() +
+               mShelfLow.at(progress) * mLowShelfMemory.low();
     }
 
     void reflect(float (&early)[kEarlyTaps], float progress)
@@ -313,7 +312,7 @@ private:
     {
         mWritten = 0;
         std::fill_n(mHighCutMemory, 2, 0.0f);
-        std::fill_n(mLowShelfMemory, 2, 0.0f);
+        mLowShelfMemory = {};
         mEarlyTap.to = mEarlyTap.target;
         for (int i = 0; i < kLines; ++i)
         {
@@ -322,10 +321,14 @@ private:
             mLine[i].damped = 0;
         }
     }
+    std::array<Ramp *, 7> levels()
+    {
+        return {&mHighCut, &mShelfBand, &mShelfLow, &mEarlyGain, &mLateGain, &mRotation, &mLineScale};
+    }
     // Nor with other levels.
     void settleLevels()
     {
-        for (Ramp *ramp : {&mHighCut, &mEarlyGain, &mLateGain, &mRotation, &mLineScale})
+        for (Ramp *ramp : levels())
             ramp->to = ramp->target;
         for (Line &line : mLine)
         {
@@ -336,7 +339,7 @@ private:
 
     void beginBlock()
     {
-        for (Ramp *ramp : {&mHighCut, &mEarlyGain, &mLateGain, &mRotation, &mLineScale})
+        for (Ramp *ramp : levels())
             ramp->begin();
         mEarlyTap.begin();
         for (int i = 0; i < kLines; ++i)
@@ -463,12 +466,12 @@ private:
 
     void updateLowShelf()
     {
-        constexpr float kRoot2 = 1.4142135f;
-        const float k = std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate);
-        const float v = k / std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
-        const float n = 1 / (v * v + kRoot2 * v + 1);
-        mLowShelf = {(k * k + kRoot2 * k + 1) * n, 2 * (k * k - 1) * n, (k * k - kRoot2 * k + 1) * n,
-                     -2 * (v * v - 1) * n, -(v * v - kRoot2 * v + 1) * n};
+        const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40); // the square root of it
+        const StateFilter<float> before = mLowShelf;
+        mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
+        mLowShelfMemory.move(before, mLowShelf);
+        mShelfBand.target = kRoot2 * (gain - 1);
+        mShelfLow.target = gain * gain - 1;
     }
 
     // Early and late part keep their common energy whatever the mix, and the late part whatever the decay.
@@ -501,11 +504,9 @@ private:
 
     Ramp mHighCut = {0.98f};
     float mHighCutMemory[2] = {};
-    struct
-    {
-        float b0, b1, b2, a1, a2;
-    } mLowShelf = {1, 0, 0, 0, 0};
-    float mLowShelfMemory[2] = {};
+    StateFilter<float> mLowShelf = {1, kRoot2};
+    StateHistory<float> mLowShelfMemory;
+    Ramp mShelfBand = {0}, mShelfLow = {0}; // how much of its outputs comes on top
 
     Ring mPreDelay = {};
     Tap mEarlyTap;

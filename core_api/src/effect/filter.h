@@ -1,11 +1,12 @@
-// What the filter units share: second-order coefficients, the loop over channels, and how settings are followed.
+// What the filter units share: one-pole factors, the loop over channels, and how settings are followed.
 #pragma once
 #include "effect/effect.h"
-#include "runtime/lanes.h"
+#include "effect/state_filter.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 
 constexpr float kTwoPi = 6.2831855f;
 
@@ -26,68 +27,6 @@ inline float approach(float current, float target, float step)
     return current < target ? std::min(current + step, target) : std::max(current - step, target);
 }
 
-// y = (b0 x + b1 x1 + b2 x2 - a1 y1 - a2 y2) / a0, with w0 in radians for each sample.
-struct Biquad
-{
-    float a0 = 1, a1 = 0, a2 = 0;
-    float b0 = 1, b1 = 0, b2 = 0;
-
-    static Biquad highpass(float w0, float alpha)
-    {
-        const float cosine = std::cos(w0);
-        return {1 + alpha, -2 * cosine, 1 - alpha, (1 + cosine) * 0.5f, -1 - cosine, (1 + cosine) * 0.5f};
-    }
-    static Biquad peaking(float w0, float alpha, float gain)
-    {
-        const float cosine = std::cos(w0);
-        return {1 + alpha / gain, -2 * cosine, 1 - alpha / gain, 1 + alpha * gain, -2 * cosine, 1 - alpha * gain};
-    }
-};
-
-// A second-order filter that remembers its own band and low output, which are about as large as the signal at any
-// frequency. So it may jump from one to another; the last two outputs of a direct form would be an enormous slope to a
-// much lower filter.
-//
-// With s = i tan(w / 2) / tan(w0 / 2), band = s / (s^2 + damping s + 1), low = 1 / (the same).
-template <class Number> struct StateFilter
-{
-    Number g = 1, g1 = 1, g2 = 0, g3 = 0;
-    Number damping = 0;
-    Number lift = 0; // of the band, for those who add it to their input
-
-    StateFilter() = default;
-    StateFilter(Number w0, Number damping, Number lift = 0) : g(std::tan(w0 / 2)), damping(damping), lift(lift)
-    {
-        g1 = 1 / (1 + g * (g + damping));
-        g2 = g * g1;
-        g3 = g * g2;
-    }
-};
-
-// The memory of as many channels as a vector has lanes.
-template <class Value> struct StateHistory
-{
-    Value band = {}, low = {}; // the last outputs
-    Value s1 = {}, s2 = {};    // the same, half a step on
-
-    template <class Number> void follow(const StateFilter<Number> &filter, Value x)
-    {
-        const Value rest = x - s2;
-        band = filter.g1 * s1 + filter.g2 * rest;
-        low = s2 + filter.g2 * s1 + filter.g3 * rest;
-        s1 = band + band - s1;
-        s2 = low + low - s2;
-    }
-    // The step is as long as the frequency is high: one that is left over from a high one would be a burst in a low
-    // one.
-    template <class Number> void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
-    {
-        const Number ratio = to.g / from.g;
-        s1 = band + (s1 - band) * ratio;
-        s2 = low + (s2 - low) * ratio;
-    }
-};
-
 // How much of its last output a one-pole highpass keeps; a lowpass moves by the rest. Falls to 0 at 22 kHz, in a
 // straight line from where the formula would not get there.
 inline float onePoleHighpassFactor(float cutoff, float rate)
@@ -100,6 +39,13 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
         return (kTop - cutoff) / (kTop - bend) / 3;
     const float time = 1 / (kTwoPi * cutoff);
     return time / (time + 1 / rate);
+}
+
+// How far that moves in each frame where it glides.
+inline float onePoleGlide(int rate)
+{
+    constexpr float kSeconds = 0.01f; // from one end to the other
+    return 1 / (kSeconds * float(rate));
 }
 
 // Calls next(channel, sample) for every sample of interleaved frames.
@@ -178,6 +124,9 @@ public:
     }
 
 protected:
+    // For StateFilter::g.
+    Number tangent(float frequency) const { return std::tan(std::numbers::pi_v<Number> * frequency / mRate); }
+
     float mRate = 0;
 
 private:
@@ -239,8 +188,8 @@ private:
                 x[i] = in[i] + offset;
             for (int i = 0; i < kSections; ++i)
             {
-                history[i].follow(sections[i], x);
-                x = Unit::output(sections[i], x, history[i].band, history[i].low);
+                history[i].next(sections[i], x);
+                x = Unit::output(sections[i], x, history[i].band(), history[i].low());
             }
             for (int i = 0; i < kCount; ++i)
                 out[i] = float(x[i]);
@@ -255,8 +204,8 @@ private:
             for (StateHistory<Channels> &history : mHistory[channel / kLanes])
             {
                 const int lane = channel % kLanes;
-                history.band[lane] = history.s1[lane] = 0;
-                history.low[lane] = history.s2[lane] = in[(frames - 1) * channels + channel];
+                history.band1[lane] = history.band2[lane] = 0;
+                history.low1[lane] = history.low2[lane] = in[(frames - 1) * channels + channel];
             }
         std::transform(in, in + frames * channels, out, [](float sample) { return sample * Unit::kAtHighest; });
     }

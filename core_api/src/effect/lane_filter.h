@@ -1,64 +1,77 @@
-// Four filters side by side in the lanes of a vector, for several bands or channels at once, and numbers that glide.
+// Second-order filters side by side in the lanes of a vector, for several bands or channels at once, and numbers that
+// glide.
 #pragma once
-#include "runtime/lanes.h"
+#include "effect/lane_math.h"
+#include "effect/state_filter.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
+#include <numbers>
+#include <utility>
 
-// The coefficients of one second-order stage of all four.
-struct LaneFilter
+// One filter: what comes out is so much of its input, of its band and of its low output. By itself it lets all through.
+struct SectionDesign
 {
-    Float4 b0, b1, b2, a1, a2;
+    float g = 1, damping = 1;
+    float input = 1, band = 0, low = 0;
 
-    // One side of a crossover.
-    void set(int lane, bool lowpass, float rate, float frequency, float q)
+    static SectionDesign lowpass(float g, float damping) { return {g, damping, 0, 0, 1}; }
+    static SectionDesign highpass(float g, float damping) { return {g, damping, 1, -damping, -1}; }
+    static SectionDesign nothing() { return {.input = 0}; }
+};
+
+// For the two sides of a crossover.
+inline float crossoverTangent(float frequency, int rate)
+{
+    return std::tan(std::clamp(frequency / float(rate), 10.0f / float(rate), 0.49f) * std::numbers::pi_v<float>);
+}
+
+// The same of four: all of these numbers may glide in straight lines while it runs.
+struct LaneDesign
+{
+    Float4 octave, damping, input, band, low; // the first one: the logarithm of g
+
+    LaneDesign(const SectionDesign &all = {})
     {
-        const float w = std::clamp(frequency, 10.0f, 0.49f * rate) * 6.2831855f / rate;
-        const float alpha = std::sin(w) * (0.5f / q), cosine = std::cos(w), k = 1 / (1 + alpha);
-        b1[lane] = (lowpass ? 1 - cosine : -1 - cosine) * k;
-        b0[lane] = b2[lane] = b1[lane] * (lowpass ? 0.5f : -0.5f);
-        a1[lane] = -2 * cosine * k;
-        a2[lane] = (1 - alpha) * k;
+        for (int lane = 0; lane < 4; ++lane)
+            set(lane, all);
     }
-    // 1 lets all through, 0 nothing.
-    void set(int lane, float gain)
+    void set(int lane, const SectionDesign &section)
     {
-        b0[lane] = gain;
-        b1[lane] = b2[lane] = a1[lane] = a2[lane] = 0;
+        octave[lane] = std::log2(section.g);
+        damping[lane] = section.damping;
+        input[lane] = section.input;
+        band[lane] = section.band;
+        low[lane] = section.low;
     }
 };
 
-// Halfway along a straight line between the coefficients of a low and of a high frequency lies a filter that rings
-// hard. So moves of more than an octave go by way of stops half an octave apart; this is the number of legs.
-inline int legsBetween(float from, float to)
-{
-    const float octaves = std::abs(std::log2(to / from));
-    return octaves > 1 ? int(std::ceil(octaves * 2)) : 1;
-}
-inline float frequencyBetween(float from, float to, float along)
-{
-    return along == 1 ? to : from * std::pow(to / from, along);
-}
+using LaneHistory = StateHistory<Float4>;
 
-// What one stage remembers: sums that are as large as the signal, so that coefficients may glide under a deep tone.
-// (Two memories before the zeros in place of behind them hold such a tone many times as large, and it would burst out.)
-struct LaneMemory
+// That design at work. What comes out is worked out of the input and of what was half a frame ago, so that the next
+// filter need not wait for this one's memory.
+struct LaneFilter
 {
-    Float4 s0 = {}, s1 = {};
+    StateFilter<Float4> filter;
+    Float4 input, band, low;
 
-    Float4 next(const LaneFilter &stage, Float4 signal)
+    LaneFilter(const LaneDesign &design = {}) : filter(powerOfTwo(design.octave), design.damping)
     {
-        const Float4 out = stage.b0 * signal + s0;
-        s0 = stage.b1 * signal - stage.a1 * out + s1;
-        s1 = stage.b2 * signal - stage.a2 * out;
+        input = design.input + (design.band * filter.pass + design.low * filter.follow) * 0.5f;
+        band = (design.band * (1 + filter.keep) + design.low * filter.pass) * 0.5f;
+        low = design.input + design.low - input;
+    }
+    Float4 next(LaneHistory &history, Float4 x) const
+    {
+        const Float4 out = input * x + (band * history.band2 + low * history.low2);
+        history.next(filter, x);
         return out;
     }
 };
 
 // Numbers that move to their targets in a straight line, a step for each frame. `Values` consists of vectors alone.
-// Each frame is worked out from the target: tiny steps that add up in a coefficient near 2 lose most of themselves, and
-// a low filter becomes unstable.
 template <class Values> struct Glide
 {
     static constexpr int kCount = sizeof(Values) / sizeof(Float4);
@@ -74,15 +87,125 @@ template <class Values> struct Glide
         for (int i = 0; i < kCount && frames; ++i)
             lanes(step)[i] = (lanes(target)[i] - lanes(now)[i]) * (1.0f / frames);
     }
-    void advance()
+    void advance(uint32_t frames = 1)
     {
         if (left == 0)
             return;
-        --left;
+        left -= std::min(left, frames);
         for (int i = 0; i < kCount; ++i)
             lanes(now)[i] = lanes(target)[i] - lanes(step)[i] * float(left);
     }
 
 private:
     static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
+};
+
+// Filters that glide take their next place after so many frames: short enough to pass for a straight line.
+constexpr uint32_t kGlideFrames = 4;
+
+// Filters in a row, with what they remember of four signals.
+template <int kCount> struct LaneFilters
+{
+    LaneFilter filter[kCount];
+    LaneHistory history[kCount];
+
+    Float4 next(Float4 x)
+    {
+        for (int i = 0; i < kCount; ++i)
+            x = filter[i].next(history[i], x);
+        return x;
+    }
+    // The same for some lanes; the others stand still.
+    Float4 nextOnly(Int4 lanes, Float4 x)
+    {
+        const LaneFilters before = *this;
+        x = next(x);
+        for (int i = 0; i < kCount; ++i)
+        {
+            const LaneHistory &now = history[i], &old = before.history[i];
+            history[i] = {lanes ? now.band1 : old.band1, lanes ? now.low1 : old.low1, lanes ? now.band2 : old.band2,
+                          lanes ? now.low2 : old.low2};
+        }
+        return x;
+    }
+    void moveTo(const LaneDesign *designs)
+    {
+        for (int i = 0; i < kCount; ++i)
+        {
+            const LaneFilter before = std::exchange(filter[i], LaneFilter(designs[i]));
+            history[i].move(before.filter, filter[i].filter);
+        }
+    }
+};
+
+// Up to four filters in a row that glide from one design to the next, for so many times four signals.
+template <int kSignals> class FilterRow
+{
+public:
+    static constexpr int kMost = 4;
+    using Designs = std::array<LaneDesign, kMost>;
+
+    // The way of four signals through a block.
+    template <int kCount> class Pass
+    {
+    public:
+        Pass(FilterRow &row, int signal) : mStored(row.mHistory[signal].data())
+        {
+            const Glide<Designs> &glide = row.mGlide;
+            mGlide.left = glide.left;
+            if (glide.left > 0)
+            {
+                std::copy_n(glide.target.data(), kCount, mGlide.target.data());
+                std::copy_n(glide.step.data(), kCount, mGlide.step.data());
+            }
+            std::copy_n(glide.now.data(), kCount, filters.filter);
+            std::copy_n(mStored, kCount, filters.history);
+        }
+        ~Pass() { std::copy_n(filters.history, kCount, mStored); }
+
+        // Calls each(frame, filters).
+        template <class Each> void run(uint32_t frames, Each each)
+        {
+            uint32_t frame = 0;
+            while (frame < frames && mGlide.left > 0)
+            {
+                const uint32_t part = std::min(frames - frame, kGlideFrames);
+                for (const uint32_t end = frame + part; frame < end; ++frame)
+                    each(frame, filters);
+                mGlide.advance(part);
+                filters.moveTo(mGlide.now.data());
+            }
+            LaneFilters<kCount> still = filters; // a copy: the compiler sees that nobody else changes it
+            for (; frame < frames; ++frame)
+                each(frame, still);
+            filters = still;
+        }
+
+        LaneFilters<kCount> filters;
+
+    private:
+        LaneHistory *const mStored;
+        Glide<std::array<LaneDesign, kCount>> mGlide; // all signals go the same way
+    };
+
+    void clear() { mHistory = {}; }
+    // Moves to so many filters within so many frames, or at once. Those that are new begin open.
+    void moveTo(const Designs &designs, int count, uint32_t frames)
+    {
+        mBefore = this->count();
+        for (auto &history : mHistory)
+            std::fill(history.begin() + mBefore, history.end(), LaneHistory{});
+        mCount = count;
+        mGlide.target = designs;
+        mGlide.start(frames);
+    }
+    // After all signals.
+    void advance(uint32_t frames) { mGlide.advance(frames); }
+    // How many do anything.
+    int count() const { return mGlide.left > 0 ? std::max(mBefore, mCount) : mCount; }
+
+private:
+    Glide<Designs> mGlide;
+    int mCount = 0, mBefore = 0;
+    std::array<std::array<LaneHistory, kMost>, kSignals> mHistory = {};
 };

@@ -40,7 +40,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int patterns = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
-    mMovesLoopMarks = true;
+    mMovesLoopMarks = mForgetsLoopMarks = true;
     mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);

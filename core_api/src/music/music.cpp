@@ -2,7 +2,6 @@
 
 #include "dsp/mix_kernels.h"
 #include "file/file.h"
-#include "runtime/convert.h"
 
 #include <algorithm>
 
@@ -227,6 +226,7 @@ void MusicSong::reset(bool newSeed)
     mOrder = mRow = mNextOrder = mNextRow = 0;
     mTick = mDelayRows = 0;
     mSamplesLeft = mPosition = 0;
+    mTime = 0;
     mStartsElsewhere = mRepeats = mHasWrapped = false;
     mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
     setTempo(mInitialTempo);
@@ -321,6 +321,8 @@ void MusicSong::update(bool heard)
             skipMarks();
             if (!mPlaying)
                 return;
+            for (int i = 0; mForgetsLoopMarks && i < mChannels.count(); ++i)
+                mChannels[i].loopRow = 0;
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
@@ -340,19 +342,30 @@ void MusicSong::endTick(int ticksOfRow)
     if (++mTick >= ticksOfRow)
         mTick = mDelayRows = 0;
     followSpeed();
-    const float ticksPerSecond = float(mTempo) * 0.4f * mTimedSpeed;
-    if (ticksPerSecond >= 0.01f)
-        mSamplesPerTick = std::max(uint32_t(float(mWaveFormat.frequency) / ticksPerSecond), 1u);
+    mTime += std::max(uint32_t(float(mWaveFormat.frequency) / (float(mTempo) * 0.4f)), 1u);
+    mSamplesPerTick = uint32_t(std::max(int32_t(positionAt(mTime) - mPosition), 1));
     mPosition = mPosition + mSamplesPerTick;
 }
 
 void MusicSong::followSpeed()
 {
+    constexpr uint32_t kDelay = 64;
     const float before = std::exchange(mTimedSpeed, mSpeedFactor);
     if (mTimedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
-    if (mTimedSpeed != before)
-        mPosition = std::max(saturate<uint32_t>(mPosition * double(before) / double(mTimedSpeed)), mSamplesLeft);
+    if (mTimedSpeed == before)
+        return;
+    if (before != 1)
+        mTickDelay = kDelay;
+    mPosition = positionAt(mTime);
+    mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
+}
+
+// As loop points are rounded once more with each new speed, ticks begin a little late then: a loop that goes from row
+// to row neither misses the first notes nor has those behind it.
+uint32_t MusicSong::positionAt(uint64_t time) const
+{
+    return time ? uint32_t(uint64_t(double(time) / double(mTimedSpeed) + 0.5)) + mTickDelay : 0;
 }
 
 void MusicSong::beginTick()
@@ -490,6 +503,7 @@ void MusicSong::goRound()
     mNextRow = mRow;
     mTick = 0;
     mSamplesLeft = mPosition = 0;
+    mTime = 0;
 }
 
 ZIRK_RESULT MusicSong::resetInternal()

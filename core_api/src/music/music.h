@@ -249,6 +249,7 @@ protected:
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // for formats that have one
     bool mLoops = false;                            // goes on where others end
     bool mMovesLoopMarks = false;                   // a pattern loop that is over begins behind itself next time
+    bool mForgetsLoopMarks = false;                 // each pattern begins without
     MusicRecords<MusicChannel> mChannels;
     MusicRecords<MusicVoice> mVoices; // the last one is the idle one
 
@@ -277,6 +278,7 @@ private:
     void beginTick();
     // Positions count at the host's speed from the start on.
     void followSpeed();
+    uint32_t positionAt(uint64_t time) const;
     // Is this the end of a song whose length in frames is not known, as the host has changed its speed or start?
     bool isAtEnd() const { return knowsEnd() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
     void goRound();
@@ -304,11 +306,13 @@ private:
     uint32_t mSamplesPerTick = 1;
     uint32_t mSamplesLeft = 0;     // of this tick
     Relaxed<uint32_t> mPosition;   // frames from the start to the end of this tick
+    uint64_t mTime = 0;            // the same at the file's own speed
     bool mStartsElsewhere = false; // mPosition counts from another order
     bool mHasWrapped = false;
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f; // the host's
     float mTimedSpeed = 1;              // that mPosition goes by
+    uint32_t mTickDelay = 0;            // frames, once the speed has changed again
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };
 

@@ -7,6 +7,8 @@
 #include "runtime/debug.h"
 #include "runtime/strings.h"
 
+#include <utility>
+
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
 constexpr int kNumberLength = 10; // of the longest number
 
@@ -48,13 +50,18 @@ public:
 private:
     ZIRK_RESULT writeHeader() { return WriteWavHeader(mFile, mFormat, mChannels, mRate, mDataBytes); }
 
+    // What a full disk has refused stays silent, and the rest comes in time.
     ZIRK_RESULT take() override
     {
         if (mFormat == ZIRK_SOUND_FORMAT_PCM8)
             for (uint32_t i = 0; i < mBlockBytes; ++i)
                 mBuffer[i] = char(mBuffer[i] ^ 0x80); // the file's bytes have no sign
+        const uint64_t start = std::exchange(mMixedBytes, mMixedBytes + mBlockBytes);
+        const uint64_t place = WavHeaderSize(mFormat, mChannels) + start;
+        if (start != mDataBytes && place <= UINT32_MAX)
+            ZIRK_TRY(ZIRK_OS_File_Seek(mFile, uint32_t(place)));
         ZIRK_TRY(ZIRK_OS_File_Write(mFile, mBuffer.get(), mBlockBytes, false));
-        mDataBytes += mBlockBytes;
+        mDataBytes = mMixedBytes;
         return ZIRK_OK;
     }
 
@@ -64,7 +71,8 @@ private:
     const char *threadName() const override { return "WavWriter_MixerThread"; }
 
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
-    uint64_t mDataBytes = 0; // written so far
+    uint64_t mMixedBytes = 0; // so far
+    uint64_t mDataBytes = 0;  // up to the end of the last block that was written
     ZIRK_OS_FILE *mFile = nullptr;
 };
 

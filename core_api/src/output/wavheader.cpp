@@ -44,15 +44,26 @@ private:
 };
 } // namespace
 
+static uint32_t formatRecordSize(ZIRK_SOUND_FORMAT format, int channels)
+{
+    const bool isExtensible = channels > 2 || (bytesPerSample(format) > 2 && format != ZIRK_SOUND_FORMAT_PCMFLOAT);
+    return isExtensible ? 40 : 18;
+}
+
+uint32_t WavHeaderSize(ZIRK_SOUND_FORMAT format, int channels)
+{
+    return 20 + formatRecordSize(format, channels) + 8;
+}
+
 ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int channels, int rate, uint64_t dataLength)
 {
     ZIRK_ASSERT(file, ZIRK_ERR_BAD_ARGUMENT);
     const bool isFloat = format == ZIRK_SOUND_FORMAT_PCMFLOAT;
     const uint32_t sampleBytes = uint32_t(bytesPerSample(format));
     const uint32_t frameBytes = sampleBytes * uint32_t(channels);
-    const bool extensible = channels > 2 || (sampleBytes > 2 && !isFloat);
     const uint16_t tag = isFloat ? kTagFloat : kTagPCM;
-    const uint32_t formatSize = extensible ? 40 : 18;
+    const uint32_t formatSize = formatRecordSize(format, channels);
+    const bool extensible = formatSize > 18;
 
     Bytes header;
     header.text("RIFF");

@@ -41,7 +41,7 @@ static void run(SystemCore *system, const AddInputCmd &command)
 
 static void run(SystemCore *, const InsertChainCmd &command)
 {
-    command.mHead->takeInInternal(command);
+    command.mHead->addInputChainAtInternal(command.mUnit, command.mOldIndex, command.mNewIndex, command.mCount);
 }
 
 static void run(SystemCore *, const DisconnectConnectionCmd &command)
@@ -62,7 +62,7 @@ static void run(SystemCore *, const DisconnectCmd &command)
 static void run(SystemCore *system, const DisconnectAllCmd &command)
 {
     DSPI *unit = command.mUnit;
-    unit->disconnectAllInternal(command.mInputs, command.mOutputs);
+    unit->disconnectAllInternal(command.mInputs, command.mOutputs, command.mFades);
     if (!command.mRelease)
         return;
     unit->callEvent(DSP_EVENT_MIXER_RELEASE);
@@ -73,7 +73,7 @@ static void run(SystemCore *system, const DisconnectAllCmd &command)
 
 static void run(SystemCore *, const RemoveChainCmd &command)
 {
-    command.mTop->takeOutInternal(command.mBottom);
+    command.mTop->removeToInclusiveInternal(command.mBottom);
 }
 
 static void run(SystemCore *, const UnitEventCmd &command)

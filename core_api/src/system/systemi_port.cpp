@@ -88,12 +88,10 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
     // The port gets what the group plays in its own place. What plays already fades over, all of it in one block.
     SystemCrit lock(this, CRIT_DSP_QUEUE);
     DSPConnectionI *feed = nullptr;
-    ZIRK_RESULT result =
-        port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND, Fades::WhenCut);
+    ZIRK_RESULT result = port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND);
     if (result == ZIRK_OK)
     {
-        result = feed->setMix(1.0f, {.isFromSilence = true});
-        if (result == ZIRK_OK && !passThru)
+        if (!passThru)
             result = setLevelToParent(channelgroup, 0.0f);
         if (result != ZIRK_OK)
             port->head->disconnectFrom(channelgroup->mDSPHead);

@@ -1,7 +1,6 @@
 #include "event/eventinstance.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
-#include "dsp/dsp_connectioni.h"
 #include "dsp/dspi.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstrument.h"
@@ -746,8 +745,7 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     DSPI *parent, *child;
     ZIRK_TRY(DSPI::validate(tail, &parent, &scope));
     ZIRK_TRY(DSPI::validate(head, &child, nullptr));
-    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection), ZIRK_DSPCONNECTION_TYPE_STANDARD,
-                             Fades::WhenCut);
+    return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
 // Between its events the mixer has nothing of them.
@@ -770,8 +768,6 @@ ZIRK_RESULT EventInstance::connectOutput(bool connected)
     ZIRK_TRY(group->getDSP(kHead, &head));
     ZIRK_TRY(group->getParentGroup(&parent));
     ZIRK_TRY(parent->getDSP(kTail, &tail));
-    if (mOutput && mParent && !mParent->isHeardOutside()) // it has faded out with those that it is nested in
-        reinterpret_cast<DSPConnectionI *>(mOutput)->mFades = Fades::Never;
     ZIRK_TRY(connected ? addBranch(tail, head, &mOutput) : tail->disconnectFrom(head, mOutput));
     mOutput = connected ? mOutput : nullptr;
     mIsConnected = connected;

@@ -301,7 +301,6 @@ private:
     ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
     ClockTime horizon();
     ZIRK_RESULT connectOutput(bool connected);
-    bool isHeardOutside() const { return mIsConnected && (!mParent || mParent->isHeardOutside()); }
 
     // --- Live update.
     ZIRK_RESULT changeInputBus();

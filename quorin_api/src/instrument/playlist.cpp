@@ -137,6 +137,12 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return end.state == EndTime::Known ? EndTime::at(toParentTime(double(end.clock) + end.rest)) : end;
 }
 
+ZIRK_RESULT PlaylistInstrumentInstance::makeWay(ClockTime clock)
+{
+    InstrumentInstance *last = mChildren.instances().last();
+    return last ? last->makeWay(toLocal(clock)) : ZIRK_OK;
+}
+
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immediate)

@@ -1,7 +1,6 @@
 #include "playback/bus.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
-#include "dsp/dsp_connectioni.h"
 #include "model/registry.h"
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
@@ -200,28 +199,12 @@ BusInstance *BusInstance::findTrack(const ZIRK_GUID &id)
 
 // --- Where it leads.
 
-// When it goes, what was heard of it last fades out behind it, with all that its effects still have.
-static ZIRK_RESULT addFadingGroup(ZIRK::ChannelGroup &output, ZIRK::ChannelGroup *group, bool propagateClock)
-{
-    ZIRK::DSPConnection *way = nullptr;
-    ZIRK_TRY(output.addGroup(group, propagateClock, &way));
-    if (way)
-        reinterpret_cast<DSPConnectionI *>(way)->mFades = Fades::WhenCut;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT BusInstance::acquireOutput()
 {
     if (mModel.getBusType() == BusType::Port)
         return attachToOutputPort();
     if (!mModel.mOutput.bus)
-    {
-        if (mEvent)
-            return ZIRK_OK;
-        ZIRK::ChannelGroup *end;
-        ZIRK_TRY(mCore.mSystem->getMasterChannelGroup(&end));
-        return addFadingGroup(*end, mGroup, true); // it is there already
-    }
+        return ZIRK_OK;
     BusInstance *output;
     ZIRK_TRY(mCore.acquireBusInstance(mModel.mOutput.bus, mEvent, &output));
     const ZIRK_RESULT result = connectOutput(*output);
@@ -236,7 +219,7 @@ ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_TRY(output.mInputs.pushBack(this));
     mOutput = &output;
-    ZIRK_TRY(addFadingGroup(*output.mGroup, mGroup, !isPlaying));
+    ZIRK_TRY(output.mGroup->addGroup(mGroup, !isPlaying));
     setInheritedPaused(output.isPaused());
     return ZIRK_OK;
 }

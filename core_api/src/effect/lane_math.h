@@ -1,0 +1,33 @@
+// Logarithms and powers of four numbers at once.
+#pragma once
+#include "runtime/lanes.h"
+
+#include <bit>
+
+// The logarithm to base 2 of positive numbers, and the way back: right to a millionth.
+inline Float4 logarithm(Float4 x)
+{
+    constexpr int kOneHalf = 0x3F3504F3; // the root of it: the mantissa starts there
+    const Int4 bits = std::bit_cast<Int4>(x);
+    const Int4 exponent = (bits - kOneHalf) >> 23;
+    const Float4 u = std::bit_cast<Float4>(bits - (exponent << 23)) - 1;
+    const Float4 mantissa =
+        u * (1.44269496f +
+             u * (-0.721352759f +
+                  u * (0.480924039f +
+                       u * (-0.360241986f +
+                            u * (0.287075611f + u * (-0.248821805f + u * (0.234209852f + u * -0.146203535f)))))));
+    return __builtin_convertvector(exponent, Float4) + mantissa;
+}
+inline Float4 powerOfTwo(Float4 x)
+{
+    constexpr Float4 kEnd = {126, 126, 126, 126};
+    constexpr float kWhole = 3 << 22; // floats of this size have no fraction
+    x = x > -kEnd ? x : -kEnd;
+    x = x < kEnd ? x : kEnd;
+    const Float4 whole = x + kWhole - kWhole, u = x - whole;
+    const Float4 fraction =
+        1.00000008f +
+        u * (0.693147207f + u * (0.240221074f + u * (0.0555032721f + u * (0.0096760371f + u * 0.00134004322f))));
+    return std::bit_cast<Float4>(std::bit_cast<Int4>(fraction) + (__builtin_convertvector(whole, Int4) << 23));
+}

@@ -1,0 +1,120 @@
+// Channels, groups and units move at random while tones play. Nothing that is heard takes a step: all that ends or
+// begins with a move glides over 64 samples.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include "zirk_units.h"
+
+#include <cmath>
+#include <random>
+
+namespace
+{
+constexpr float kLevel = 0.2f;
+constexpr int kFrames = 40;
+
+struct Host
+{
+    Host()
+    {
+        Samples wave;
+        for (int i = 0; i < 48000; ++i)
+            wave.push_back(kLevel * float(std::cos(2 * M_PI * 50 * i / 48000)));
+        ZIRK::Sound *const sound = engine.sound(stereo(wave, wave), 48000, ZIRK_LOOP_NORMAL);
+        EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        for (int i = 0; i < 3; ++i)
+        {
+            EXPECT_EQ(engine->createChannelGroup("", &groups[i]), ZIRK_OK);
+            EXPECT_EQ(groups[i]->setVolume(1.0f / float(i + 1)), ZIRK_OK);
+            EXPECT_EQ(engine->playSound(sound, groups[i], false, &channels[i]), ZIRK_OK);
+        }
+        for (int i = 0; i < 4; ++i)
+            EXPECT_EQ(engine->createDSPByType(kTypes[i], &units[i]), ZIRK_OK);
+        units[1]->setParameterFloat(ZIRK_DSP_FADER_GAIN, -6);
+        units[2]->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 300);
+    }
+    ~Host()
+    {
+        for (ZIRK::DSP *unit : units)
+        {
+            takeOut(unit);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+    }
+    // Some of these calls are refused: a group can't come into itself.
+    std::string act(std::mt19937 &random)
+    {
+        const auto below = [&](int count) { return int(random() % unsigned(count)); };
+        const int what = below(7), a = below(3), b = below(3), u = below(4), place = below(3);
+        ZIRK::ChannelControl *const where[] = {channels[a], groups[a], master};
+        ZIRK::DSP *const unit = units[u];
+        switch (what)
+        {
+        case 0:
+            channels[a]->setChannelGroup(groups[b]);
+            break;
+        case 1:
+            groups[a]->addGroup(groups[b]);
+            break;
+        case 2:
+            where[b]->addDSP(place - 2, unit);
+            break;
+        case 3:
+            takeOut(unit);
+            break;
+        case 4:
+            where[b]->setDSPIndex(unit, place % 2);
+            break;
+        case 5:
+            EXPECT_EQ(groups[a]->release(), ZIRK_OK);
+            EXPECT_EQ(engine->createChannelGroup("", &groups[a]), ZIRK_OK);
+            break;
+        case 6:
+            unit->setBypass(place % 2);
+            break;
+        }
+        constexpr const char *kNames[] = {"channel into group", "group into group", "unit in",      "unit out",
+                                          "unit moves",         "group anew",       "unit bypassed"};
+        return std::string(kNames[what]) + " " + std::to_string(a) + std::to_string(b) + std::to_string(u) +
+               std::to_string(place) + ", ";
+    }
+    void takeOut(ZIRK::DSP *unit)
+    {
+        for (int i = 0; i < 3; ++i)
+        {
+            channels[i]->removeDSP(unit);
+            groups[i]->removeDSP(unit);
+        }
+        master->removeDSP(unit);
+    }
+
+    static constexpr ZIRK_DSP_TYPE kTypes[] = {ZIRK_DSP_TYPE_MIXER, ZIRK_DSP_TYPE_FADER, ZIRK_DSP_TYPE_LOWPASS,
+                                               ZIRK_DSP_TYPE_ECHO};
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *master = nullptr, *groups[3] = {};
+    ZIRK::Channel *channels[3] = {};
+    ZIRK::DSP *units[4] = {};
+};
+} // namespace
+
+TEST(Moves, TakeNoStep)
+{
+    for (const int seed : Seeds(20))
+    {
+        std::mt19937 random{unsigned(seed)};
+        Host host;
+        float last = host.engine.renderBlocks(10).left().back();
+        for (int frame = 0; frame < kFrames; ++frame)
+        {
+            std::string story;
+            const int calls = int(random() % 4);
+            for (int i = 0; i < calls; ++i)
+                story += host.act(random);
+            // Three tones, of which each call may turn the loudest sum round; and their own slope.
+            const float allowed = 0.01f + 2 * 3 * kLevel * float(calls + 1) / 64;
+            for (const float sample : host.engine.renderBlocks(2).left())
+                ASSERT_LT(std::abs(sample - std::exchange(last, sample)), allowed)
+                    << seed << " " << frame << " " << story;
+        }
+    }
+}
