@@ -212,11 +212,13 @@ public:
     /* --- Playing --- */
 
     /* Plays a sound on a channel of its own, in a group or, for null, in the master group. Start it paused to set it up
-       before it is heard. When no channel is free the least important one fades out. ZIRK_ERR_NOT_YET_READY while the
-       sound opens, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only holds
-       others. */
+       before it is heard. When no channel is free the least important one fades out. A stream that was opened with
+       ZIRK_NONBLOCKING and is played again goes back to its start first, and is heard when it is there: those that are
+       played again in one frame begin together, one that was not played yet at once. ZIRK_ERR_NOT_YET_READY while the
+       sound opens or seeks, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only
+       holds others. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
-    /* Plays a unit that makes sound. */
+    /* Plays a unit that makes sound, on one channel at a time: played again, it ends the one before at once. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* A channel by its number, 0 to maxchannels - 1, whatever it plays. Not the handle that playSound gave for it; both
        work. */
@@ -253,8 +255,9 @@ public:
                                         ZIRK_VECTOR *up);
     /* Replaces every other rolloff; null ends that. */
     ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
-    /* The four reverbs, 0 to 3, that all channels can send to (ChannelControl::setReverbProperties). Null switches one
-       off, and so does `init` with all: set them after it, each time. ZIRK_ERR_REVERB_BAD_INSTANCE. */
+    /* The four reverbs, 0 to 3, that all channels send to, past the units of their groups: see
+       ChannelControl::setReverbProperties. Null switches one off, and so does `init` with all: set them after it, each
+       time. ZIRK_ERR_REVERB_BAD_INSTANCE. */
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *prop);
     /* Has no effect: walls may stand anywhere. */
@@ -350,9 +353,10 @@ public:
     /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next
        tag that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
-    /* How far a background open is, how full a stream's buffer is in percent, whether it ran dry, and whether its disk
-       is busy. Samples have no percentage: for a bar that shows how much is loaded, count the sounds. Returns what the
-       open ended with. */
+    /* How far a background open is. `percentbuffered`: how much of its file buffer a stream has read ahead; a paused
+       one is as full as it gets when `diskbusy` stays false. When it is `starving`, pause its channel until then, or
+       open it after System::setStreamBufferSize with more. Samples have no percentage: for a bar that shows how much is
+       loaded, count the sounds. Returns what the open ended with. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
     /* Decodes by hand, for sounds opened with ZIRK_OPENONLY: `length` bytes. ZIRK_ERR_FILE_EOF at the end. */
@@ -444,7 +448,9 @@ public:
     ZIRK_RESULT getMute(bool *mute);
     /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
        each. Groups start with 0, and what one sends adds to what its channels send: music stays dry when each of its
-       channels is set to 0. */
+       channels is set to 0. It leaves at the fader: the reverb hears units at ZIRK_CHANNELCONTROL_DSP_TAIL, but none at
+       the HEAD or in the groups above. To muffle a group there too, put its filter at the TAIL, and set its channels to
+       0 and the group to 1. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
     /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. Groups take no notice, and leave `gain`
@@ -465,8 +471,9 @@ public:
     /* --- Speakers: each of these replaces what the others set. 3D channels are placed by their position instead, and
        hear of these only as far as set3DLevel is below 1 --- */
 
-    /* -1 left, 0 the middle, 1 right, equally loud everywhere: a stereo sound is 3 dB softer in the middle than without
-       a pan. Sounds with more channels are folded to stereo first. */
+    /* -1 left, 0 the middle, 1 right, equally loud everywhere: the gains are the square roots of (1 - pan) / 2 and
+       (1 + pan) / 2. So a stereo sound is 3 dB softer in the middle than without a pan. Sounds with more channels are
+       folded to stereo first. */
     ZIRK_RESULT setPan(float pan);
     /* The volume on each speaker. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
@@ -482,7 +489,8 @@ public:
 
     /* --- The mixer's clock, in samples: changes on the exact sample --- */
 
-    /* `parentclock` is that of the group it plays in, which delays and fades are timed by. */
+    /* `parentclock` is that of the group it plays in, which delays and fades are timed by. It stands still while that
+       group is paused, though those above go on: plan each sound by the clock of its own group. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
     /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. Of two sounds
        that join, the first needs its end as the second its start. A group whose end has passed stops each sound that
@@ -535,7 +543,8 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.
-       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. */
+       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. 2D groups take it too; what was set
+       in the 3D world counts there alone. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Of a channel what was set, of a group what the geometry takes. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
@@ -577,7 +586,9 @@ public:
        ZIRK_ERR_BAD_POSITION behind the end of a loop that it still goes round. Streams read from their file before this
        returns, and all other calls, update too, wait meanwhile. Those that were opened with ZIRK_NONBLOCKING read in
        the background: ZIRK_ERR_NOT_YET_READY while one still seeks. So does one that is played again, on its way back
-       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION. */
+       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION. Those that are moved in
+       one frame go on together. A stream may be silent for a block or so while it seeks. Without ZIRK_ACCURATE_LENGTH,
+       places in an MP3 file that has no index may be estimates, as its length is. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
     /* Null for the master group. What plays jumps to the level that it has there, and may click. */

@@ -355,6 +355,7 @@ public:
     /* --- Parameters, as the global ones of System. A global one can't be set here --- */
 
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
+    /* What is set before the start, or in its frame, is there from the first sound on, however slowly it would move. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
     ZIRK_RESULT setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
@@ -387,7 +388,8 @@ public:
     ZIRK_RESULT getID(ZIRK_GUID *id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
+    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. What
+       the bus sends before its fader goes on at 0, and side chains there still listen; `setMute` ends both. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
@@ -408,8 +410,9 @@ public:
        is unlocked. ZIRK_ERR_ALREADY_LOCKED, ZIRK_ERR_NOT_LOCKED. */
     ZIRK_RESULT lockChannelGroup();
     ZIRK_RESULT unlockChannelGroup();
-    /* It belongs to the runtime: don't release it. ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the
-       update after the first `getBus`; until then getVolume gives a `finalvolume` of 1. */
+    /* It belongs to the runtime: don't release it. A pitch that is set on it stays: so a game runs faster, or slower.
+       ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the update after the first `getBus`; until then
+       getVolume gives a `finalvolume` of 1. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* Microseconds of the last update, for the bus itself and with all that leads to it. */

@@ -20,7 +20,7 @@ enum
     ZIRK_DSP_LOWPASS_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_ITLOWPASS: the low-pass of IT modules. It jumps to a new cutoff, and may click when it opens wide. */
+/* ZIRK_DSP_TYPE_ITLOWPASS: the low-pass of IT modules. It jumps to a new cutoff, and may click. */
 enum
 {
     ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ, /* 1 to 22000 Hz */

@@ -271,6 +271,25 @@ TEST(Sends, AreAsLoudInEveryGroup)
         EXPECT_EQ(groups[i]->release(), ZIRK_OK);
 }
 
+TEST(Sends, FollowWhatIsInTheWayOfTheirGroup)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *room = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("room", &room), ZIRK_OK);
+    const ZIRK_REVERB_PROPERTIES hall = {300, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+    engine->playSound(engine.sound(mono(sine(480, 48000, 48000)), 48000, ZIRK_LOOP_NORMAL), room, false, nullptr);
+    const auto heard = [&](float direct, float reverb)
+    {
+        EXPECT_EQ(room->set3DOcclusion(direct, reverb), ZIRK_OK);
+        engine.renderBlocks(100);
+        return rms(engine.renderBlocks(10).left());
+    };
+    EXPECT_GT(heard(1, 0), 0.01f);
+    EXPECT_LT(heard(1, 1), 0.0001f);
+    EXPECT_GT(heard(1, 0), 0.01f);
+}
+
 TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});

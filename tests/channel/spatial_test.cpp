@@ -227,6 +227,11 @@ TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
             const Samples heard = engine.renderBlocks(1).samples;
             expected = expected.empty() ? heard : expected;
             EXPECT_LT(difference(heard, expected), 1e-5f) << mode;
+            EXPECT_EQ(motor->setPan(0.5f), ZIRK_OK); // leaves nothing behind
+            engine.renderBlocks(1);
+            EXPECT_EQ(motor->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
+            engine.renderBlocks(2);
+            EXPECT_LT(difference(engine.renderBlocks(1).samples, expected), 1e-5f) << mode << " after a pan";
             EXPECT_EQ(channel->stop(), ZIRK_OK);
         }
     }
@@ -467,6 +472,10 @@ TEST_F(Spatial3D, WhatOccludesAGroupHoldsForAllOfIt)
     group->set3DOcclusion(1, 0);
     group->set3DLevel(0.5f);
     expect(0, 0, "half in the world, as a channel is");
+    group->setMode(ZIRK_2D);
+    expect(1, 1, "outside the world again");
+    group->setMode(ZIRK_3D);
+    expect(0, 0, "and back in it");
 }
 
 TEST_F(Spatial3D, Refusals)

@@ -67,7 +67,7 @@ TEST(Callback, MayStopTheEventThatBegins)
         }
 }
 
-// A host that keeps its instances looks for one that is free.
+// A host that keeps its instances looks for one that is free, also where it has stopped this one twice.
 TEST(Callback, FindsAStoppedEventStopped)
 {
     for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
@@ -81,10 +81,33 @@ TEST(Callback, FindsAStoppedEventStopped)
         EXPECT_EQ(drone->start(), ZIRK_OK);
         runtime.renderBlocks(4);
         EXPECT_EQ(drone->stop(mode), ZIRK_OK);
+        EXPECT_EQ(drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING);
         runtime.renderBlocks(4);
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED) << mode;
     }
+}
+
+// One that stands still ends in the midst of the start for which it makes room.
+TEST(Callback, AnswersAStartThatIsTakenBackWhileOthersMakeRoom)
+{
+    EventRuntime runtime;
+    runtime.load(bankWithDrone());
+    ZIRK::Quorin::EventInstance *before = runtime.create(100), *drone = runtime.create(100);
+    EXPECT_EQ(before->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(before->setPaused(true), ZIRK_OK);
+    runtime.renderBlocks(4);
+    Reaction takeBack{ZIRK_QUORIN_EVENT_CALLBACK_STOPPED,
+                      [&](auto *) { EXPECT_EQ(drone->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK); }};
+    takeBack.listenTo(before);
+    Reaction hear{ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED,
+                  [](auto *instance) { EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED); }};
+    hear.listenTo(drone);
+    EXPECT_EQ(drone->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_TRUE(takeBack.isDone);
+    EXPECT_TRUE(hear.isDone);
 }
 
 TEST(Callback, MayStopItsEventWithoutAClick)

@@ -1,4 +1,5 @@
 // What ends a sound at once never does it with a step.
+#include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 
@@ -181,9 +182,12 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         bool sends = false; // before its fader
         int hang = 0;       // of the game, in blocks
         bool moves = false; // the volume of the playlist that it is in
-    } const cases[] = {
-        {.what = "in a return", .sends = true}, {.what = "late", .hang = 40}, {.what = "in a playlist", .moves = true}};
-    for (const auto &[what, sends, hang, moves] : cases)
+        float delay = 0;    // of its start, in ms: it begins only behind its place
+    } const cases[] = {{.what = "in a return", .sends = true},
+                       {.what = "late", .hang = 40},
+                       {.what = "in a playlist", .moves = true},
+                       {.what = "begun in a hang", .hang = 40, .delay = 100}};
+    for (const auto &[what, sends, hang, moves, delay] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
@@ -199,17 +203,18 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
             playlist.properties = {{.index = 0, .modulators = {bank.oscillator(playlist.number, 0, 0, 3, 6)}}};
             place = bank.multi({place}, scene, 0, playlist);
         }
+        if (delay)
+            place = bank.instrument(bank.waveform(constant(kLevel, 9600)), scene,
+                                    {.loopCount = -1, .minimumDelay = delay, .maximumDelay = delay});
         scene.timeLocked = {{bank.silence(-1, scene), 0, 96000}};
-        (moves ? scene.triggered : scene.timeLocked).push_back({place, 0, 24100});
+        const uint32_t start = delay ? 20000 : 0, end = 24100;
+        (moves ? scene.triggered : scene.timeLocked).push_back({place, start, end - start});
         bank.add(scene);
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        runtime.renderBlocks(20);
-        ZIRK::System *engine = nullptr;
-        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        for (int block = 0; block < hang; ++block)
-            EXPECT_EQ(engine->update(), ZIRK_OK);
+        runtime.renderBlocks(34);
+        letHang(runtime, hang);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(out.front(), 0.4f * kLevel);
         EXPECT_EQ(out.back(), 0);
@@ -217,6 +222,28 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         for (size_t i = 1; i < out.size(); ++i)
             largest = std::max(largest, std::abs(out[i] - out[i - 1]));
         EXPECT_LT(largest, 2.1f * kLevel / 64);
+    }
+}
+
+TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
+{
+    for (const bool isPlaylist : {false, true})
+    {
+        EventBank bank;
+        EventItem drone{.number = 200}, scene{.number = 100};
+        const uint32_t waveform = bank.waveform(constant(kLevel, 9600));
+        drone.instruments = {bank.instrument(waveform, drone, {.loopCount = -1})};
+        bank.add(drone);
+        const uint32_t entry = bank.instrument(waveform, scene, {.loopCount = -1, .isEntry = true});
+        scene.timeLocked = {{bank.silence(-1, scene), 0, 96000},
+                            {isPlaylist ? bank.multi({entry}, scene) : bank.nested(200, scene), 14000, 2000}};
+        bank.add(scene);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(15);
+        letHang(runtime, 40);
+        EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0) << isPlaylist;
     }
 }
 

@@ -1,4 +1,5 @@
 // What each kind of instrument plays.
+#include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/happens.h"
 #include "support/http_server.h"
@@ -58,15 +59,6 @@ struct Rig
         runtime.load(bank);
     }
 };
-
-// The mixer goes on without the event runtime.
-void letHang(EventRuntime &runtime, int blocks)
-{
-    ZIRK::System *engine = nullptr;
-    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    for (int i = 0; i < blocks; ++i)
-        EXPECT_EQ(engine->update(), ZIRK_OK);
-}
 
 std::vector<float> startedOnce(EventRuntime &runtime, int blocks = 20)
 {

@@ -107,6 +107,34 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
+// An event in its release has left its bus: who replaces it needs a place of his own there.
+TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
+{
+    EventBank bank;
+    bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = 1}));
+    const uint32_t tone = bank.waveform(constant(0.1f, 4800));
+    EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest, .inputBus = 10};
+    line.trackProperties = {
+        {.index = 0, .modulators = {bank.envelope(line.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 1000, -80)}}};
+    EventItem drone{.number = 200, .inputBus = 10};
+    for (EventItem *event : {&line, &drone})
+        event->instruments = {bank.instrument(tone, *event, {.loopCount = -1})};
+    bank.add(line);
+    bank.add(drone);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *first = runtime.create(100), *second = runtime.create(100);
+    EXPECT_EQ(first->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(first->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(second->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
 // Hits of a host, each louder or softer than the one before: the next block is free for the next hit.
 TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
 {

@@ -360,6 +360,30 @@ TEST(Music, PiecesJoinWithoutASeam)
         }
 }
 
+// At another pitch they end between two samples, of which only one piece may have the last. In its place the playlist
+// joins them; behind that it plays out.
+TEST(Music, PiecesOfAnyPitchJoinWithoutATick)
+{
+    for (const bool areNested : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const auto piece = [&](int frames, float pitch)
+        {
+            const uint32_t sound =
+                bank.instrument(bank.waveform(constant(0.5f, frames)), event, {.pitch = pitch, .isEntry = true});
+            return areNested ? bank.multi({sound}, event, 0, {.isEntry = true}) : sound;
+        };
+        const uint32_t playlist = bank.multi({piece(2001, 3), piece(2301, -2)}, event, 0, {.loopCount = -1});
+        event.triggered = {{playlist, 0, 9000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.5f * kSide, 1e-3f) << areNested;
+    }
+}
+
 // More loops than channels; later there are enough.
 TEST(Music, ALoopThatLostItsChannelComesBack)
 {

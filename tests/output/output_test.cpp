@@ -102,6 +102,36 @@ TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
     expectRamp(device.played.left(), 20000);
 }
 
+// In the update that starts the output anew, or in the one within that, before the output stops.
+TEST_F(DeviceTest, RestsWhenACallbackSuspendsTheMixerBeforeItStartsAnew)
+{
+    static int callsBefore = 0;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    start();
+    const auto suspend = [](ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *device)
+    {
+        if (type == ZIRK_SYSTEM_CALLBACK_POSTMIX)
+            static_cast<ScriptedDevice *>(device)->mixed += 512;
+        else if (callsBefore-- == 0)
+        {
+            EXPECT_EQ(reinterpret_cast<ZIRK::System *>(system)->mixerSuspend(), ZIRK_OK);
+        }
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(suspend, ZIRK_SYSTEM_CALLBACK_POSTMIX | ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+    for (const int calls : {0, 1})
+    {
+        callsBefore = calls;
+        core->mOutput->mResetRequested = true;
+        update(1);
+        const int mixed = device.mixed;
+        ZIRK_OS_Time_Sleep(20);
+        EXPECT_EQ(device.mixed, mixed) << calls;
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+        playOn(4096);
+    }
+}
+
 TEST_F(DeviceTest, ADeviceWithAnotherRateGetsTheSamePitch)
 {
     LogCapture log;

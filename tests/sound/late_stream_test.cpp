@@ -443,6 +443,112 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
+// The layers of a song, each the opposite of the other: what is heard of them is what they are apart.
+TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
+{
+    std::mt19937 random(1);
+    Samples noise, opposite;
+    for (int i = 0; i < 4 * kRate; ++i)
+    {
+        noise.push_back(float(int(random() % 8192) - 4096) / 32768);
+        opposite.push_back(-noise.back());
+    }
+    SleepyFile files[] = {SleepyFile(mono(noise)), SleepyFile(mono(opposite))};
+    files[1].slowness = 5;
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    std::atomic<float> loudest = 0;
+    ZIRK_DSP_DESCRIPTION ear = {};
+    ear.sdkversion = ZIRK_DSP_SDK_VERSION;
+    ear.numinputbuffers = ear.numoutputbuffers = 1;
+    ear.userdata = &loudest;
+    ear.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        void *heard = nullptr;
+        state->functions->getuserdata(state, &heard);
+        for (unsigned int i = 0; i < length * unsigned(channels); ++i)
+        {
+            out[i] = in[i];
+            if (std::abs(in[i]) > *static_cast<std::atomic<float> *>(heard))
+                *static_cast<std::atomic<float> *>(heard) = std::abs(in[i]);
+        }
+        return ZIRK_OK;
+    };
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(system->createDSP(&ear, &unit), ZIRK_OK);
+    ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+
+    ZIRK::Sound *layers[2] = {};
+    for (int i = 0; i < 2; ++i)
+    {
+        ZIRK_CREATESOUNDEXINFO info = files[i].info(false);
+        ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &info, &layers[i]), ZIRK_OK);
+    }
+    const auto areReady = [&]
+    {
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        return std::all_of(layers, layers + 2,
+                           [](ZIRK::Sound *layer)
+                           {
+                               ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+                               EXPECT_EQ(layer->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+                               return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
+                           });
+    };
+    ASSERT_TRUE(happens(areReady));
+    ZIRK::Channel *channels[2] = {};
+    const auto play = [&]
+    {
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(system->playSound(layers[i], nullptr, true, &channels[i]), ZIRK_OK);
+        ASSERT_EQ(system->lockDSP(), ZIRK_OK);
+        for (ZIRK::Channel *channel : channels)
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
+    };
+    const auto playAgain = [&]
+    {
+        ASSERT_EQ(system->lockDSP(), ZIRK_OK);
+        for (ZIRK::Channel *channel : channels)
+            EXPECT_EQ(channel->stop(), ZIRK_OK);
+        ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
+        play();
+    };
+    const auto move = [&]
+    {
+        ASSERT_EQ(system->lockDSP(), ZIRK_OK);
+        for (ZIRK::Channel *channel : channels)
+            EXPECT_EQ(channel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
+    };
+    const auto arePlaying = [&]
+    {
+        unsigned int positions[2] = {};
+        for (int i = 0; i < 2; ++i)
+            channels[i]->getPosition(&positions[i], ZIRK_TIMEUNIT_PCM);
+        const auto hasGoneOn = [](unsigned int position) { return position % (2 * kRate) > 2000; };
+        return areReady() && hasGoneOn(positions[0]) && hasGoneOn(positions[1]);
+    };
+    play();
+    ASSERT_TRUE(happens(arePlaying));
+    for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(move)})
+        for (uint32_t ms = UINT32_MAX; ms > 300;) // they lose patience when the machine is too busy
+        {
+            loudest = 0;
+            const uint32_t start = nowMs();
+            call();
+            ASSERT_TRUE(happens(areReady));
+            ms = nowMs() - start;
+            ASSERT_TRUE(happens(arePlaying));
+            EXPECT_TRUE(loudest == 0 || ms > 300) << loudest;
+        }
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
 {
     SleepyFile slow(0.25f), healthy(0.5f);

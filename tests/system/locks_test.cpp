@@ -113,6 +113,30 @@ TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
     }
 }
 
+// The only slot is taken over and over: what the mixer has never seen need not leave it.
+TEST(SystemLocks, ACrowdOfStartsDoesNotWaitForTheMixer)
+{
+    OfflineEngine engine{{.maxChannels = 1, .softwareChannels = 0}};
+    ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 48000)));
+    std::atomic<bool> mixes = false, haveStarted = false;
+    std::thread mixer(
+        [&]
+        {
+            const SystemCrit graph(inside(engine), CRIT_DSP_GRAPH);
+            mixes = true;
+            for (int ms = 0; ms < 5000 && !haveStarted; ++ms)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            EXPECT_TRUE(haveStarted);
+        });
+    while (!mixes)
+        std::this_thread::yield();
+    for (int i = 0; i < 20; ++i)
+        engine.play(sound);
+    haveStarted = true;
+    mixer.join();
+    EXPECT_EQ(peak(engine.renderBlocks(4).left()), 0); // there is no voice for any
+}
+
 ZIRK::Sound *openInBackground(ZIRK::System *system)
 {
     static const float samples[64] = {};

@@ -69,7 +69,8 @@ struct Spatial
     float mConeGain = 1;
     float mDopplerFactor = 1;
 
-    Occlusion mOcclusion; // given by the host
+    Occlusion mOcclusion;          // given by the host
+    bool mIsOcclusionOf3D = false; // and in the 3D world: only groups take any outside
     Occlusion mGeometryOcclusion;
     Occlusion mGeometryTarget; // where the geometry's occlusion moves to
     Occlusion mGeometrySpeed;  // change for each millisecond
@@ -191,6 +192,13 @@ public:
 
     // A factor of the 3D world, as far as the object is in it.
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
+    // What the host has put in the way. What it put there in the 3D world counts there alone, and is kept for a return.
+    Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionOf3D ? mOcclusion : Occlusion{}; }
+    void occlude(float direct, float reverb)
+    {
+        mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+        mIsOcclusionOf3D = is3D();
+    }
     // How much of the object's volume the 3D world leaves.
     float gain3D() const
     {
@@ -269,6 +277,7 @@ private:
     ZIRK_RESULT resolveIndex(int *index, int end);
     float faderLevel() const;
     ZIRK_RESULT tellObjectPan(DSPI &dsp);
+    virtual bool is3D() const = 0;
     ZIRK_RESULT require3D();
     ZIRK_RESULT set3DFloat(float Spatial::*setting, float value, float most);
     ZIRK_RESULT get3DFloat(float Spatial::*setting, float *value);

@@ -320,8 +320,8 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     if (mFader)
     {
         const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
-        const float gain = volume * mOcclusion.directPath() * mGeometryOcclusion.directPath() * blend3D(mRolloffGain) *
-                           blend3D(mConeGain);
+        const float gain = volume * hostOcclusion().directPath() * mGeometryOcclusion.directPath() *
+                           blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
     return changed || force ? updateOverallGain(force) : ZIRK_OK;
@@ -343,7 +343,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     float sendLevel = 0;
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
-        const double own = mMode & ZIRK_3D ? gain3D() : 1;
+        const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directPath();
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1)) * own);
         // Of what is in the way, the reverbs have their own part.
@@ -406,25 +406,24 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
                                              backRight));
     if (columns == 0) // no levels for so many channels
         return ZIRK_OK;
-    mHasSpeakerLevels = true;
-    ZIRK_TRY(applyFormat());
     return setMixMatrix(matrix, channels, channels, columns, true);
 }
 
-// All that comes in is taken as the speakers that it is for.
 ZIRK_RESULT ChannelGroupI::preparePan(int *channels)
 {
     ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
     *channels = mSystem->mSpeakerModeChannels;
-    mHasSpeakerLevels = true;
-    return applyFormat();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelGroupI::setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store)
 {
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
     if (store)
+    {
         mMatrixInputs = matrix ? inChannels : 0;
+        ZIRK_TRY(applyFormat());
+    }
     return mFader ? mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop,
                                          mFlags & kControlNoRamp ? 0 : kRampSamples, true)
                   : ZIRK_OK;
@@ -541,6 +540,7 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     else if (mode & ZIRK_3D)
     {
         mMode = (mMode & ~ZIRK_2D) | ZIRK_3D;
+        ZIRK_TRY(updatePaths());
         ZIRK_TRY(applyFormat());
     }
     const uint32_t changed = old ^ mMode;
@@ -551,22 +551,23 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     return queueForUpdate();
 }
 
-// What comes in, the fader gets as one signal in the 3D world, and as a signal for each speaker when the host's levels
-// are made for that. Otherwise it takes it as it is.
+// What comes in, the fader gets as one signal in the 3D world, and as a signal for each speaker when the host's matrix
+// is made for that, as each pan is. Otherwise it takes it as it is.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
     if (!mFader)
         return ZIRK_OK;
     if (mMode & ZIRK_3D)
         return mFader->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO);
-    return mHasSpeakerLevels ? mFader->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode)
-                             : mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT);
+    const int speakers = mSystem->mSpeakerModeChannels;
+    return mMatrixInputs == speakers ? mFader->setChannelFormat(0, speakers, mSystem->mSpeakerMode)
+                                     : mFader->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT);
 }
 
 ZIRK_RESULT ChannelGroupI::set3DOcclusion(float direct, float reverb)
 {
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    occlude(direct, reverb);
     change(kControlAudibility);
     ZIRK_TRY(updatePaths());
     return setVolume(false, mVolume);
@@ -591,8 +592,8 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelGroupI::updatePaths()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
-    mDirectPath = mOcclusion.directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
-    mReverbPath = mOcclusion.reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
+    mDirectPath = hostOcclusion().directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
+    mReverbPath = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
     for (ChannelI *channel : mChannels)
         channel->updateEffectiveVolume();
     for (ChannelGroupI *child : mGroups)

@@ -94,6 +94,7 @@ private:
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
+    bool is3D() const override { return mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);
@@ -104,9 +105,8 @@ private:
 
     OwnedArray<char> mName; // null: none
     uint32_t mMode = ZIRK_2D;
-    bool mHasSpeakerLevels = false; // the host has set a level for each speaker
-    int mMatrixInputs = 0;          // that the host's matrix was made for
-    float mHeadPitch = 1;           // as the mixer has it
+    int mMatrixInputs = 0; // that the host's matrix was made for
+    float mHeadPitch = 1;  // as the mixer has it
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
     // A callback may release the group whose method it came from: the object stays until that is through.

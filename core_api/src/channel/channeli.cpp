@@ -214,7 +214,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->mSendLevel;
+    mGroupSendLevel = group->mSendLevel * group->mReverbPath;
     return ZIRK_OK;
 }
 
@@ -475,7 +475,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->mSendLevel;
+    mGroupSendLevel = group->mSendLevel * group->mReverbPath;
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
     if (hasLeft(play))
@@ -714,7 +714,7 @@ ZIRK_RESULT ChannelI::set3DOcclusion(float direct, float reverb)
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_REQUIRE(mRealChannel->mMode & ZIRK_3D, ZIRK_ERR_NOT_3D);
     ZIRK_REQUIRE(areFinite(direct, reverb), ZIRK_ERR_BAD_FLOAT);
-    mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
+    occlude(direct, reverb);
     change(kControlAudibility);
     return setVolume(false, mVolume);
 }

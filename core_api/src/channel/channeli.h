@@ -124,8 +124,6 @@ public:
 
     // Sends level and matrix again, to a fader that the mixer had not heard of for a while.
     ZIRK_RESULT refreshMix();
-    // What the host has put in the way. Outside the 3D world nothing is, though it is kept for a return.
-    Occlusion hostOcclusion() const { return mRealChannel->mMode & ZIRK_3D ? mOcclusion : Occlusion{}; }
     // Samples over which a level may change now; 0 where it must jump.
     uint32_t ramp() const;
 
@@ -176,6 +174,7 @@ private:
         bool operator==(const Place &) const = default;
     };
     void findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const;
+    bool is3D() const override { return mRealChannel->mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);

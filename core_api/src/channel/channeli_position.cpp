@@ -216,10 +216,11 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
 
 ZIRK_RESULT ChannelI::followGroup()
 {
-    if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == mChannelGroupParent->mSendLevel)
+    const float sendLevel = mChannelGroupParent->mSendLevel * mChannelGroupParent->mReverbPath;
+    if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == sendLevel)
         return ZIRK_OK;
     mGroupAudibility = mChannelGroupParent->mAudibility;
-    mGroupSendLevel = mChannelGroupParent->mSendLevel;
+    mGroupSendLevel = sendLevel;
     mFlags |= kControlAudibility;
     return setVolume(false, mVolume); // the reverb sends follow the group
 }

@@ -22,7 +22,8 @@ enum VoiceFlag : uint32_t
     kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
     kVoiceVirtual = 0x800,     // plays on without sound
     kVoiceRefill = 0x1000,     // stream: needs fresh data before it may be heard again
-    kVoiceMissed = 0x2000      // stream: its file had nothing; seeks to where it would have been
+    kVoiceMissed = 0x2000,     // stream: its file had nothing; seeks to where it would have been
+    kVoiceWaits = 0x4000       // stream: is there after a seek in the background, and goes on with its layers
 };
 
 class ChannelReal

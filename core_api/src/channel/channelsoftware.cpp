@@ -55,6 +55,16 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
     return ZIRK_OK;
 }
 
+// For the slot's previous sound. One that has come and gone since the mixer last took up commands never reached it:
+// while crowds start, who waits for the mixer waits once for each of its blocks.
+static bool mayBeMixed(const DSPSource &unit)
+{
+    if (unit.isAvailable())
+        return false;
+    const SystemCrit queue(unit.mSystem, CRIT_DSP_QUEUE);
+    return unit.mNumOutputs || unit.mJob.is(DSP_REPLACE_QUEUED) || !unit.hasEnded();
+}
+
 ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
 {
     forgetLastPlay();
@@ -67,8 +77,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     if (mSource == &mChannel->mVirtualDSP)
     {
         set(kVoiceVirtual);
-        // The mixer may still run it for the slot's previous sound.
-        if (!mSource->isAvailable())
+        if (mayBeMixed(*mSource))
             ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
     }
     if (has(kVoiceInternal))

@@ -11,6 +11,8 @@
 
 constexpr uint32_t kLooksInReserve = 3; // of the stream thread, that the ring must last
 constexpr uint32_t kShortRingMs = 150;
+constexpr uint32_t kFrameMs = 10;     // in which a host makes the calls of one frame
+constexpr uint32_t kPatienceMs = 500; // with layers that seek
 
 uint32_t ChannelStream::startOf(const Stream &stream)
 {
@@ -67,6 +69,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         ++mPlay;
         mDriven = &channel->mOwnVoice;
         mFinished = false;
+        mFrame = 0;
         mSoundLoop = here().loop;
         restartRing(stream, 0, startOf(stream));
         if (whole)
@@ -140,10 +143,52 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    const bool goesOn = !paused && has(kVoicePaused);
+    if (goesOn && mChannel->isOnTheClock())
+        mFrame = 0;
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
-        ZIRK_TRY(mDriven->fadeInIfMoved()); // also when a seek still holds it
-    return has(kVoiceHoldPause) ? ZIRK_OK : mDriven->setPaused(paused);
+        ZIRK_TRY(mDriven->fadeInIfMoved()); // also when it is heard later
+    if (has(kVoiceHoldPause))
+        return ZIRK_OK;
+    if (goesOn || paused)
+        set(kVoiceWaits, goesOn && waitsForLayers());
+    return has(kVoiceWaits) ? mDriven->setUnitsActive(false) : mDriven->setPaused(paused);
+}
+
+// The layers of a song seek one after another. So streams that the host plays again or moves in the same frame are
+// heard again in the same block: when that frame is over, and the last of them is there.
+bool ChannelStream::waitsForLayers() const
+{
+    const uint32_t sinceMs = nowMs() - mMovedMs;
+    if (!mFrame || mSystem->mMixesInUpdate || sinceMs > kPatienceMs)
+        return false;
+    if (mFrame == mSystem->mUpdateCount && sinceMs < kFrameMs)
+        return true;
+    const SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    for (const ChannelStream *voice : mSystem->mStreamVoiceList)
+        if (voice->mDriven && voice->mFrame == mFrame && voice->has(kVoiceHoldPause) &&
+            !voice->waitsForData(*voice->stream()))
+            return true;
+    return false;
+}
+
+// The caller holds CRIT_STREAM_CHANNEL.
+ZIRK_RESULT ChannelStream::goOnWithLayers()
+{
+    if (waitsForLayers())
+        return ZIRK_OK;
+    const SystemCrit queue(mSystem, CRIT_DSP_QUEUE); // all units start in one block
+    const SystemCrit list(mSystem, CRIT_STREAM_LIST);
+    for (ChannelStream *voice : mSystem->mStreamVoiceList)
+    {
+        if (!voice->has(kVoiceWaits) || !voice->mDriven || (voice != this && voice->mFrame != mFrame))
+            continue;
+        voice->set(kVoiceWaits, false);
+        voice->mDriven->set(kVoicePaused, voice->has(kVoicePaused));
+        ZIRK_TRY(voice->mDriven->setUnitsActive(!voice->has(kVoicePaused)));
+    }
+    return ZIRK_OK;
 }
 
 // --- Real and virtual.
@@ -309,6 +354,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             set(kVoiceHoldPause);
+            set(kVoiceWaits, false);
+            mFrame = mChannel->isOnTheClock() ? 0 : mSystem->mUpdateCount.load();
+            mMovedMs = nowMs();
             if (unit == ZIRK_TIMEUNIT_PCM)
                 mPosition = positionOf(position); // at once, for all who ask: nothing is heard on the way
             ZIRK_TRY(mDriven->setUnitsActive(false));
@@ -459,7 +507,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     }
     if (stream.isMediumGone())
         set(kVoiceMissed);
-    if (!has(kVoiceHoldPause)) // else finishSeek lets it go on
+    if (!has(kVoiceHoldPause | kVoiceWaits)) // else finishSeek lets it go on
         ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
@@ -481,9 +529,9 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     set(kVoiceHoldPause, false);
     if (mDriven && mSound == stream)
     {
-        mDriven->set(kVoicePaused, has(kVoicePaused));
+        set(kVoiceWaits, result == ZIRK_OK);
         // Nobody refills a stream that failed: its ring would go round for ever.
-        ZIRK_TRY(result == ZIRK_OK ? mDriven->setUnitsActive(!has(kVoicePaused)) : finish());
+        ZIRK_TRY(result == ZIRK_OK ? goOnWithLayers() : finish());
     }
     lock.leave();
     return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
@@ -702,6 +750,8 @@ ZIRK_RESULT ChannelStream::updateStream()
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || !has(kVoicePlaying) || has(kVoiceHoldPause))
         return ZIRK_OK;
+    if (has(kVoiceWaits))
+        return goOnWithLayers();
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
 

@@ -92,6 +92,11 @@ public:
         ZIRK_ASSERT(itr.isValid(), ZIRK_ERR_INTERNAL_FAULT);
         return link(element, itr.mNode);
     }
+    // Null is before the first.
+    ZIRK_RESULT insertBehind(T *place, T *element)
+    {
+        return link(element, place ? static_cast<Node *>(place)->mNext : mHead.mNext);
+    }
     ZIRK_RESULT insertAt(int index, T *element)
     {
         ZIRK_ASSERT(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -209,6 +214,12 @@ public:
     T *next(const T *element) const
     {
         Node *node = static_cast<const Node *>(element)->mNext;
+        return node == head() ? nullptr : static_cast<T *>(node);
+    }
+    // The one before it; null before the first.
+    T *previous(const T *element) const
+    {
+        Node *node = static_cast<const Node *>(element)->mPrevious;
         return node == head() ? nullptr : static_cast<T *>(node);
     }
 

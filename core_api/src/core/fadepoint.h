@@ -9,6 +9,7 @@ class SystemCore;
 struct FadePoint : ListNode<FadePoint>
 {
     float mVolume = 0.0f;
+    float mLoudest = 0.0f; // of this point and all behind it
     uint64_t mClock = UINT64_MAX;
 };
 

@@ -102,45 +102,69 @@ ZIRK_RESULT DSPFader::refreshMix()
 
 // --- Fade points, as host threads see them.
 
+// The last point that is no later. Hosts plan on at the end, however much they have planned, so the search begins
+// there.
+FadePoint *DSPFader::lastUntil(uint64_t clock) const
+{
+    const IntrusiveList<FadePoint> &list = mFadePointData.mList;
+    FadePoint *point = list.last();
+    while (point && point->mClock > clock)
+        point = list.previous(point);
+    return point;
+}
+
 // Takes the place of one at the same clock.
 void DSPFader::insert(uint64_t clock, float volume)
 {
     removeRange(clock, clock);
-    IntrusiveList<FadePoint> &list = mFadePointData.mList;
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
-    auto place = list.begin();
-    while (place != list.end() && place->mClock < clock)
-        ++place;
-    if (place == list.end())
-        list.pushBack(point);
-    else
-        list.insertBefore(place, point);
-    updateMaxFadeValue();
+    point->mLoudest = -1.0f; // not known
+    mFadePointData.mList.insertBehind(lastUntil(clock), point);
+    updateLoudest(point);
     mFadePointData.mSettled = false;
 }
 
 void DSPFader::removeRange(uint64_t start, uint64_t end)
 {
-    IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    for (auto place = list.begin(); place != list.end();)
+    FadePoint *point = lastUntil(end);
+    while (point && point->mClock >= start)
     {
-        if (place->mClock >= start && place->mClock <= end)
-            mSystem->mFadePointPool.free(place.removeAndAdvance());
-        else
-            ++place;
+        FadePoint *const before = mFadePointData.mList.previous(point);
+        mSystem->mFadePointPool.free(point);
+        point = before;
     }
+    updateLoudest(point);
+}
+
+// Something has changed at this point or behind it; null when nothing is before that.
+void DSPFader::updateLoudest(FadePoint *point)
+{
+    const IntrusiveList<FadePoint> &list = mFadePointData.mList;
+    for (; point; point = list.previous(point))
+    {
+        const FadePoint *const next = list.next(point);
+        const float loudest = std::max(point->mVolume, next ? next->mLoudest : 0.0f);
+        if (loudest == point->mLoudest)
+            break;
+        point->mLoudest = loudest;
+    }
+    updateMaxFadeValue();
 }
 
 void DSPFader::updateMaxFadeValue()
 {
     const FadePoint *const first = mFadePointData.mList.first();
     mFadePointData.mFirstClock = first ? first->mClock : UINT64_MAX;
-    float largest = first ? 0.0f : volumeBefore();
-    for (const FadePoint *point : mFadePointData.mList)
-        largest = std::max(largest, point->mVolume);
-    mFadePointData.mMaxFadeValue = largest;
+    mFadePointData.mMaxFadeValue = first ? first->mLoudest : volumeBefore();
+}
+
+// Of a volume on its way from one point to the next.
+static float between(const FadePoint &from, const FadePoint &to, uint64_t clock)
+{
+    return from.mVolume +
+           (to.mVolume - from.mVolume) * float(double(clock - from.mClock) / double(to.mClock - from.mClock));
 }
 
 ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
@@ -170,7 +194,6 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
     removeRange(start, end);
     if (stays)
         insert(reached, mFadeGain);
-    updateMaxFadeValue();
     mFadePointData.mSettled = false;
     return ZIRK_OK;
 }
@@ -180,27 +203,14 @@ ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const uint64_t sample = clock >> DSPClock::kFraction;
-    const uint64_t from = sample < kRampSamples ? 0 : sample - kRampSamples;
-
-    float startVolume = volumeBefore();
-    uint64_t previous = 0;
-    bool passedOne = false;
-    for (const FadePoint *point : mFadePointData.mList)
-    {
-        const uint64_t at = point->mClock >> DSPClock::kFraction;
-        if (at >= from)
-        {
-            if (passedOne)
-                startVolume += (point->mVolume - startVolume) * (float(from - previous) / float(at - previous));
-            break;
-        }
-        startVolume = point->mVolume;
-        previous = at;
-        passedOne = true;
-    }
-
-    removeRange(from << DSPClock::kFraction, kLastWholeSample);
-    insert(from << DSPClock::kFraction, startVolume);
+    const uint64_t from = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
+    const FadePoint *const before = from ? lastUntil(from - 1) : nullptr;
+    const FadePoint *const after = before ? mFadePointData.mList.next(before) : nullptr;
+    float startVolume = before ? before->mVolume : volumeBefore();
+    if (after)
+        startVolume = between(*before, *after, from);
+    removeRange(from, kLastWholeSample);
+    insert(from, startVolume);
     insert(clock, volume);
     return ZIRK_OK;
 }
@@ -237,21 +247,16 @@ float DSPFader::volumeAt(uint64_t clock) const
     if (mFadePointData.mSettled)
         return mFadeGain;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
-    float volume = volumeBefore();
     const FadePoint *before = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
+        if (before && point->mClock > clock)
+            return between(*before, *point, clock);
         if (point->mClock > clock)
-        {
-            if (before)
-                volume += (point->mVolume - volume) *
-                          float(double(clock - before->mClock) / double(point->mClock - before->mClock));
             break;
-        }
-        volume = point->mVolume;
         before = point;
     }
-    return volume;
+    return before ? before->mVolume : volumeBefore();
 }
 
 // --- The envelope in the mixer.

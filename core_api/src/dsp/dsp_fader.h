@@ -80,6 +80,8 @@ private:
 
     void removeRange(uint64_t start, uint64_t end);
     void insert(uint64_t clock, float volume);
+    FadePoint *lastUntil(uint64_t clock) const;
+    void updateLoudest(FadePoint *point);
     void updateMaxFadeValue();
     // The envelope's volume until the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }

@@ -1,5 +1,6 @@
 #include "sound/sample.h"
 #include "runtime/give.h"
+#include "runtime/latefree.h"
 
 #include <algorithm>
 #include <cstring>
@@ -63,6 +64,14 @@ void Sample::releaseData()
     mMemory.reset();
     mData = nullptr;
     mDataBytes = 0;
+}
+
+void Sample::passMemory(LateFree &memory)
+{
+    for (int i = 0; i < mNumSubSounds; ++i)
+        if (mSubSound[i])
+            static_cast<Sample *>(mSubSound[i])->passMemory(memory);
+    memory.add(std::move(mMemory), mDataBytes);
 }
 
 ZIRK_RESULT Sample::keepData()

@@ -36,6 +36,7 @@ public:
 
 protected:
     void releaseData() override;
+    void passMemory(LateFree &memory) override;
 
 private:
     ZIRK_RESULT findRoom(uint32_t offset, uint32_t length, uint8_t **room, uint32_t *fits) const;

@@ -43,7 +43,7 @@ static bool isRunning(const SystemCore *system)
     return system && system->mInitialized;
 }
 
-ZIRK_RESULT SoundI::release(bool *isBusy)
+ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
 {
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!hasFlag(SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
@@ -64,11 +64,11 @@ ZIRK_RESULT SoundI::release(bool *isBusy)
         ZIRK_TRY(mSystem->stopSound(this));
         StreamCrit(mSystem, streamLock()).leave(); // the host may still be making its samples, and ask it
     }
-    destroy();
+    destroy(memory);
     return ZIRK_OK;
 }
 
-void SoundI::destroy()
+void SoundI::destroy(LateFree *memory)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SoundI", "release", "%s (%p)\n", mName ? mName.get() : "",
              static_cast<void *>(this));
@@ -78,6 +78,8 @@ void SoundI::destroy()
         const SystemCrit lock(mSystem, CRIT_SOUND);
         gSystemObjects<SoundI>.remove(this, mSystem);
     }
+    if (memory)
+        passMemory(*memory);
     releaseContents();
     if (mSubSoundParent && mSubSoundParent->mSubSound)
     {
@@ -381,7 +383,7 @@ ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffere
 {
     SystemCrit lock{mSystem, CRIT_SOUND, isRunning(mSystem)};
     ZIRK_OPENSTATE now = openState();
-    const File *const file = mAsyncBusy ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
+    const File *const file = isOpening() ? mOpeningFile : mCodec ? mCodec->mFile : nullptr;
     if (now == ZIRK_OPENSTATE_READY && hasFlag(SOUND_PLAYED))
         now = playingState(file);
     give(state, now);
@@ -464,7 +466,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
         mDataPosition =
             uint32_t(std::min<uint64_t>(uint64_t(mDataPosition) + got, compressed ? mLengthBytes : mLength));
         done += got;
-    } while (result == ZIRK_OK && got == step && done < wanted);
+    } while (result == ZIRK_OK && got == step && done < wanted && !isReleased());
     give(read, done * unit);
     return result;
 }

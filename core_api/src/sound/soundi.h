@@ -9,6 +9,7 @@
 #include "dsp/dsp_source.h"
 #include "runtime/live_objects.h"
 
+class LateFree;
 class SoundGroupI;
 class SoundLockScope;
 class Stream;
@@ -45,8 +46,8 @@ public:
 
     virtual bool isStream() const { return false; }
     // Stops all that plays it, waits for the threads that work on it, and frees it. With `isBusy` it doesn't wait: the
-    // caller comes back for it.
-    ZIRK_RESULT release(bool *isBusy = nullptr);
+    // caller comes back for it. Its samples go with `memory`.
+    ZIRK_RESULT release(bool *isBusy = nullptr, LateFree *memory = nullptr);
 
     // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes. A sound that is no
     // sample refuses with ZIRK_ERR_WRONG_TYPE.
@@ -115,7 +116,7 @@ public:
     // All that belongs to the sound and came with its data. Nothing plays it.
     void releaseContents();
     // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.
-    void destroy();
+    void destroy(LateFree *memory = nullptr);
     // Exported for companion libraries, which leave the host's own user data alone.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
     ZIRK_EXPORT ZIRK_RESULT getUserDataInternal(void **userData);
@@ -211,6 +212,7 @@ public:
 protected:
     // What a kind of sound has beyond the common parts. Nothing plays it any more.
     virtual void releaseData() {}
+    virtual void passMemory(LateFree &) {}
     virtual StreamVoice *streamVoice() { return nullptr; }
 
     OwnedArray<char> mName;

@@ -288,6 +288,8 @@ ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
     {
         const RebuildScope rebuild(this);
         ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
+        if (mMixerSuspended) // by a callback while the last one stopped: the mixer starts it when it resumes
+            return ZIRK_OK;
         ZIRK_TRY(mOutput->start());
         restartRecordings();
     }

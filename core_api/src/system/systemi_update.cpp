@@ -51,7 +51,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         mUpdateMeter.setPaused(false);
         ZIRK_TRY(result);
     }
-    if (updateDevices)
+    if (updateDevices && !mMixerSuspended) // a callback may have done that meanwhile
         ZIRK_TRY(updateDriver(true));
     ZIRK_TRY(finishRecordings(updateDevices));
 

@@ -42,15 +42,18 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     if (!isFull())
         return true;
     const EventLimit limit = limitFor(event.samplesToStart());
-    if (const EventInstance *victim = limit.victim())
-        *makesRoomOnBus = victim->inputBus() && victim->inputBus() == event.inputBus();
+    if (EventInstance *victim = limit.victim()) // one in its release has left the bus already
+        *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
     return limit.admits(event);
 }
 
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
-        ZIRK_TRY(makeRoom(1, [&, startsIn = event.samplesToStart()] { return limitFor(startsIn); }));
+    {
+        const auto measure = [&, startsIn = event.samplesToStart()] { return limitFor(startsIn); };
+        ZIRK_TRY(makeRoom(1, measure(), measure));
+    }
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));

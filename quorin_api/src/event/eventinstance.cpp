@@ -204,13 +204,16 @@ ZIRK_RESULT EventInstance::startNow()
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
     }
     if (mState == State::StopPending) // by the host, in one of these callbacks
-        return resetToStopped(!isHostTold);
+    {
+        ZIRK_TRY(resetToStopped(!isHostTold));
+        return isHostTold ? ZIRK_OK : refuseStart();
+    }
     if (result == ZIRK_OK)
         result = updateForStart(isRestart);
     if (result != ZIRK_OK) // half of it would hang on for ever
     {
         resetToStopped(true);
-        fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
+        refuseStart();
     }
     return result;
 }
@@ -256,13 +259,15 @@ bool EventInstance::mayStart(FullBus &full)
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
     const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
-    if (mContainer->isFull()) // some stop first
-        full.limit.reset();
+    if (mContainer->isFull()) // some of them stop first
+        full = {};
     return mayStart;
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
+    if (std::exchange(mIsVirtual, false)) // as it was when it started anew
+        mMasterTrack->setVirtualMute(false);
     mMasterTrack->holdNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
         layout->stop();

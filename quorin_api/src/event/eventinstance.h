@@ -298,7 +298,7 @@ private:
     double clockAt(ClockTime parentClock);
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
-    ZIRK_RESULT makeRoomOnBuses(const FullBus &full);
+    ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
     ClockTime horizon();
     ZIRK_RESULT connectOutput(bool connected);
 

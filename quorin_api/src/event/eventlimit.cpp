@@ -56,11 +56,13 @@ bool EventInstance::mayStartOnBuses(FullBus &full)
     return true;
 }
 
-ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &full)
+ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &known)
 {
     for (const BusInstance *bus = mInputBus; bus; bus = bus->output())
+    {
+        const auto measure = [&] { return mSystem.limitOf(*bus, this); };
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(
-                1, [&] { return mSystem.limitOf(*bus, this); }, bus == full.bus ? full.limit : std::nullopt));
+            ZIRK_TRY(makeRoom(1, bus == known.bus ? known.limit : measure(), measure));
+    }
     return ZIRK_OK;
 }

@@ -4,14 +4,13 @@
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
-#include <optional>
-
 // As a stealing mode sees it. Among equals the one that started last.
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
 class EventLimit
 {
 public:
+    EventLimit() = default;
     // `eachRival` calls a step with each event that counts. The step may start and end others, nested ones at once.
     template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
 
@@ -33,8 +32,8 @@ private:
             mLeast = &event;
     }
 
-    int32_t mMost;
-    uint32_t mMode;
+    int32_t mMost = kUnlimited;
+    uint32_t mMode = StealingMode_None;
     int mCount = 0;
     EventInstance *mLeast = nullptr; // important
 };
@@ -43,7 +42,7 @@ private:
 struct FullBus
 {
     const BusInstance *bus = nullptr;
-    std::optional<EventLimit> limit; // unless others stop before that counts
+    EventLimit limit;
 };
 
 // What has moved in this frame is brought up to date before it is compared. That may call the host, who may start, stop
@@ -69,12 +68,9 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t st
     return hasChanged ? countAll() : limit;
 }
 
-// Stops those that are too many. Each stop calls the host, so `measure` gives the limit anew. `known`: what it would
-// give now.
-template <class Measure>
-ZIRK_RESULT makeRoom(int coming, Measure measure, const std::optional<EventLimit> &known = std::nullopt)
+// Stops those that are too many. Each stop calls the host, so `measure` gives the limit anew.
+template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Measure measure)
 {
-    EventLimit limit = known ? *known : measure();
     for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)
     {
         ZIRK_TRY(limit.victim()->giveWay());

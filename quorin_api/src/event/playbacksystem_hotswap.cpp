@@ -24,7 +24,10 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
 
     for (auto *list : {&mInputBuses, &mGlobalBuses})
         for (BusInstance *bus : *list)
-            result.note(makeRoom(0, [&] { return limitOf(*bus, nullptr); }));
+        {
+            const auto measure = [&] { return limitOf(*bus, nullptr); };
+            result.note(makeRoom(0, measure(), measure));
+        }
     for (EventContainer *container : containers)
         result.note(container->hotswapModels(lookup));
     return result;
@@ -55,7 +58,8 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize) // the next update decides
         return ZIRK_OK;
     FirstFailure result;
-    result.note(makeRoom(0, [&] { return limitFor(0); }));
+    const auto measure = [&] { return limitFor(0); };
+    result.note(makeRoom(0, measure(), measure));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }

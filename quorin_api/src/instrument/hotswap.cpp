@@ -121,6 +121,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     mChannel = nullptr;
     mInfo = {};
     mEnd.forget();
+    mSuccessor = 0;
     if (!resource)
     {
         cancel();

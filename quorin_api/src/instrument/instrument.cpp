@@ -39,6 +39,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     mStart = start.start;
     mWantedStart = start;
     mNow = now;
+    mHeardFrom = std::max(mStart, now);
     mContext = context;
     if (track() && isMissed(start, now, mCore.mRate)) // commands count all the same
     {
@@ -79,7 +80,7 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
         ZIRK_TRY(release(how.clock));
 
     ClockTime end = how.clock ? how.clock : mNow;
-    if (mStart && mStart >= end && (immediate || how.forceCancel))
+    if (mStart && mStart >= end && !isHeard() && (immediate || how.forceCancel))
         cancel();
     else
     {
@@ -119,8 +120,9 @@ ZIRK_RESULT InstrumentInstance::update(ClockTime now, ClockTime horizon)
     mHasBegun |= now >= mStart;
     if (mState == State::Starting && mHasBegun)
         mState = State::Playing;
-    const bool isHeard = mModulators.deltaTime(true) > 0; // how the release ended: the mixer has gone on since
-    if (mState == State::Releasing && isHeard && mModulators.allModulatorsFinished() && isReleaseFinished())
+    // The last level of a release is heard with the next block. A second pass before that must not cut it off.
+    const bool isNewBlock = mModulators.deltaTime(true) > 0;
+    if (mState == State::Releasing && isNewBlock && mModulators.allModulatorsFinished() && isReleaseFinished())
         cancel();
     if (mState != State::Idle)
         ZIRK_TRY(updateHook(now, horizon));

@@ -147,11 +147,12 @@ protected:
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool isReleaseFinished() const { return true; }
+    bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
     // Where it can be cut: what is heard needs time to fade, also when a pass has come too late.
     ClockTime cutAt(ClockTime clock) const
     {
-        const bool isLate = mNow > mStart && clock < mNow + kFadeClocks;
-        return isLate ? mNow + mStage.scheduleDelay(true) + kFadeClocks : clock;
+        const ClockTime earliest = mNow + kFadeClocks;
+        return isHeard() && clock < earliest ? earliest + mStage.scheduleDelay(true) : clock;
     }
 
     PlaybackCore &mCore;
@@ -165,7 +166,8 @@ protected:
 private:
     ModulatorManager mModulators;
     InstrumentStart mWantedStart;
-    TimelinePoint mContext; // where the timeline is when it starts
+    TimelinePoint mContext;   // where the timeline is when it starts
+    ClockTime mHeardFrom = 0; // its start, or when it was made if that was later
     ClockTime mTransitionClock = 0;
     bool mIsInTransition = false;
     bool mHasBegun = false;

@@ -137,6 +137,13 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return end.state == EndTime::Known ? EndTime::at(toParentTime(double(end.clock) + end.rest)) : end;
 }
 
+// With a pitch of its own, its samples are not those of its parent: none of them is the one that both would have.
+ZIRK_RESULT PlaylistInstrumentInstance::makeWay(ClockTime clock)
+{
+    InstrumentInstance *last = mChildren.instances().last();
+    return last && getPitch() == 1 ? last->makeWay(toLocal(clock)) : ZIRK_OK;
+}
+
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
 
 ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immediate)

@@ -15,6 +15,7 @@ public:
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     EndTime getEndTime() override;
+    ZIRK_RESULT makeWay(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;

@@ -346,9 +346,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool immediate)
 {
     const bool cut = immediate || isCutAtStop();
+    if (cut)
+        clock = cutAt(clock);
     if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
-    mEnd.ask(cut ? cutAt(clock) : clock, cut);
+    mEnd.ask(clock, cut);
     ZIRK_TRY(setDelaysIfReady());
     if (!cut && clock)
         mState = State::Stopping;
@@ -389,10 +391,16 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
                  (unsigned long long)mEnd.asked());
         mEnd.ask(mStart, true);
     }
-    // What ends by itself may have begun later than planned.
-    const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless;
-    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, endsByItself ? 0 : mEnd.stop(), true)));
+    ZIRK_TRY(unlessGone(mChannel->setDelay(mStart, channelStop(), true)));
     return fadeOutAtStop();
+}
+
+// 0 for what ends by itself: it may have begun later than planned.
+ClockTime SoundSourceInstrumentInstance::channelStop() const
+{
+    const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless;
+    const ClockTime stop = endsByItself ? 0 : mEnd.stop();
+    return mSuccessor && (!stop || mSuccessor < stop) ? mSuccessor : stop;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
@@ -410,12 +418,15 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     return mEnd.time();
 }
 
-// It may end in the midst of a sample, which belongs to the next sound.
+// It may end in the midst of a sample, which belongs to the next sound. One that a scatterer has left plays on.
 ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
 {
-    if (!mChannel || (mEnd.asked() && mEnd.stop() <= clock))
+    constexpr ClockTime kRounding = 4; // between the clocks of playlists in each other
+    const EndTime end = getEndTime();
+    if (end.state != EndTime::Known || end.clock > clock + kRounding)
         return ZIRK_OK;
-    return unlessGone(mChannel->setDelay(mStart, clock, true));
+    mSuccessor = clock;
+    return unlessGone(mChannel->setDelay(mStart, channelStop(), true));
 }
 
 void SoundSourceInstrumentInstance::stopNow()

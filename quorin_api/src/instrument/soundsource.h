@@ -69,6 +69,7 @@ private:
     ZIRK_RESULT placeChannel();
     ZIRK_RESULT applyStartOffset();
     ZIRK_RESULT setDelaysIfReady();
+    ClockTime channelStop() const;
     ZIRK_RESULT playOut();
     ZIRK_RESULT fadeOutAtStop();
     bool isCutAtStop() const;
@@ -84,6 +85,7 @@ private:
     SourceState mSourceState = SourceState::Stopped;
     InstrumentStart mBegin; // with its own offsets; a late one, or a loop that leaves, changes them
     SoundEnd mEnd;
+    ClockTime mSuccessor = 0; // another sound begins there, where this one ends; 0: none
     // Of an endless loop that has lost its channel, or found no memory; on the master clock.
     ClockTime mReturnClock = 0; // when it comes back; 0: it has always played
     ClockTime mReturnPause = 0; // from one attempt to the next

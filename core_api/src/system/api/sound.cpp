@@ -2,6 +2,7 @@
 // for its end.
 #include "core/systemobjects.h"
 #include "runtime/disk.h"
+#include "runtime/latefree.h"
 #include "runtime/os.h"
 #include "sound/asyncthread.h"
 #include "system/api/call.h"
@@ -100,10 +101,12 @@ using namespace ZIRK;
 ZIRK_RESULT Sound::release()
 {
     const DiskLoan loan;
+    LateFree memory;
     for (;; ZIRK_OS_Time_Sleep(1))
     {
         bool isBusy = false;
-        const ZIRK_RESULT result = callLocked<&SoundI::release, ANY, SystemLockScope>(this, hidden(&isBusy));
+        const ZIRK_RESULT result =
+            callLocked<&SoundI::release, ANY, SystemLockScope>(this, hidden(&isBusy), hidden(&memory));
         if (!isBusy)
             return result;
     }

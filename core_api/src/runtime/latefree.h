@@ -1,0 +1,36 @@
+// Large blocks that go at the end of a scope: to give their pages back takes a while, during which nobody should hold a
+// lock.
+//
+//     LateFree memory;
+//     const CritScope lock(mCrit);
+//     memory.add(std::move(mSamples), bytes);
+#pragma once
+#include "runtime/memory.h"
+
+class LateFree
+{
+public:
+    LateFree() = default;
+    ~LateFree()
+    {
+        while (mFirst)
+            AlignedArray<uint8_t>(std::exchange(mFirst, *linkIn(mFirst)));
+    }
+    LateFree(const LateFree &) = delete;
+    LateFree &operator=(const LateFree &) = delete;
+
+    // A small one goes at once.
+    void add(AlignedArray<uint8_t> block, uint64_t bytes)
+    {
+        constexpr uint64_t kLarge = 0x10000;
+        if (!block || bytes < kLarge)
+            return;
+        *linkIn(block.get()) = mFirst;
+        mFirst = block.release();
+    }
+
+private:
+    static uint8_t **linkIn(uint8_t *block) { return reinterpret_cast<uint8_t **>(block); }
+
+    uint8_t *mFirst = nullptr;
+};

@@ -1,0 +1,179 @@
+// A host that starts, stops, pauses and moves events at random: what his callbacks tell him and what he may ask fit
+// together, and no more play than the limits allow.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <map>
+#include <random>
+
+namespace
+{
+constexpr int kEvents = 4, kInstances = 8;
+constexpr uint32_t kFirstEvent = 100, kVirtualize = 1;
+
+std::mt19937 gRandom;
+int below(int end)
+{
+    return int(gRandom() % unsigned(end));
+}
+
+struct Limit
+{
+    int most = 1 + below(5);
+    uint32_t mode = uint32_t(below(5));
+    int over = 0; // so many updates in a row
+
+    // What has just played to its end leaves its place before the host sees it stopped.
+    void check(int playing)
+    {
+        over = playing > most && mode != kVirtualize ? over + 1 : 0;
+        EXPECT_LT(over, 4) << playing << " play, of " << most << " in mode " << mode;
+    }
+};
+
+struct Player
+{
+    int event = 0;
+    bool isStarting = false, isPlaying = false, isVirtual = false, isPaused = false;
+
+    bool isThere() const { return isStarting || isPlaying; } // it may end while its samples load
+};
+
+struct Game
+{
+    Limit bus, events[kEvents];
+    std::map<ZIRK::Quorin::EventInstance *, Player> players;
+    ZIRK::Quorin::EventInstance *mine[kInstances] = {};
+    EventRuntime runtime; // goes first, with the last callbacks
+
+    Game()
+    {
+        EventBank bank;
+        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = bus.most, .stealingMode = bus.mode}));
+        for (int i = 0; i < kEvents; ++i)
+            addEvent(bank, kFirstEvent + uint32_t(i), events[i]);
+        runtime.load(bank);
+        for (auto &instance : mine)
+            create(instance);
+    }
+
+    static void addEvent(EventBank &bank, uint32_t number, const Limit &limit)
+    {
+        EventItem event{.number = number, .maxInstances = limit.most, .stealingMode = limit.mode, .inputBus = 10};
+        const uint32_t tone = bank.waveform(constant(0.1f, size_t(4800 + below(20000))));
+        if (below(3))
+            event.triggered = {{bank.instrument(tone, event), uint32_t(below(2) * 3000), 9600}};
+        else
+            event.instruments = {bank.instrument(tone, event, {.loopCount = -1})};
+        const float release = float(below(300));
+        if (below(2))
+            event.trackProperties = {
+                {.index = 0, .modulators = {bank.envelope(event.masterTrack(), 0, 0, 0, 0, 0, 0, 0, release, -80)}}};
+        bank.add(event);
+    }
+
+    void create(ZIRK::Quorin::EventInstance *&instance)
+    {
+        const int event = below(kEvents);
+        instance = runtime.create(kFirstEvent + uint32_t(event));
+        players[instance] = {event};
+        EXPECT_EQ(instance->setUserData(this), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(onCallback), ZIRK_OK);
+    }
+
+    static ZIRK_RESULT onCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
+    {
+        auto *instance = reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle);
+        void *self = nullptr;
+        instance->getUserData(&self);
+        static_cast<Game *>(self)->hear(type, instance);
+        return ZIRK_OK;
+    }
+    void hear(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance)
+    {
+        Player &player = players[instance];
+        const auto turn = [](bool &state, bool now)
+        {
+            EXPECT_NE(state, now);
+            state = now;
+        };
+        if (type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING)
+            turn(player.isStarting, true);
+        else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STARTED)
+        {
+            turn(player.isStarting, false);
+            turn(player.isPlaying, true);
+        }
+        else if (type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL || type == ZIRK_QUORIN_EVENT_CALLBACK_TOREAL)
+            turn(player.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
+        else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED)
+        {
+            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type; // it may have to start again
+            EXPECT_TRUE(player.isThere() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
+            player.isStarting = player.isPlaying = player.isVirtual = false;
+        }
+        else if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
+        {
+            EXPECT_FALSE(player.isThere());
+            players.erase(instance);
+        }
+    }
+
+    void act()
+    {
+        ZIRK::Quorin::EventInstance *&instance = mine[below(kInstances)];
+        const int what = below(12);
+        if (what < 5)
+            instance->start();
+        else if (what < 7)
+            instance->stop(below(2) ? ZIRK_QUORIN_STOP_IMMEDIATE : ZIRK_QUORIN_STOP_ALLOWFADEOUT);
+        else if (what == 7)
+            instance->setPaused(players[instance].isPaused = below(3) == 0);
+        else if (what == 8)
+            instance->setTimelinePosition(below(400));
+        else if (what == 9)
+            instance->setVolume(float(below(10)) / 10);
+        else if (what == 10)
+        {
+            instance->release();
+            create(instance);
+        }
+    }
+
+    void check()
+    {
+        int all = 0, each[kEvents] = {};
+        for (const auto &[instance, player] : players)
+        {
+            const ZIRK_QUORIN_PLAYBACK_STATE state = stateOf(instance);
+            bool isVirtual = false;
+            EXPECT_EQ(instance->isVirtual(&isVirtual), ZIRK_OK);
+            EXPECT_EQ(isVirtual, player.isVirtual);
+            EXPECT_EQ(state != ZIRK_QUORIN_PLAYBACK_STOPPED, player.isThere());
+            const bool counts = state == ZIRK_QUORIN_PLAYBACK_PLAYING && !player.isPaused;
+            all += counts;
+            each[player.event] += counts;
+        }
+        bus.check(all);
+        for (int i = 0; i < kEvents; ++i)
+            events[i].check(each[i]);
+    }
+};
+} // namespace
+
+TEST(RandomStates, FitTheCallbacksAndTheLimits)
+{
+    for (const int seed : Seeds(50))
+    {
+        SCOPED_TRACE(seed);
+        gRandom.seed(uint32_t(seed));
+        Game game;
+        for (int block = 0; block < 200 && !testing::Test::HasFailure(); ++block)
+        {
+            for (int calls = below(5); calls > 0; --calls)
+                game.act();
+            game.runtime.renderBlocks(1);
+            game.check();
+        }
+    }
+}
