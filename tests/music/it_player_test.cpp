@@ -167,6 +167,22 @@ TEST(ITPlayer, ChangesPans)
     EXPECT_EQ(Song(surround).tick().pan, 32);
 }
 
+// The first one ends while it is bent, and leaves its voice to the second.
+TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
+{
+    ITFile::Sample brief = slope();
+    brief.frames.resize(250);
+    for (const char *bent : {"C-5 1 . J0C", "C-5 1 . Y4F"})
+    {
+        ITFile file = oneChannel({bent, "C-5 1"}, brief);
+        Song song(file);
+        song.volumes(6);
+        const Heard heard = song.tick();
+        EXPECT_NEAR(heard.semitones, 0, 0.02) << bent;
+        EXPECT_EQ(heard.pan, 32) << bent;
+    }
+}
+
 // Each pattern has three rows, of one tick each.
 TEST(ITPlayer, GoesThroughTheOrders)
 {
