@@ -167,6 +167,20 @@ TEST(ITPlayer, ChangesPans)
     EXPECT_EQ(Song(surround).tick().pan, 32);
 }
 
+// The second row asks for the silent half of the sample, but has no note.
+TEST(ITPlayer, BeginsTheNoteOfTheRowAtTheOffset)
+{
+    ITFile::Sample half = {.frames = std::vector<int16_t>(0x4000)};
+    std::fill_n(half.frames.begin(), 0x2000, int16_t(16384));
+    for (const bool hasInstruments : {false, true})
+    {
+        ITFile file = oneChannel({"C-5 1", ". . . O28", "C-5 1", "C-5 1 . O28"}, half);
+        file.speed = 1;
+        file.instruments.resize(hasInstruments);
+        EXPECT_EQ(Song(file).volumes(4), (std::vector<int>{64, 64, 64, 0}));
+    }
+}
+
 // The first one ends while it is bent, and leaves its voice to the second.
 TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
