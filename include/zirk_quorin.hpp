@@ -74,8 +74,9 @@ public:
     ZIRK_RESULT flushCommands();
     /* The same, and no sample data are loading any more. */
     ZIRK_RESULT flushSampleLoading();
-    /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't release it, and
-       don't call its `update`. Callbacks of channels and sounds of your own come on the runtime's update thread, on the
+    /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't call its `update`.
+       From initialize on its `close` and `release` answer ZIRK_ERR_NOT_SUPPORTED: other speakers need a new runtime.
+       Callbacks of channels and sounds of your own come on the runtime's update thread, on the
        game's only with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Its listeners move with setListenerAttributes. */
     ZIRK_RESULT getCoreSystem(ZIRK::System **coresystem);
     bool isValid() const;

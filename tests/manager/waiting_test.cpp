@@ -227,3 +227,14 @@ TEST(Answers, AreNullWhenAnArgumentIsMissing)
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBank(nullptr, &bank); }));
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
 }
+
+// Closed by the host, it would take all calls and be silent for good.
+TEST(EngineOfARuntime, GoesWithItAlone)
+{
+    EventRuntime runtime;
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->close(), ZIRK_ERR_NOT_SUPPORTED);
+    EXPECT_EQ(engine->release(), ZIRK_ERR_NOT_SUPPORTED);
+    EXPECT_FALSE(runtime.renderBlocks(1).samples.empty());
+}
