@@ -200,7 +200,8 @@ TEST(Waiting, TakesNoTimeOfTheMix)
     EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     HostFile::delayMs = 0;
-    EXPECT_EQ(runtime.rendered().size(), 3 * block);
+    EXPECT_EQ(file.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_BANK_LOADED);
+    EXPECT_EQ(runtime.rendered().size(), 4 * block);
 }
 
 TEST(Waiting, ForABankThatWasAskedForBehindUnloadAllSucceeds)
