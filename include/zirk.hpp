@@ -440,7 +440,7 @@ public:
        sends to the reverbs doesn't count: behind a wall it may be 0 and still be heard through them. With
        ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep keeps its level. */
     ZIRK_RESULT getAudibility(float *audibility);
-    /* The speed: 2 is an octave up, 0 and less stand still. */
+    /* The speed, in steps of a millionth: 2 is an octave up, 0 and less stand still. Channel::setFrequency is finer. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
     /* Silent without a change of its volume. */
@@ -494,7 +494,7 @@ public:
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
     /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. Of two sounds
        that join, the first needs its end as the second its start. A group whose end has passed stops each sound that
-       starts in it, until setDelay(0, 0). */
+       starts in it, until setDelay(0, 0). Of a sound cut in two let the first part fade out over 64 samples more. */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
     /* Between fade points the volume moves in a straight line; they multiply with setVolume. A fade needs two: one at
@@ -543,8 +543,8 @@ public:
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.
-       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. 2D groups take it too; what was set
-       in the 3D world counts there alone. */
+       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. 2D groups take it too; what was
+       set in the 3D world counts there alone. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
     /* Of a channel what was set, of a group what the geometry takes. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);

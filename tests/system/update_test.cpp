@@ -1,7 +1,11 @@
 // What each update tells the host, and what depends on it.
 #include "support/offline_engine.h"
+#include "zirk_os.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
 
 namespace
 {
@@ -38,6 +42,39 @@ TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
     const Signal out = engine.renderBlocks(300);
     EXPECT_EQ(out.left(0, int(samples.size())), samples);
     EXPECT_EQ(peak(out.left(int(samples.size()))), 0.0f);
+}
+
+// Some take longer than others, and the stream thread works on them at the same time. Each block takes most of what
+// they have ready.
+TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
+{
+    constexpr int kStreams = 8, kSpeed = 8, kBlocks = 50;
+    OfflineEngine engine({.blockLength = 2048, .flags = ZIRK_INIT_NORMAL});
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof(info);
+    info.numchannels = 2;
+    info.defaultfrequency = 48000;
+    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+    info.length = 2 * sizeof(float) * 100000;
+    info.pcmreadcallback = [](ZIRK_SOUND *, void *data, unsigned int bytes)
+    {
+        static std::atomic<int> calls = 0;
+        if (calls++ % 3 == 0)
+            ZIRK_OS_Time_Sleep(1);
+        std::fill_n(static_cast<float *>(data), bytes / sizeof(float), 1.0f / kStreams);
+        return ZIRK_OK;
+    };
+    ZIRK::Sound *sounds[kStreams];
+    for (ZIRK::Sound *&sound : sounds)
+    {
+        ASSERT_EQ(engine->createStream(nullptr, ZIRK_OPENUSER | ZIRK_LOOP_NORMAL, &info, &sound), ZIRK_OK);
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        EXPECT_EQ(channel->setFrequency(48000 * kSpeed), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    }
+    EXPECT_EQ(engine.renderBlocks(kBlocks).left(), constant(1, kBlocks * 2048));
+    for (ZIRK::Sound *sound : sounds)
+        EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // Time passes with the mixed blocks on an output that mixes in each update, and with the clock on the others.

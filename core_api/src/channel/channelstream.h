@@ -61,6 +61,7 @@ public:
     void destroy() override;
 
     ChannelSoftware *mDriven = nullptr; // the channel's own voice; null while nothing plays
+    uint32_t mLastRound = 0;            // CRIT_STREAM_LIST: of SystemI::refillStreams that has waited for it
 
 private:
     Stream *stream() const;

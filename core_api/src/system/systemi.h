@@ -332,6 +332,7 @@ private:
     Thread mStreamThread;
     Thread mStreamHelper[2];               // as many more slow files may be waited for at the same time
     std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
+    uint32_t mRefillRound = 0;             // CRIT_STREAM_LIST: of those who wait for every stream
     uint32_t mLastUpdateMs = 0;            // 0 before the output's first one
 
     ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // as it was before init

@@ -288,14 +288,21 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
 }
 
 // Each voice goes to the end of the list when its turn comes: others may come and go while it is refilled. One that
-// another thread works on is waited for, or left to that.
+// another thread works on is left to that. Who waits does so for each, and comes to all in any order that the others
+// leave.
 ZIRK_RESULT SystemI::refillStreams(bool waits)
 {
     bool hasShortRings = false;
     SystemCrit list(this, CRIT_STREAM_LIST);
-    for (int left = mStreamVoiceList.count(); left > 0 && !mStreamVoiceList.isEmpty();)
+    const uint32_t round = waits ? ++mRefillRound : 0;
+    for (int left = mStreamVoiceList.count(); waits || left > 0;)
     {
-        ChannelStream *const voice = mStreamVoiceList.first();
+        auto next = mStreamVoiceList.begin();
+        while (waits && next != mStreamVoiceList.end() && (*next)->mLastRound == round)
+            ++next;
+        if (next == mStreamVoiceList.end())
+            break;
+        ChannelStream *const voice = *next;
         StreamCrit update(this, voice->mUpdating.get(), false);
         const bool isFree = update.tryEnter();
         if (!isFree && waits)
@@ -308,6 +315,8 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
         }
         IntrusiveList<ChannelStream>::unlink(voice);
         mStreamVoiceList.pushBack(voice);
+        if (waits)
+            voice->mLastRound = round;
         --left;
         if (!isFree)
             hasShortRings |= mHasShortRings;
