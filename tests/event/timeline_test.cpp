@@ -464,6 +464,29 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
 }
 
 // However slowly time runs by then: the seek was planned while it ran fast.
+// Nothing begins there that would go on for ever.
+TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
+{
+    EventBank bank;
+    EventItem drone{.number = 200}, scene{.number = 100};
+    drone.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), drone, {.loopCount = -1})};
+    bank.add(drone);
+    scene.triggered = {{bank.nested(200, scene), 24000}};
+    bank.add(scene);
+    for (const int blocks : {0, 1, 2, 3})
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        runtime.renderBlocks(blocks);
+        EXPECT_EQ(instance->setTimelinePosition(700), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << blocks;
+    }
+}
+
 TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // which take 8192 samples

@@ -398,9 +398,9 @@ ZIRK_RESULT EventInstance::updatePlaying()
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
             result.note(parameter->update(mModulators.deltaTime(false))); // waits with the event
-    if (mState == State::Playing || (mState == State::Releasing && !mModulators.allModulatorsFinished()))
+    if (goesOn())
         result.note(mTimeline.update(now, until));
-    else // nothing begins any more
+    else
         result.note(mTimeline.updateCursorPositions(now));
     result.note(mTimeLockedInstruments.update(now, until));
     result.note(mTriggeredInstruments.update(now, until));
@@ -435,6 +435,12 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mState > State::Playing)
         result.note(updateStopping());
     return result;
+}
+
+// Else nothing begins any more.
+bool EventInstance::goesOn() const
+{
+    return mState == State::Playing || (mState == State::Releasing && !mModulators.allModulatorsFinished());
 }
 
 bool EventInstance::hasEnded() const
@@ -782,8 +788,10 @@ ZIRK_RESULT EventInstance::keyOff()
         ++mLateKeyOffs;
         return ZIRK_OK;
     }
-    const BusyScope busy(*this);
     mKeyOffPass = mSystem.mUpdateCounter;
+    if (isTimelineActive() && !goesOn())
+        return ZIRK_OK;
+    const BusyScope busy(*this);
     return mTimeline.keyOff(horizon());
 }
 
@@ -796,6 +804,8 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
         publishFigures();
         return ZIRK_OK;
     }
+    if (isTimelineActive() && !goesOn())
+        return ZIRK_OK;
     const BusyScope busy(*this);
     ZIRK_TRY(cacheClocks());
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());

@@ -282,6 +282,7 @@ private:
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     ZIRK_RESULT moveLate();
+    bool goesOn() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopPlaying(StopMode mode);

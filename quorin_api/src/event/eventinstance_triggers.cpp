@@ -179,7 +179,7 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 // Nothing begins any more in an event that fades out, nor in one that is nested in it.
 bool EventInstance::takesInstruments() const
 {
-    return (mState == State::Playing || mState == State::Releasing) && (!mParent || mParent->takesInstruments());
+    return goesOn() && (!mParent || mParent->takesInstruments());
 }
 
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
