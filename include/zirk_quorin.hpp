@@ -107,7 +107,8 @@ public:
        ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED tells, and to stand on an address that is a multiple of 32. */
     ZIRK_RESULT loadBankMemory(const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
                                ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
-    /* The same for a file that the host's callbacks read. */
+    /* The same for a file that the host's callbacks read. A stream that plays on after the unload, as another bank has
+       its event, too, reads on: what the callbacks need must stay until the last file is closed. */
     ZIRK_RESULT loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
     /* Stops all events at once and unloads every bank. */
     ZIRK_RESULT unloadAll();

@@ -261,3 +261,34 @@ TEST(CaptureSession, BeginsEventsWithAllThatTheirFrameHasSet)
     ASSERT_EQ(replay->start(), ZIRK_OK);
     EXPECT_EQ(soundOf(runtime.renderBlocks(70), int(played.size())), played);
 }
+
+// One level goes and the next one comes in the same frame.
+TEST(CaptureSession, ChangesLevelsWithoutALostUpdate)
+{
+    const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "levels.txt";
+    const auto play = [](EventRuntime &runtime)
+    {
+        EXPECT_EQ(runtime.create(Street::kHorn)->start(), ZIRK_OK);
+        return runtime.renderBlocks(20);
+    };
+    Samples played;
+    {
+        EventRuntime runtime;
+        ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        Quorin::Bank *level = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &level), ZIRK_OK);
+        play(runtime);
+        ASSERT_EQ(level->unload(), ZIRK_OK);
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &level), ZIRK_OK);
+        played = runtime.rendered();
+        const Samples more = play(runtime).samples;
+        played.insert(played.end(), more.begin(), more.end());
+        played = soundOf({played, 2});
+        ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+    }
+    EventRuntime runtime;
+    Quorin::CommandReplay *replay = nullptr;
+    ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    ASSERT_EQ(replay->start(), ZIRK_OK);
+    EXPECT_TRUE(soundOf(runtime.renderBlocks(60), int(played.size())) == played);
+}

@@ -159,7 +159,9 @@ TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
     static std::string file;
     static const std::string *const text = &file;
     static std::atomic<bool> isStuck;
-    file = bankWithTone().bytes();
+    EventBank content = bankWithTone();
+    content.sound("Line", mono(constant(0.1f, 4800)));
+    file = content.bytes();
     ZIRK_QUORIN_BANK_INFO info = {
         sizeof(info),  const_cast<const std::string **>(&text), 0, HostFile::open, HostFile::close, nullptr,
         HostFile::seek};
@@ -169,23 +171,34 @@ TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return HostFile::read(handle, buffer, size, read, data);
     };
-    isStuck = false;
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
-    Quorin::Bank *bank = nullptr;
-    ASSERT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
-    isStuck = true;
-    EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
-    runtime.renderBlocks(1);
-    while (HostFile::opened == 0)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    EXPECT_EQ(bank->unload(), ZIRK_OK);
-    runtime.renderBlocks(3);
-    EXPECT_EQ(HostFile::opened, 1);
-    EXPECT_TRUE(bank->isValid());
-    isStuck = false;
-    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
-    EXPECT_EQ(HostFile::opened, 0);
-    EXPECT_FALSE(bank->isValid());
+    for (const bool isHosts : {false, true})
+    {
+        SCOPED_TRACE(isHosts);
+        isStuck = false;
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        Quorin::Bank *bank = nullptr;
+        ASSERT_EQ(runtime->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+        isStuck = true;
+        ZIRK_QUORIN_SOUND_INFO line;
+        ZIRK::Sound *sound = nullptr;
+        EXPECT_EQ(runtime->getSoundInfo("Line", &line), ZIRK_OK);
+        EXPECT_EQ(isHosts ? engine->createSound(line.name_or_data, line.mode | ZIRK_NONBLOCKING, &line.exinfo, &sound)
+                          : bank->loadSampleData(),
+                  ZIRK_OK);
+        runtime.renderBlocks(1);
+        while (HostFile::opened == 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(bank->unload(), ZIRK_OK);
+        runtime.renderBlocks(3);
+        EXPECT_EQ(HostFile::opened, 1);
+        EXPECT_TRUE(bank->isValid());
+        isStuck = false;
+        EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
+        EXPECT_EQ(HostFile::opened, 0);
+        EXPECT_FALSE(bank->isValid());
+    }
 }
 
 // How slow the host's disk is can't be heard in what is rendered offline: each call is one update.

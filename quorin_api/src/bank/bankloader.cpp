@@ -96,10 +96,11 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
     return ZIRK_OK;
 }
 
+// Unloads take no update of their own: a level that follows another one is there as soon as any.
 void BankLoader::update()
 {
-    if (!mIsAsynchronous)
-        processNextEntry();
+    for (bool isLoad = mIsAsynchronous; !isLoad && !mRequests.isEmpty(); processNextEntry())
+        isLoad = mRequests.first()->kind == BankLoadEntry::Load;
 }
 
 ZIRK_RESULT BankLoader::threadLoop(void *loader)

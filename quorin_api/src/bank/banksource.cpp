@@ -134,7 +134,9 @@ BankFile::~BankFile()
 
 const void *BankFile::hostData() const
 {
-    return mSource.memory ? mSource.memory : mCallbacks;
+    if (mSource.memory)
+        return mSource.memory;
+    return mCallbacks ? mCallbacks : mSource.custom.userData;
 }
 
 ZIRK_RESULT BankFile::setSource(const BankSource &source, const char *key)
