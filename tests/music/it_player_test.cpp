@@ -167,6 +167,36 @@ TEST(ITPlayer, ChangesPans)
     EXPECT_EQ(Song(surround).tick().pan, 32);
 }
 
+// The second row asks for the silent half of the sample, but has no note.
+TEST(ITPlayer, BeginsTheNoteOfTheRowAtTheOffset)
+{
+    ITFile::Sample half = {.frames = std::vector<int16_t>(0x4000)};
+    std::fill_n(half.frames.begin(), 0x2000, int16_t(16384));
+    for (const bool hasInstruments : {false, true})
+    {
+        ITFile file = oneChannel({"C-5 1", ". . . O28", "C-5 1", "C-5 1 . O28"}, half);
+        file.speed = 1;
+        file.instruments.resize(hasInstruments);
+        EXPECT_EQ(Song(file).volumes(4), (std::vector<int>{64, 64, 64, 0}));
+    }
+}
+
+// The first one ends while it is bent, and leaves its voice to the second.
+TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
+{
+    ITFile::Sample brief = slope();
+    brief.frames.resize(250);
+    for (const char *bent : {"C-5 1 . J0C", "C-5 1 . Y4F"})
+    {
+        ITFile file = oneChannel({bent, "C-5 1"}, brief);
+        Song song(file);
+        song.volumes(6);
+        const Heard heard = song.tick();
+        EXPECT_NEAR(heard.semitones, 0, 0.02) << bent;
+        EXPECT_EQ(heard.pan, 32) << bent;
+    }
+}
+
 // Each pattern has three rows, of one tick each.
 TEST(ITPlayer, GoesThroughTheOrders)
 {

@@ -123,6 +123,14 @@ TEST(Midi, TempoAndDivisionSetTheTime)
     }
 }
 
+// A tick of 2000.2 samples.
+TEST(Midi, NotesKeepTimeWhereTicksAreLong)
+{
+    MidiFile song(24);
+    song.track().tempo(0, 1000100).note(24 * 4, 24, 60).end(24 * 5);
+    EXPECT_NEAR(firstSound(Music().render(song).left()), 4 * 1.0001 * kRate, 1);
+}
+
 // By the square of each, as the standard for instruments has it.
 TEST(Midi, LevelFollowsVelocityAndControllers)
 {

@@ -198,6 +198,29 @@ TEST(Tracker, EffectsMovePitches)
         expectTicks(effect, 2, 25, rate); // floats: a frame's step is 1/128 of what they hold
 }
 
+// Half of the sample is silent, and the second row asks for that half, or for what lies behind the end, without a note.
+TEST(Tracker, OffsetsCountForTheNoteOfTheirRow)
+{
+    for (const Format format : {MOD, S3M, XM})
+        for (const int parameter : {0x28, 0x80})
+        {
+            const int offset = format == S3M ? letter('O') : 9;
+            ModuleFile file;
+            file.samples = {{.frames = std::vector<int8_t>(0x4000)}};
+            std::fill_n(file.samples[0].frames.begin(), 0x2000, int8_t(64));
+            file.patterns = {{{.note = kMiddleC, .instrument = 1},
+                              {.row = 1, .effect = offset, .parameter = parameter},
+                              {.row = 2, .note = kMiddleC, .instrument = 1},
+                              {.row = 3, .note = kMiddleC, .instrument = 1, .effect = offset, .parameter = parameter}}};
+            OpenSong song(format, bytesOf(file, format));
+            for (const double expected : {64, 64, 64, 0})
+            {
+                song.read(5 * kTick);
+                EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01) << "format " << format << ", " << parameter;
+            }
+        }
+}
+
 TEST(Tracker, InstrumentsShapeTheirNotes)
 {
     ModuleFile file;

@@ -202,7 +202,7 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
 void CodecMIDI::calculateTiming()
 {
     mTickOfTempo = tick();
-    mStepsOfTempo = 0;
+    mSamplesOfTempo = 0;
     const float before = std::exchange(mTimedSpeed, mSpeed);
     const double endOfStep = double(mPosition + mSamplesLeft) * double(before) / double(mTimedSpeed);
     mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
@@ -212,10 +212,7 @@ void CodecMIDI::calculateTiming()
     const double ticksPerSecond =
         isFilm() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
     mMsPerTick = 1000 / (ticksPerSecond * double(mTimedSpeed));
-    const double samplesPerTick = mSystem->mDSPSampleRate * mMsPerTick * 0.001;
-    mSamplesPerStep = std::max(saturate<uint32_t>(samplesPerTick + 0.5), mGranularity);
-    mTicksPerStep = mSamplesPerStep / samplesPerTick;
-    mMsPerStep = mTicksPerStep * mMsPerTick;
+    mSamplesPerTick = mSystem->mDSPSampleRate * mMsPerTick * 0.001;
 }
 
 // The host's speed and volumes stay.
@@ -231,8 +228,8 @@ void CodecMIDI::reset()
     }
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->silence();
-    mTicksPerStep = 0;
     mTickOfTempo = 0;
+    mSamplesOfTempo = 0;
     mSamplesLeft = 0;
     mPosition = 0;
     setTempo(kUsualTempo, 0);
@@ -283,20 +280,26 @@ void CodecMIDI::update(MIDIPass pass)
 {
     if (mTimedSpeed != mSpeed)
         calculateTiming();
-    const double now = tick();
+    // As samples are whole, up to half of one too early. An event may change the tempo for the tracks behind.
+    const auto nearestTick = [this] { return tick() + 0.5 / mSamplesPerTick; };
     for (CodecMIDITrack &track : mTracks)
-        track.process(now, pass);
+        track.process(nearestTick(), pass);
+
+    const double now = tick(), nextTick = std::floor(nearestTick()) + 1;
+    const auto samplesTo = [&](double tick)
+    { return std::max(saturate<uint32_t>((tick - now) * mSamplesPerTick + 0.5), 1u); };
+    mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(nextTick) : mGranularity;
+    const double ms = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
         [&](CodecMIDIVoice *voice)
         {
-            if (!voice->update(mMsPerStep))
+            if (!voice->update(ms))
                 freeVoice(voice);
         });
-    ++mStepsOfTempo;
-    mSamplesLeft = mSamplesPerStep;
+    mSamplesOfTempo += mSamplesOfStep;
+    mSamplesLeft = mSamplesOfStep;
     if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step ends with the song
-        mSamplesLeft = std::clamp(uint32_t(std::max(mEndTick - now, 0.0) / mTicksPerStep * mSamplesPerStep + 0.5), 1u,
-                                  mSamplesPerStep);
+        mSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
 }
 
 template <class Visit> void CodecMIDI::forEachNote(Visit visit)
@@ -315,7 +318,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
     std::fill_n(mix, 2 * frames, 0.0f);
     forEachNote([&](CodecMIDIVoice *voice) { voice->mix(mix, mScratch, frames); });
     // Those that ended with the last step may still fade.
-    if (mSamplesPerStep - mSamplesLeft < MusicSource::kRampFrames)
+    if (mSamplesOfStep - mSamplesLeft < MusicSource::kRampFrames)
         for (CodecMIDIVoice *voice : mFreeVoices)
             voice->mix(mix, mScratch, frames);
 }

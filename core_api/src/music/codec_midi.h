@@ -1,5 +1,5 @@
-// MIDI files, played with the instruments of a bank. Events are carried out in steps of at least so many samples;
-// between two steps the voices only sound.
+// MIDI files, played with the instruments of a bank. Events are carried out in steps of so many samples, or of a tick
+// where that is longer; between two steps the voices only sound.
 //
 //     "MThd" size, then big-endian: format, tracks, ticks of a quarter note (16 bits each)
 //     "MTrk" size, then events: ticks since the one before, status, data
@@ -55,7 +55,8 @@ private:
     // To the start of the song.
     void reset();
     void calculateTiming();
-    double tick() const { return mTickOfTempo + double(mStepsOfTempo) * mTicksPerStep; }
+    // At the end of this step.
+    double tick() const { return mTickOfTempo + double(mSamplesOfTempo) / mSamplesPerTick; }
     // One step.
     void update(MIDIPass pass);
     void keepTail();
@@ -80,14 +81,13 @@ private:
     uint32_t mGranularity = 512; // samples of a step, at least
     uint32_t mTempo = 0;
     Relaxed<float> mSpeed = 1.0f; // the host's
-    float mTimedSpeed = 1;        // that the next four go by
+    float mTimedSpeed = 1;        // that the next two go by
     double mMsPerTick = 0;
-    double mMsPerStep = 0;
-    double mTicksPerStep = 0;
-    uint32_t mSamplesPerStep = 0;
+    double mSamplesPerTick = 1;
 
     double mTickOfTempo = 0; // when it was last set
-    uint32_t mStepsOfTempo = 0;
+    uint64_t mSamplesOfTempo = 0;
+    uint32_t mSamplesOfStep = 0;
     uint32_t mSamplesLeft = 0; // of this step
     uint32_t mPosition = 0;    // samples, at mTimedSpeed from the start on
     MusicTail mTail;

@@ -210,8 +210,9 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         voice.pan = 2 * parameter;
         break;
     case OFFSET:
-        voice.startOffset = std::min(uint32_t(TrackerChannel::remember(&channel.offset, parameter)) * 256,
-                                     std::max(sample.end(), 1u) - 1);
+        TrackerChannel::remember(&channel.offset, parameter);
+        if (cell.note)
+            voice.startOffset = std::min(256u * channel.offset, std::max(sample.end(), 1u) - 1);
         break;
     case JUMP:
         jumpToOrder(parameter);

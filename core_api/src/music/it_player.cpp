@@ -546,14 +546,15 @@ void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
         voice.pan = pan;
 }
 
-// For the next start of the voice.
+// For the note of this row alone.
 void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
     if (!voice.sample)
         return;
     const uint32_t offset = (recall(&channel.offset, channel.cell.parameter) + 256u * channel.highOffset) * 256;
     const uint32_t end = voice.sample->end();
-    voice.startOffset = offset < end || !end ? offset : end - 1;
+    if (voice.update & MUSIC_START)
+        voice.startOffset = offset < end || !end ? offset : end - 1;
 }
 
 // --- Pitch

@@ -164,6 +164,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
     channel.tremorCount = channel.retriggerCount = 0;
     voice.period = channel.notePeriod;
+    voice.periodDelta = voice.panDelta = 0; // another note's, when it comes from the pool
     voice.isBackwards = false;
     voice.ticks = 0;
     voice.update = MUSIC_START;

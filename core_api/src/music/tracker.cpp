@@ -178,6 +178,8 @@ void TrackerSong::setSpeedOrTempo(int parameter)
 
 void TrackerSong::startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
 {
+    if (!(voice.update & MUSIC_START))
+        return;
     if (offset < sample.end())
         voice.startOffset = offset;
     else

@@ -163,7 +163,7 @@ protected:
     static void leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
     // Below 32 ticks for each row, else beats per minute.
     void setSpeedOrTempo(int parameter);
-    // Starts the note within its sample, or stops it when that is shorter.
+    // Starts the note of this row within its sample, or stops it when that is shorter. Without one nothing happens.
     static void startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     void jumpToOrder(int order);
     void breakToRow(const MusicCell &cell);
