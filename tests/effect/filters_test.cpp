@@ -253,21 +253,24 @@ TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
     }
 }
 
-// From one block's coefficients to the next in a straight line: a tone on its way from one gain to another has no step.
-TEST(MultibandEqualizer, ReachesNewSettingsWithinOneBlock)
+// In a straight line: a tone on its way from one gain to another has no step, however short the blocks are.
+TEST(MultibandEqualizer, ReachesNewSettingsSoftlyAndSoon)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
-    rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 7); // low shelf
-    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 0);
-    const Samples in = constant(0.1f, 512 * 8);
-    rig.play(stereo(in, in));
-    rig.render(1024);
-    rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 20);
-    const Samples out = rig.render(1024).left();
-    EXPECT_NEAR(out[0], 0.1f, 1e-3f);
-    EXPECT_NEAR(out[600], 1, 1e-3f);
-    for (int i = 1; i < 1024; ++i)
-        EXPECT_LT(std::abs(out[i] - out[i - 1]), 0.02f) << i;
+    for (unsigned int blockLength : {512, 64})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.blockLength = blockLength});
+        rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 7); // low shelf
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 0);
+        const Samples in = constant(0.1f, 512 * 8);
+        rig.play(stereo(in, in));
+        rig.engine().renderBlocks(int(1024 / blockLength));
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_GAIN, 20);
+        const Samples out = rig.engine().renderBlocks(int(1024 / blockLength)).left();
+        EXPECT_NEAR(out[0], 0.1f, 1e-3f);
+        EXPECT_NEAR(out[600], 1, 1e-3f);
+        for (int i = 1; i < 1024; ++i)
+            EXPECT_LT(std::abs(out[i] - out[i - 1]), 0.02f) << blockLength << ": " << i;
+    }
 }
 
 // On its way from one frequency to another, no filter is much louder than at the louder end.

@@ -1,5 +1,5 @@
 // Multiband equaliser: up to five filters, A to E, one after the other. Each moves to new settings, another type among
-// them, within one block.
+// them, within one block, or several short ones.
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
 #include "effect/units.h"
@@ -177,7 +177,7 @@ public:
         for (int i = 0; i < kBands; ++i)
         {
             if (const Settings wanted = settings(i); wanted != mBand[i].applied)
-                moveTo(i, wanted, frames);
+                moveTo(i, wanted, std::max(frames, kShortestMove));
             Row &filters = mBand[i].filters;
             if (filters.count() == 0)
                 continue;
@@ -196,6 +196,8 @@ public:
     }
 
 private:
+    static constexpr uint32_t kShortestMove = 256; // frames
+
     struct Band
     {
         Settings applied = {}; // what the filters are for
