@@ -70,12 +70,14 @@ public:
        ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE does it now. It answers with the result of the last pass.
        ZIRK_ERR_WRONG_THREAD inside a callback, as in both flushes. */
     ZIRK_RESULT update();
-    /* Returns when everything that was called before is done, and no bank is loading any more. */
+    /* Returns when everything that was called before is done, and no bank is loading any more. With an output that
+       mixes in update, each flush and each load that waits mixes one block. */
     ZIRK_RESULT flushCommands();
     /* The same, and no sample data are loading any more. */
     ZIRK_RESULT flushSampleLoading();
-    /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't release it, and
-       don't call its `update`. Callbacks of channels and sounds of your own come on the runtime's update thread, on the
+    /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't call its `update`.
+       From initialize on its `close` and `release` answer ZIRK_ERR_NOT_SUPPORTED: other speakers need a new runtime.
+       Callbacks of channels and sounds of your own come on the runtime's update thread, on the
        game's only with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Its listeners move with setListenerAttributes. */
     ZIRK_RESULT getCoreSystem(ZIRK::System **coresystem);
     bool isValid() const;
@@ -98,7 +100,8 @@ public:
        done; inside a callback only the non-blocking form works (ZIRK_ERR_WRONG_THREAD). ZIRK_ERR_BANK_LOADED for a bank
        that is there already, ZIRK_ERR_FILE_MISSING, ZIRK_ERR_FILE_LOAD or ZIRK_ERR_FORMAT for one that is damaged,
        ZIRK_ERR_FILE_VERSION, and ZIRK_ERR_PLUGIN_UNAVAILABLE for one that needs a unit that nobody has registered. Load
-       the bank with the mixer first: events of other banks are heard only with it. */
+       the bank with the mixer first and unload it last: events of other banks are heard only with it, and what plays on
+       without it has no buses that can be set. */
     ZIRK_RESULT loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
     /* The same for the bytes of such a file. Used in place, they have to stay until the bank is gone, which
        ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED tells, and to stand on an address that is a multiple of 32. */
@@ -127,7 +130,8 @@ public:
     /* From a path to its ID and back. */
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID *id, char *path, int size, int *retrieved);
-    /* An entry of an audio table by its key, for ZIRK::System::createSound. A stream made of it reads on in the bank
+    /* An entry of an audio table by its key, for ZIRK::System::createSound; of several banks with that key, the newest
+       one's. A stream made of it reads on in the bank
        while it plays, see ZIRK_QUORIN_SOUND_INFO. */
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 

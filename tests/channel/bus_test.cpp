@@ -125,6 +125,34 @@ TEST(Sidechain, LeavesWhatItHearsOnItsOwnTime)
     }
 }
 
+TEST(Sidechain, DucksTheFirstMusicInFull)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *music = nullptr, *speech = nullptr;
+    ZIRK::DSP *compressor = nullptr, *head = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("music", &music), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("speech", &speech), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
+    ZIRK_DSP_PARAMETER_SIDECHAIN on = {true};
+    EXPECT_EQ(compressor->setParameterData(ZIRK_DSP_COMPRESSOR_USE_SIDECHAIN, &on, sizeof on), ZIRK_OK);
+    EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, -40), ZIRK_OK);
+    EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_ATTACK, 100), ZIRK_OK);
+    EXPECT_EQ(speech->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    EXPECT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+    EXPECT_EQ(music->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, compressor), ZIRK_OK);
+    const Samples voice = constant(0.5f, 200 * kBlock), tune = constant(0.25f, 100 * kBlock);
+    ZIRK::Channel *speaker = engine.play(engine.sound(stereo(voice, voice)));
+    EXPECT_EQ(speaker->setChannelGroup(speech), ZIRK_OK);
+    const float alone = engine.renderBlocks(100).left().back();
+    EXPECT_EQ(engine->playSound(engine.sound(stereo(tune, tune)), music, false, nullptr), ZIRK_OK);
+    const Samples out = engine.renderBlocks(50).left();
+    EXPECT_GT(out.back() - alone, 0.001f);
+    EXPECT_LT(out.back() - alone, 0.1f);
+    EXPECT_NEAR(out.front() - alone, out.back() - alone, 0.001f);
+    EXPECT_EQ(music->removeDSP(compressor), ZIRK_OK);
+    EXPECT_EQ(compressor->release(), ZIRK_OK);
+}
+
 TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_TYPE_LOWPASS})

@@ -159,16 +159,17 @@ TEST_F(Chain, ABypassedSendTakesNewLevelsUnheard)
 }
 
 // A steady sound enters a unit that delays it, or that adds a steady sound of its own: neither is heard to begin with
-// an edge, now or later.
+// an edge, now or later, even if the unit is reset before it has played.
 TEST(ChainEntrance, LeavesNoStep)
 {
     constexpr int kHum = -1;
     for (const int type : {kHum, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
                            int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
                            int(ZIRK_DSP_TYPE_SFXREVERB)})
-        for (const bool isBypassed : {false, true})
+        for (const char *const way : {"added", "added and reset", "back from bypass"})
         {
-            SCOPED_TRACE(testing::Message() << "type " << type << (isBypassed ? ", back from bypass" : ", added"));
+            SCOPED_TRACE(testing::Message() << "type " << type << ", " << way);
+            const bool isBypassed = way == std::string("back from bypass");
             OfflineEngine engine;
             ZIRK::ChannelGroup *group = nullptr;
             ASSERT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
@@ -191,6 +192,8 @@ TEST(ChainEntrance, LeavesNoStep)
             engine.play(engine.sound(stereo(steady, steady)));
             float last = engine.renderBlocks(4).left().back(), largest = 0;
             EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+            if (way == std::string("added and reset"))
+                EXPECT_EQ(unit->reset(), ZIRK_OK);
             for (const float sample : engine.renderBlocks(50).left())
                 largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
             EXPECT_LE(largest, 0.5f * 2 / 64);

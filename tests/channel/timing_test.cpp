@@ -100,6 +100,29 @@ TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
         }
 }
 
+TEST_F(Timing, WhatWasPausedAtVolume0RisesToItsNewOne)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    render(1);
+    for (ZIRK::ChannelControl *control :
+         {static_cast<ZIRK::ChannelControl *>(group), static_cast<ZIRK::ChannelControl *>(channel)})
+    {
+        EXPECT_EQ(control->setVolume(0), ZIRK_OK);
+        render(2);
+        EXPECT_EQ(control->setPaused(true), ZIRK_OK);
+        render(2);
+        EXPECT_EQ(control->setPaused(false), ZIRK_OK);
+        EXPECT_EQ(control->setVolume(1), ZIRK_OK);
+        const Samples out = render(1);
+        for (int i = 0; i < kBlock; ++i)
+            ASSERT_NEAR(out[i], std::min(1.0f, float(i) / 64), 1e-5f) << i;
+    }
+}
+
 TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
 {
     ZIRK::Channel *channel = playOnes();

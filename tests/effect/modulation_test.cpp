@@ -1,6 +1,8 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <functional>
+
 TEST(Distortion, BendsSamplesAlongItsCurve)
 {
     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
@@ -93,4 +95,36 @@ TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
         channel->stop();
         EXPECT_EQ(oscillator->release(), ZIRK_OK);
     }
+}
+
+// After seconds it stands where the formula says: nothing adds up to another frequency.
+TEST(Oscillator, KeepsItsFrequency)
+{
+    constexpr int kRate = 96000, kBlocks = 1200, kLast = 20; // six seconds, and what is looked at
+    const std::function<double(double cycles)> waves[] = {
+        [](double cycles) { return std::sin(2 * M_PI * cycles); },
+        [](double cycles) { return std::sin(M_PI * cycles) < 0 ? -1 : 1; },
+        [](double cycles) { return 2 * (cycles - std::floor(cycles)) - 1; },
+        [](double cycles) { return 1 - 2 * (cycles - std::floor(cycles)); },
+        [](double cycles) { return std::asin(std::sin(M_PI * cycles)) * 2 / M_PI; }};
+    for (size_t waveform = 0; waveform < std::size(waves); ++waveform)
+        for (float frequency : {10.3f, 441.7f, 7001.3f})
+        {
+            OfflineEngine engine({.rate = kRate});
+            ZIRK::DSP *oscillator = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &oscillator), ZIRK_OK);
+            oscillator->setParameterInt(ZIRK_DSP_OSCILLATOR_OSCILLATOR_TYPE, int(waveform));
+            oscillator->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, frequency);
+            ZIRK::Channel *channel = nullptr;
+            ASSERT_EQ(engine->playDSP(oscillator, nullptr, false, &channel), ZIRK_OK);
+            engine.renderBlocks(kBlocks);
+            const Samples out = engine.renderBlocks(kLast).left();
+            double difference = 0;
+            for (size_t i = 0; i < out.size(); ++i)
+                difference += std::abs(out[i] * std::sqrt(2) - // one channel on two speakers
+                                       waves[waveform](double(kBlocks * 512 + i) * frequency / kRate));
+            EXPECT_LT(difference / out.size(), 0.005) << waveform << " at " << frequency << " Hz";
+            channel->stop();
+            EXPECT_EQ(oscillator->release(), ZIRK_OK);
+        }
 }

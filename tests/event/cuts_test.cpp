@@ -247,6 +247,32 @@ TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
     }
 }
 
+// It is soft only at its own end.
+TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
+{
+    constexpr int kPass = 9000;
+    Samples swell(kPass);
+    for (int i = 0; i < kPass; ++i)
+        swell[size_t(i)] = kLevel * std::sin(3.14159f * float(i) / kPass);
+    EventBank bank;
+    EventItem scene{.number = 100};
+    scene.triggered = {{bank.instrument(bank.waveform(swell), scene, {.loopCount = -1}), 0, 12000}};
+    scene.timeLocked = {{bank.silence(-1, scene), 0, 96000}};
+    bank.add(scene);
+    for (const int hang : {30, 41})
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        letHang(runtime, hang);
+        const Samples out = runtime.renderBlocks(40).left();
+        EXPECT_GT(peak(out), 0.1f * kLevel);
+        EXPECT_EQ(out.back(), 0);
+        EXPECT_LT(largestStep(out), 4 * kLevel / kPass) << hang;
+    }
+}
+
 TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
 {
     EventBank bank;

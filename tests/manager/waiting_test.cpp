@@ -200,7 +200,8 @@ TEST(Waiting, TakesNoTimeOfTheMix)
     EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     HostFile::delayMs = 0;
-    EXPECT_EQ(runtime.rendered().size(), 3 * block);
+    EXPECT_EQ(file.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_ERR_BANK_LOADED);
+    EXPECT_EQ(runtime.rendered().size(), 4 * block);
 }
 
 TEST(Waiting, ForABankThatWasAskedForBehindUnloadAllSucceeds)
@@ -226,4 +227,15 @@ TEST(Answers, AreNullWhenAnArgumentIsMissing)
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->loadBankCustom(nullptr, 0, &bank); }));
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBank(nullptr, &bank); }));
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
+}
+
+// Closed by the host, it would take all calls and be silent for good.
+TEST(EngineOfARuntime, GoesWithItAlone)
+{
+    EventRuntime runtime;
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    EXPECT_EQ(engine->close(), ZIRK_ERR_NOT_SUPPORTED);
+    EXPECT_EQ(engine->release(), ZIRK_ERR_NOT_SUPPORTED);
+    EXPECT_FALSE(runtime.renderBlocks(1).samples.empty());
 }

@@ -327,18 +327,21 @@ TEST(Song, TellsTheRowThatIsHeard)
 {
     ModuleFile file;
     file.samples = {square()};
-    file.patterns = {{{.row = 16, .note = kMiddleC, .instrument = 1}}};
+    file.patterns = {{{.row = 16, .note = kMiddleC, .instrument = 1}, {.row = 62, .effect = 0xC}}};
     const std::string bytes = file.xm();
     OfflineEngine engine;
     ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
     ZIRK::Channel *const channel = engine.play(sound);
-    int left = 400;
-    while (peak(engine.renderBlocks(1).left()) == 0 && --left)
-        ;
-    ASSERT_TRUE(left);
-    unsigned int row = 0;
-    EXPECT_EQ(channel->getPosition(&row, ZIRK_TIMEUNIT_ROW), ZIRK_OK);
-    EXPECT_EQ(row, 16u);
+    for (const bool sounds : {true, false}) // its last note ends with the song almost over, when nothing more is read
+    {
+        int left = 800;
+        while ((peak(engine.renderBlocks(1).left()) > 0) != sounds && --left)
+            ;
+        ASSERT_TRUE(left);
+        unsigned int row = 0;
+        EXPECT_EQ(channel->getPosition(&row, ZIRK_TIMEUNIT_ROW), ZIRK_OK);
+        EXPECT_EQ(row, sounds ? 16u : 62u);
+    }
     sound->release();
 }
 

@@ -451,10 +451,13 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // rows and orders of what is heard
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        const Stream &stream = *this->stream();
         uint64_t place = 0;
-        ZIRK_TRY(measure(*stream(), &place));
-        const uint64_t filledTo = stream()->mRing->mFilledTo;
-        stream()->mCodec->mFramesAhead = uint32_t(filledTo - std::min(place, filledTo));
+        ZIRK_TRY(measure(stream, &place));
+        uint64_t heard = place, read = stream.mRing->mFilledTo;
+        if (stream.hasFlag(SOUND_ENDED)) // the ring goes on with silence, the song doesn't
+            heard = placeAt(stream, place).frame, read = stream.mPosition;
+        stream.mCodec->mFramesAhead = uint32_t(read - std::min(heard, read));
     }
     return stream()->getPosition(position, unit);
 }

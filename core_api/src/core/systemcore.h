@@ -132,6 +132,8 @@ public:
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
+    // An event runtime plays on it, and would do so in silence when the host closed it.
+    bool belongsToRuntime() const { return mInternalCallback; }
 
     // --- Commands for the mixer (core/dspqueue.h).
     template <class Command> ZIRK_RESULT post(const Command &command)

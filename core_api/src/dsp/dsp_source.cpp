@@ -8,14 +8,14 @@
 
 ZIRK_RESULT DSPSource::initSource()
 {
-    forgetSound();
+    resetPlay();
     mFrequency = 0.0f;
     mDefaultFrequency = float(mSystem->mDSPSampleRate);
     mResamplerMethod = mSystem->mAdvancedSettings.resamplerMethod;
     return ZIRK_OK;
 }
 
-void DSPSource::forgetSound()
+void DSPSource::resetPlay()
 {
     mSound = nullptr;
     mMode = 0;
@@ -32,7 +32,7 @@ void DSPSource::forgetSound()
 ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 {
     ZIRK_TRY(setActive(false));
-    forgetSound();
+    resetPlay();
     mSound = sound;
     mMode = sound->mMode;
     mLength = sound->mLength;
@@ -45,7 +45,7 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 ZIRK_RESULT DSPSource::clearSound(int channels)
 {
     ZIRK_TRY(setActive(false));
-    forgetSound();
+    resetPlay();
     ZIRK_TRY(setChannelFormat(0, channels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;
 }

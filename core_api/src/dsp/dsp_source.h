@@ -129,5 +129,5 @@ public:
     std::atomic<int64_t> mFreeFromTick = -1;
 
 private:
-    void forgetSound();
+    void resetPlay();
 };

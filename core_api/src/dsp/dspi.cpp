@@ -166,17 +166,20 @@ ZIRK_RESULT DSPI::reset()
 ZIRK_RESULT DSPI::resetInternal()
 {
     resetMetering();
-    // A new one has not said anything yet. Else nothing goes on, nor what the others behind it in its chain made of it.
-    for (DSPI *unit = mIsEntered ? nullptr : this; unit;)
+    if (!mIsEntered) // else it has not said anything yet, and the sound that plays still comes into it
     {
-        unit->forgetSound();
-        DSPI *next = nullptr;
-        for (const DSPConnectionI *output : unit->mOutputs)
-            if (output->isInChain())
-                next = output->mOutputUnit;
-        unit = next;
+        // Nothing goes on, nor what the others behind it in its chain made of it.
+        for (DSPI *unit = this; unit;)
+        {
+            unit->forgetSound();
+            DSPI *next = nullptr;
+            for (const DSPConnectionI *output : unit->mOutputs)
+                if (output->isInChain())
+                    next = output->mOutputUnit;
+            unit = next;
+        }
+        mHasRun = false;
     }
-    mHasRun = mIsEntered = false;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }

@@ -344,9 +344,9 @@ public:
     // --- For descriptions.
     // Tells the unit, when it asked for this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
-    // Has no input, but makes its signal itself.
     // That of a channel or group, in whose chain it always is.
     bool isOwnersFader() const { return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED); }
+    // Has no input, but makes its signal itself.
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
     // An effect goes silent one block after its input: the `processquery` of most of them.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
@@ -473,7 +473,6 @@ private:
     void remove(DSPConnectionI *connection, bool free);
     ZIRK_RESULT detach(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
-    ZIRK_RESULT gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const;
     template <class Read> ZIRK_RESULT query(Read read);
 
     // Parameters.
@@ -493,6 +492,24 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
+    // The seam: see dspi_run.cpp.
+    bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
+    ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
+    ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
+    ZIRK_RESULT gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const;
+    bool joins(const DSPConnectionI &connection, uint32_t tick) const;
+    ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
+    ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
+    ZIRK_RESULT takeUpSound(uint32_t last);
+    // Does it give what it gets?
+    bool passesOn() const
+    {
+        return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
+    }
+    void leaveHeld(uint32_t tick);
+    bool comesLate() const;
+    ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
+
     // Running.
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
@@ -506,18 +523,6 @@ private:
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
-    ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
-    void leaveHeld(uint32_t tick);
-    bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
-    ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
-    ZIRK_RESULT takeUpSound(uint32_t last);
-    // Does nothing to the sound?
-    bool passesOn() const
-    {
-        return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
-    }
-    bool comesLate() const;
-    ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
@@ -526,9 +531,6 @@ private:
                         DSPBufferHandle *output, ZIRK_RESULT *processed);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
-    bool joins(const DSPConnectionI &connection, uint32_t tick) const;
-    ZIRK_RESULT takeOff(DSPConnectionI &connection, uint32_t tick);
-    ZIRK_RESULT takeOffStopped(DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);

@@ -277,41 +277,6 @@ void DSPI::remove(DSPConnectionI *connection, bool free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
 
-void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
-{
-    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || !inGraph())
-        return;
-    connection.forgetSound();
-    connection.mLastFrame.mTick = last;
-    addToSeam(connection.mLastFrame, last);
-}
-
-ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
-{
-    if (!std::exchange(mHasSeam, true))
-        mSeam.mNumChannels = 0;
-    return mSeam.add(mSystem, frame, last, sign);
-}
-
-// What it gave last, as it would have been heard at the other end.
-ZIRK_RESULT DSPI::gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const
-{
-    *frame = mGave;
-    const MixMatrix &gains = connection.mMixMatrixCurrent;
-    if (gains.mData)
-    {
-        frame->mNumChannels = gains.numout();
-        for (int out = 0; out < gains.numout(); ++out)
-        {
-            frame->mSamples[out] = 0;
-            for (int in = 0; in < std::min(gains.numin(), mGave.mNumChannels); ++in)
-                frame->mSamples[out] += gains.at(out, in) * mGave.mSamples[in];
-        }
-    }
-    frame->scale(connection.mEnvelopeVolume * (gains.mData ? 1 : connection.mVolumePrevious));
-    return ZIRK_OK;
-}
-
 void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
 {
     const auto removeFrom = [&](auto &connections)

@@ -1,6 +1,6 @@
 // One block of the graph. Each unit finds in its buffer what its inputs wrote, turns that into its output, and mixes
 // the output into the buffers of the units that it feeds. Where a signal passes unchanged, only a reference to the
-// buffer moves on.
+// buffer moves on. What ends or moves between two blocks does not click: see "Why a sound does not click" below.
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -199,7 +199,39 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     return ZIRK_OK;
 }
 
-// --- Inputs that were heard in the last block, and are not in this one.
+// --- Why a sound does not click.
+//
+// A sound that goes on from block to block is smooth by itself, and changes of a level are ramps. What is left are the
+// places where one unit hears something else than in its last block: a connection comes or goes, a chain gets or loses
+// a unit, a group is held. So each unit knows the last frame that it gave, and each connection the last one that was
+// heard through it. Then the step that the input of a unit would make is its seam:
+//
+//     seam = last frames of the inputs that are cut - last frames of the inputs that join
+//
+// It fades out over 64 samples. An input joins when it has sounded in the last block, but not here. So what begins now
+// keeps its attack, and where both frames are the same, as in a move between two equal groups, no sample changes. What
+// is stopped or reset leaves no frame: it ends on its sample.
+//
+// "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
+// between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
+
+// Cuts an input: what this unit heard last through it fades out.
+void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
+{
+    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || !inGraph())
+        return;
+    connection.forgetSound();
+    connection.mLastFrame.mTick = last;
+    addToSeam(connection.mLastFrame, last);
+}
+
+// Before the unit runs, all that has changed since its last block is in there.
+ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
+{
+    if (!std::exchange(mHasSeam, true))
+        mSeam.mNumChannels = 0;
+    return mSeam.add(mSystem, frame, last, sign);
+}
 
 ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 {
@@ -209,7 +241,54 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
     return mSeam.fadeInto(mSystem, mOutputBuffer, length);
 }
 
-// They are held, or are only sent here, and have ended somehow.
+// What it gave last, as it would have been heard at the other end.
+ZIRK_RESULT DSPI::gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const
+{
+    *frame = mGave;
+    const MixMatrix &gains = connection.mMixMatrixCurrent;
+    if (gains.mData)
+    {
+        frame->mNumChannels = gains.numout();
+        for (int out = 0; out < gains.numout(); ++out)
+        {
+            frame->mSamples[out] = 0;
+            for (int in = 0; in < std::min(gains.numin(), mGave.mNumChannels); ++in)
+                frame->mSamples[out] += gains.at(out, in) * mGave.mSamples[in];
+        }
+    }
+    frame->scale(connection.mEnvelopeVolume * (gains.mData ? 1 : connection.mVolumePrevious));
+    return ZIRK_OK;
+}
+
+// The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
+bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
+{
+    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+           connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
+}
+
+// What joins is heard from where it was: without this frame it would begin with a step.
+ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
+{
+    LastFrame before;
+    ZIRK_TRY(source.gaveThrough(connection, &before));
+    return addToSeam(before, blockBefore(tick), -1);
+}
+
+// It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
+// heard before, and whoever led that.
+ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
+{
+    const uint32_t last = blockBefore(tick);
+    if (connection.mLastFrame.mTick == last)
+        return addToSeam(connection.mLastFrame, last, -1);
+    const DSPI *lead = connection.mInputUnit;
+    while (lead && !lead->mJob.mLeads)
+        lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
+    return takeOff(connection, lead ? *lead : *connection.mInputUnit, tick);
+}
+
+// Inputs that do not run in this block, though nobody has cut them: they are held, or are only sent here.
 void DSPI::leaveHeld(uint32_t tick)
 {
     mJob.mMayMissInput = false;
@@ -246,6 +325,8 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
                ? convert(mOutputBuffer, mSystem, speakers, mSystem->mSpeakerMode, length)
                : ZIRK_OK;
 }
+
+// --- What of a unit is heard: bypass, wet and dry.
 
 // A bypassed unit fades to its input, then rests. It comes back the same way, and without what it remembers of that
 // time: none would know it again.
@@ -359,6 +440,11 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return incoming;
     if (mLastOutputChannels)
         return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
+    // Nothing yet: what follows a side chain meanwhile does so in the channels that its group will bring.
+    if (mJob.is(DSP_READS_SIDECHAIN))
+        for (const DSPI *unit = nextInChain(this); unit && unit->mJob.is(DSP_IN_CHAIN); unit = nextInChain(unit))
+            if (unit->mJob.is(DSP_BUS))
+                return unit->inputFormat(inputs, speakermode, incoming);
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
@@ -562,35 +648,6 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     return ZIRK_OK;
 }
 
-// The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
-bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
-{
-    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
-}
-
-// What goes on is heard from where it was.
-ZIRK_RESULT DSPI::takeOff(DSPConnectionI &connection, uint32_t tick)
-{
-    LastFrame before;
-    ZIRK_TRY(connection.mInputUnit->gaveThrough(connection, &before));
-    return addToSeam(before, blockBefore(tick), -1);
-}
-
-// It stops on its sample, wherever its chain was heard before, and whoever led that.
-ZIRK_RESULT DSPI::takeOffStopped(DSPConnectionI &connection, uint32_t tick)
-{
-    const uint32_t last = blockBefore(tick);
-    if (connection.mLastFrame.mTick == last)
-        return addToSeam(connection.mLastFrame, last, -1);
-    const DSPI *lead = connection.mInputUnit;
-    while (lead && !lead->mJob.mLeads)
-        lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
-    LastFrame before;
-    ZIRK_TRY((lead ? lead : connection.mInputUnit)->gaveThrough(connection, &before));
-    return addToSeam(before, last, -1);
-}
-
 // The head's output goes to the caller too.
 ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
                        DSPBufferHandle *head)
@@ -601,7 +658,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
             if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == ownTick && joins(*connection, ownTick))
-                ZIRK_TRY(unit->takeOff(*connection, ownTick));
+                ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
@@ -636,7 +693,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         }
         else if (joins) [[unlikely]]
         {
-            ZIRK_TRY(unit->takeOff(*connection, tick));
+            ZIRK_TRY(unit->takeOff(*connection, *this, tick));
             connection->mMixTick = tick - 1; // a change of its level goes on, too
         }
         connection->beginBlock(tick, mJob);
@@ -656,7 +713,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             {
                 target.share(output);
                 target.mTick = tick;
-                last.take(target.get(), target.mNumChannels, length);
+                last.set(target.get(), target.mNumChannels, length);
                 continue;
             }
             overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
@@ -674,8 +731,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
                                  output.mNumChannels, frames, overwrite));
         last.take(target.get(), target.mNumChannels, length);
     }
-    mGave.mNumChannels = 0;
-    mGave.take(output.get(), output.mNumChannels, length);
+    mGave.set(output.get(), output.mNumChannels, length);
     mGave.mTick = ownTick;
     if (head)
         head->take(output);

@@ -20,6 +20,12 @@ struct LastFrame
         return *this;
     }
 
+    // Of so many frames.
+    void set(const float *samples, int channels, uint32_t length)
+    {
+        mNumChannels = channels;
+        std::copy_n(samples + uint64_t(length - 1) * channels, channels, mSamples);
+    }
     // The sound that something is mixed into, before that and with it: the difference stays here, as of the last of so
     // many frames.
     void leaveOut(const float *others, int channels, uint32_t length);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 enum
 {
@@ -59,12 +60,12 @@ public:
         if (channels > 1)
             std::fill_n(out->buffers[0], frames * channels, 0.0f);
         generate(out->buffers[0], frames, channels,
-                 value<float>(ZIRK_DSP_OSCILLATOR_FREQUENCY) / mSystem->mDSPSampleRate);
+                 double(value<float>(ZIRK_DSP_OSCILLATOR_FREQUENCY)) / mSystem->mDSPSampleRate);
         return ZIRK_OK;
     }
 
 private:
-    void generate(float *out, uint32_t frames, int hop, float step)
+    void generate(float *out, uint32_t frames, int hop, double step)
     {
         const auto each = [&](auto next)
         {
@@ -82,15 +83,12 @@ private:
 
         switch (mWaveform)
         {
-        case SINE: // the phase counts radians here
+        case SINE:
             return each(
                 [&]
                 {
-                    constexpr float kTurn = 6.2831855f;
-                    const float sample = std::sin(mPhase);
-                    mPhase += step * kTurn;
-                    while (mPhase >= kTurn)
-                        mPhase -= kTurn;
+                    const float sample = std::sin(float(mPhase * 2 * std::numbers::pi));
+                    cycle();
                     return sample;
                 });
         case SQUARE:
@@ -105,7 +103,7 @@ private:
             return each(
                 [&]
                 {
-                    const float sample = 2 * mPhase - 1;
+                    const auto sample = float(2 * mPhase - 1);
                     cycle();
                     return sample;
                 });
@@ -113,7 +111,7 @@ private:
             return each(
                 [&]
                 {
-                    const float sample = 1 - 2 * mPhase;
+                    const auto sample = float(1 - 2 * mPhase);
                     cycle();
                     return sample;
                 });
@@ -121,12 +119,12 @@ private:
             return each(
                 [&]
                 {
-                    const float sample = mPhase;
+                    const auto sample = float(mPhase);
                     mPhase += 2 * mDirection * step;
-                    if (mPhase > 1 || mPhase < -1)
+                    while (std::abs(mPhase) > 1) // what went past the corner comes back
                     {
+                        mPhase = 2 * mDirection - mPhase;
                         mDirection = -mDirection;
-                        mPhase += 2 * mDirection * step;
                     }
                     return sample;
                 });
@@ -137,7 +135,7 @@ private:
 
     int mWaveform = SINE; // of the last block
     float mDirection = 1;
-    float mPhase = 0;
+    double mPhase = 0; // a float would add up to another frequency
     Random mNoise{0};
 };
 

@@ -242,6 +242,7 @@ ZIRK_RESULT SystemI::createClientProfile()
 ZIRK_RESULT SystemI::close()
 {
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(!belongsToRuntime(), ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_TRY(requireNotSuspended("close"));
     if (!mInitialized)
         return ZIRK_OK;
@@ -402,6 +403,7 @@ ZIRK_RESULT SystemI::releasePlugins()
 ZIRK_RESULT SystemI::release()
 {
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    ZIRK_REQUIRE(!belongsToRuntime(), ZIRK_ERR_NOT_SUPPORTED);
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));

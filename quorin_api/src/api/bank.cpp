@@ -179,11 +179,17 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
         result = locked(handle, look);
         return is;
     };
-    manager.updateUntil(hasEnded);
-    if (result == ZIRK_OK)
-        return ZIRK_OK;
-    if (locked(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK)
-        manager.updateUntil([handle] { return !isAlive<ShadowBank>(objectOf<void>(handle)); });
+    bool isLeaving = false;
+    const auto isDone = [&]
+    {
+        if (isLeaving)
+            return !isAlive<ShadowBank>(objectOf<void>(handle));
+        if (!hasEnded())
+            return false;
+        isLeaving = result != ZIRK_OK && locked(handle, [handle] { return run<Unload>(handle); }) == ZIRK_OK;
+        return !isLeaving;
+    };
+    manager.updateUntil(isDone);
     return result;
 }
 

@@ -348,6 +348,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     const bool cut = immediate || isCutAtStop();
     if (cut)
         clock = cutAt(clock);
+    else if (mBegin.loopCount == kEndless && isHeard()) // it can't leave with a pass of its loop that has been mixed
+        clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(true)));
     if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
     mEnd.ask(clock, cut);
