@@ -245,7 +245,7 @@ public:
     ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
     MemPool mDSPCachePool;                     // what lives for a moment
     MemPool mDSPLevelsPool;                    // sample buffers and matrices
-    DSPCodecPool *mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
+    std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
     DSPJobList *mDSPJobList = nullptr;                            // of the graph's head unit
     RestingVoices *mRestingVoices = nullptr;                      // and what it need not run
     IntrusiveList<DSPI, HostUnits> mHostUnits;                    // CRIT_DSP_RELEASE; those that hosts have made

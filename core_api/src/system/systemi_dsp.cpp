@@ -58,9 +58,11 @@ ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION
 
 ZIRK_RESULT SystemI::releaseDSPCodecPool(int type)
 {
-    if (!mDSPCodecPool[type])
+    DSPCodecPool *const pool = mDSPCodecPool[type];
+    if (!pool)
         return ZIRK_OK;
-    ZIRK_TRY(mDSPCodecPool[type]->close());
-    Owned<DSPCodecPool>(std::exchange(mDSPCodecPool[type], nullptr));
+    ZIRK_TRY(pool->close());
+    mDSPCodecPool[type] = nullptr;
+    PoolDelete()(pool);
     return ZIRK_OK;
 }
