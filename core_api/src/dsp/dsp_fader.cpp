@@ -4,6 +4,7 @@
 #include "dsp/connectionpool.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/pooled_unit.h"
 #include "runtime/strings.h"
 #include "zirk_units.h"
 
@@ -46,6 +47,8 @@ void DSPFader::resetInternal(FaderReset what)
 
 ZIRK_RESULT DSPFader::init()
 {
+    ZIRK_TRY(forgetHostSettings(*this));
+    mLastOutputChannels = 0;
     mFadePointData.mHasNewOwner = true; // so that no block brings back what has faded out
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
