@@ -549,6 +549,53 @@ TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
+// A line is said again in the frame in which the host prepares the next song, on a slow disk.
+TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
+{
+    SleepyFile files[] = {SleepyFile(0.25f), SleepyFile(0.5f)};
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::Sound *line = nullptr, *song = nullptr;
+    ZIRK::Channel *lineChannel = nullptr, *songChannel = nullptr;
+    ZIRK_CREATESOUNDEXINFO infos[] = {files[0].info(false), files[1].info(false)};
+    ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[0], &line), ZIRK_OK);
+    ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &infos[1], &song), ZIRK_OK);
+    const auto isReady = [&](ZIRK::Sound *sound)
+    {
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+        EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
+        return state == ZIRK_OPENSTATE_READY || state == ZIRK_OPENSTATE_PLAYING;
+    };
+    ASSERT_TRUE(happens([&] { return isReady(line) && isReady(song); }));
+    ASSERT_EQ(system->playSound(line, nullptr, false, &lineChannel), ZIRK_OK);
+    ASSERT_EQ(system->playSound(song, nullptr, true, &songChannel), ZIRK_OK);
+
+    uint32_t ms = UINT32_MAX;
+    for (int i = 0; i < 5 && ms > 400; ++i) // the machine may be busy
+    {
+        ASSERT_EQ(lineChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        files[1].sleep(true);
+        ASSERT_EQ(songChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        const uint32_t start = nowMs();
+        const auto goesOn = [&]
+        {
+            EXPECT_EQ(system->update(), ZIRK_OK);
+            unsigned int position = 0;
+            EXPECT_EQ(lineChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            return position > 2 * kRate;
+        };
+        EXPECT_TRUE(happens(goesOn));
+        ms = nowMs() - start;
+        files[1].sleep(false);
+        ASSERT_TRUE(happens([&] { return isReady(line) && isReady(song); }));
+    }
+    EXPECT_LE(ms, 400u);
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
 {
     SleepyFile slow(0.25f), healthy(0.5f);

@@ -144,8 +144,8 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const bool goesOn = !paused && has(kVoicePaused);
-    if (goesOn && mChannel->isOnTheClock())
-        mFrame = 0;
+    if (goesOn && (mChannel->isOnTheClock() || isAnyLayerSeeking(true)))
+        joinFrame();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
         ZIRK_TRY(mDriven->fadeInIfMoved()); // also when it is heard later
@@ -156,19 +156,30 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     return has(kVoiceWaits) ? mDriven->setUnitsActive(false) : mDriven->setPaused(paused);
 }
 
-// The layers of a song seek one after another. So streams that the host plays again or moves in the same frame are
-// heard again in the same block: when that frame is over, and the last of them is there.
+// The layers of a song seek one after another. So streams that the host plays again or moves in the same frame, or lets
+// go on while they seek, are heard again in the same block: when that frame is over, and the last of them is there.
+void ChannelStream::joinFrame()
+{
+    mFrame = mChannel->isOnTheClock() ? 0 : mSystem->mUpdateCount.load();
+    mMovedMs = nowMs();
+}
+
 bool ChannelStream::waitsForLayers() const
 {
     const uint32_t sinceMs = nowMs() - mMovedMs;
     if (!mFrame || mSystem->mMixesInUpdate || sinceMs > kPatienceMs)
         return false;
-    if (mFrame == mSystem->mUpdateCount && sinceMs < kFrameMs)
-        return true;
+    return (mFrame == mSystem->mUpdateCount && sinceMs < kFrameMs) || isAnyLayerSeeking(false);
+}
+
+bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
+{
+    if (!mFrame)
+        return false;
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (const ChannelStream *voice : mSystem->mStreamVoiceList)
         if (voice->mDriven && voice->mFrame == mFrame && voice->has(kVoiceHoldPause) &&
-            !voice->waitsForData(*voice->stream()))
+            (orPaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
             return true;
     return false;
 }
@@ -355,8 +366,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             set(kVoiceHoldPause);
             set(kVoiceWaits, false);
-            mFrame = mChannel->isOnTheClock() ? 0 : mSystem->mUpdateCount.load();
-            mMovedMs = nowMs();
+            joinFrame();
             if (unit == ZIRK_TIMEUNIT_PCM)
                 mPosition = positionOf(position); // at once, for all who ask: nothing is heard on the way
             ZIRK_TRY(mDriven->setUnitsActive(false));

@@ -65,7 +65,9 @@ public:
 private:
     Stream *stream() const;
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
+    void joinFrame();
     bool waitsForLayers() const;
+    bool isAnyLayerSeeking(bool orPaused) const;
     ZIRK_RESULT goOnWithLayers();
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     bool refillsInBackground(const Stream &stream) const;
@@ -93,7 +95,7 @@ private:
     uint64_t mPlace = 0;    // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
     uint64_t mLastLook = 0; // mPlace, when the ring was last refilled
 
-    // When the host last moved it: CRIT_STREAM_CHANNEL.
+    // When the host last moved it, or let it go on while its layers seek: CRIT_STREAM_CHANNEL.
     uint32_t mFrame = 0; // by the system's updates; 0 when it has a time of its own
     uint32_t mMovedMs = 0;
 };
