@@ -68,26 +68,43 @@ TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
     }
 }
 
-// A pan leaves two speakers. The others may have been heard until then.
+// A pan or a matrix for two channels leaves two speakers. The others may have been heard until then.
 TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
 {
-    constexpr int kSpeakers = 6;
-    for (const bool isGroup : {false, true})
+    constexpr int kChannels = 6;
+    const auto pan = [](ZIRK::ChannelControl *control) { return control->setPan(0.5f); };
+    const auto setMatrix = [](ZIRK::ChannelControl *control)
     {
-        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
-        const Signal film{Samples(size_t(20 * kBlock * kSpeakers), 0.5f), kSpeakers};
+        float half[] = {0.5f, 0, 0, 0.5f};
+        return control->setMixMatrix(half, 2, 2);
+    };
+    const struct
+    {
+        const char *what;
+        bool isGroup;
+        ZIRK_RESULT (*change)(ZIRK::ChannelControl *);
+        int speakers = kChannels;
+    } cases[] = {{"pan of a channel", false, pan},
+                 {"pan of a group", true, pan},
+                 {"matrix of a channel", false, setMatrix},
+                 {"matrix of a group", true, setMatrix},
+                 {"matrix of a channel in stereo", false, setMatrix, 2}};
+    for (const auto &[what, isGroup, change, speakers] : cases)
+    {
+        OfflineEngine engine({.speakermode = speakers == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1});
+        const Signal film{Samples(size_t(20 * kBlock * kChannels), 0.5f), kChannels};
         ZIRK::Channel *channel = engine.play(engine.sound(film));
         ZIRK::ChannelGroup *group = nullptr;
         EXPECT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
         const Signal before = engine.renderBlocks(2);
-        EXPECT_EQ(isGroup ? group->setPan(0.5f) : channel->setPan(0.5f), ZIRK_OK);
+        EXPECT_EQ(change(isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel), ZIRK_OK);
         const Signal after = engine.renderBlocks(2);
-        for (int speaker = 0; speaker < kSpeakers; ++speaker)
+        for (int speaker = 0; speaker < speakers; ++speaker)
         {
             float last = before.channel(speaker).back();
             EXPECT_GT(last, 0.4f);
             for (const float sample : after.channel(speaker))
-                ASSERT_NEAR(sample, std::exchange(last, sample), 0.02f) << speaker << (isGroup ? " of a group" : "");
+                ASSERT_NEAR(sample, std::exchange(last, sample), 0.02f) << speaker << ", " << what;
             EXPECT_EQ(last > 0, speaker < 2);
         }
     }

@@ -45,7 +45,7 @@ struct Host
     std::string act(std::mt19937 &random)
     {
         const auto below = [&](int count) { return int(random() % unsigned(count)); };
-        const int what = below(7), a = below(3), b = below(3), u = below(4), place = below(3);
+        const int what = below(8), a = below(3), b = below(3), u = below(4), place = below(3);
         ZIRK::ChannelControl *const where[] = {channels[a], groups[a], master};
         ZIRK::DSP *const unit = units[u];
         switch (what)
@@ -72,9 +72,12 @@ struct Host
         case 6:
             unit->setBypass(place % 2);
             break;
+        case 7:
+            groups[a]->setPitch(float(place) / 2); // 0 holds what is below
+            break;
         }
-        constexpr const char *kNames[] = {"channel into group", "group into group", "unit in",      "unit out",
-                                          "unit moves",         "group anew",       "unit bypassed"};
+        constexpr const char *kNames[] = {"channel into group", "group into group", "unit in",       "unit out",
+                                          "unit moves",         "group anew",       "unit bypassed", "group's pitch"};
         return std::string(kNames[what]) + " " + std::to_string(a) + std::to_string(b) + std::to_string(u) +
                std::to_string(place) + ", ";
     }

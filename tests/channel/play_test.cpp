@@ -93,6 +93,44 @@ TEST(Play, FrequencyAndPitchMultiplyAndNegativePlaysBackwards)
         ASSERT_EQ(back[i], sound.samples[2 * (1000 - i)]) << i;
 }
 
+// Its fader and the unit that makes the sound serve the next one.
+TEST(Play, WhatAHostSetsOnTheUnitsOfAChannelEndsWithIt)
+{
+    OfflineEngine engine;
+    ZIRK::Sound *sound = engine.sound(stereo(constant(0.5f, 50 * kBlock), constant(-0.25f, 50 * kBlock)));
+    using Change = ZIRK_RESULT (*)(ZIRK::DSP *);
+    const Change changes[] = {[](ZIRK::DSP *unit) { return unit->setBypass(true); },
+                              [](ZIRK::DSP *unit) { return unit->setWetDryMix(1, 0.1f, 0); },
+                              [](ZIRK::DSP *unit) { return unit->setMeteringEnabled(true, true); }};
+    const auto unitOf = [](ZIRK::Channel *channel, bool isSource)
+    {
+        ZIRK::DSP *fader = nullptr, *source = nullptr;
+        EXPECT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
+        EXPECT_EQ(fader->getInput(0, &source, nullptr), ZIRK_OK);
+        return isSource ? source : fader;
+    };
+    for (const Change change : changes)
+        for (const bool isSource : {false, true})
+        {
+            ZIRK::Channel *channel = engine.play(sound);
+            EXPECT_EQ(change(unitOf(channel, isSource)), ZIRK_OK);
+            engine.renderBlocks(2);
+            channel->stop();
+            engine.renderBlocks(2);
+
+            ZIRK::Channel *next = engine.playPaused(sound);
+            next->setVolume(0.5f);
+            next->setPaused(false);
+            const Signal heard = engine.renderBlocks(1);
+            EXPECT_EQ(heard.left(), constant(0.25f, kBlock));
+            EXPECT_EQ(heard.right(), constant(-0.125f, kBlock));
+            bool input = true, output = true;
+            EXPECT_EQ(unitOf(next, isSource)->getMeteringEnabled(&input, &output), ZIRK_OK);
+            EXPECT_FALSE(input || output);
+            next->stop();
+        }
+}
+
 TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
 {
     OfflineEngine engine({.maxChannels = 1});

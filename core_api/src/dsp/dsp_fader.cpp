@@ -4,6 +4,7 @@
 #include "dsp/connectionpool.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/pooled_unit.h"
 #include "runtime/strings.h"
 #include "zirk_units.h"
 
@@ -46,6 +47,8 @@ void DSPFader::resetInternal(FaderReset what)
 
 ZIRK_RESULT DSPFader::init()
 {
+    ZIRK_TRY(forgetHostSettings(*this));
+    mLastOutputChannels = 0;
     mFadePointData.mHasNewOwner = true; // so that no block brings back what has faded out
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
@@ -79,20 +82,22 @@ ZIRK_RESULT DSPFader::setMix(float level, const MixChange &how)
     return mConnection->setMix(level, how);
 }
 
-// When fewer channels come out than before, they lead to all speakers at once: the gains can move there.
+// Gains can only move where there are any: so the matrix gets a column for each channel that has passed without one,
+// and when fewer channels come out than before, they lead to all speakers at once.
 ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
                                    bool queued)
 {
     const MixMatrix &last = mConnection->mMixMatrixUser;
     const int speakers = mSystem->mSpeakerModeChannels, stride = hop ? hop : inChannels;
-    if (matrix && outChannels < std::min(speakers, last.mData ? last.numout() : inChannels))
-    {
-        float onSpeakers[kKernelSize] = {};
-        addOnward(onSpeakers, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, speakers, outChannels, inChannels, 1,
-                  [&](int out, int in) { return matrix[out * stride + in]; });
-        return mConnection->setMixMatrix(onSpeakers, speakers, inChannels, kKernelStride, ramp, queued);
-    }
-    return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
+    const int columns = last.mData ? inChannels : std::max<int>(inChannels, mLastOutputChannels);
+    const bool spreads = outChannels < std::min(speakers, last.mData ? last.numout() : columns);
+    if (!matrix || (!spreads && columns == inChannels))
+        return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
+    const int rows = spreads ? speakers : outChannels;
+    float gains[kKernelSize] = {};
+    addOnward(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, rows, outChannels, inChannels, 1,
+              [&](int out, int in) { return matrix[out * stride + in]; });
+    return mConnection->setMixMatrix(gains, rows, columns, kKernelStride, ramp, queued);
 }
 
 ZIRK_RESULT DSPFader::refreshMix()
@@ -368,6 +373,8 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
         out->buffernumchannels[0] = mConnection->mMixMatrix.numout();
         out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
     }
+    else if (length && !inputsIdle)
+        mLastOutputChannels = out->buffernumchannels[0];
     if (inputsIdle || mConnection->isSilent())
     {
         // What nobody hears needs no way: the next sound starts where the envelope is by then.

@@ -2,6 +2,7 @@
 
 #include "dsp/dsp_codecpool.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/pooled_unit.h"
 
 #include <algorithm>
 #include <cmath>
@@ -32,6 +33,7 @@ void DSPSource::resetPlay()
 ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 {
     ZIRK_TRY(setActive(false));
+    ZIRK_TRY(forgetHostSettings(*this));
     resetPlay();
     mSound = sound;
     mMode = sound->mMode;
@@ -45,6 +47,7 @@ ZIRK_RESULT DSPSource::setSound(SoundData *sound)
 ZIRK_RESULT DSPSource::clearSound(int channels)
 {
     ZIRK_TRY(setActive(false));
+    ZIRK_TRY(forgetHostSettings(*this));
     resetPlay();
     ZIRK_TRY(setChannelFormat(0, channels, ZIRK_SPEAKERMODE_DEFAULT));
     return ZIRK_OK;

@@ -50,13 +50,23 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
     return mJob.mInputs;
 }
 
+// Has it been held in the last block, or anything above it?
+static bool hasStoodStill(const DSPI *unit)
+{
+    while (unit && !unit->mJob.mWasHeld)
+        unit = nextInTree(unit);
+    return unit;
+}
+
 void DSPI::attachInput(DSPConnectionI *connection, int change)
 {
     markGraphChanged();
     if (DSPI *input = connection->mInputUnit)
     {
         input->markGraphChanged();
-        input->mJob.mParent = nullptr; // the next clock pass finds it
+        input->mJob.mParent = nullptr;            // the next clock pass finds it
+        if (change < 0 && connection->isBranch()) // what leaves a standstill goes on from there
+            input->mJob.mWasHeld |= hasStoodStill(this);
     }
     mNumInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
@@ -271,8 +281,8 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
 
 void DSPI::remove(DSPConnectionI *connection, bool free)
 {
-    connection->mInputUnit->attachOutput(connection, -1);
     connection->mOutputUnit->attachInput(connection, -1);
+    connection->mInputUnit->attachOutput(connection, -1);
     if (free)
         mSystem->mConnectionPool->free(connection, !inGraph());
 }
