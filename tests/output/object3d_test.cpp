@@ -26,6 +26,12 @@ protected:
         core->setInternalCallback(0, commitAll, this);
     }
 
+    void TearDown() override
+    {
+        core->setInternalCallback(0, nullptr, nullptr); // as long as it is there, the engine is its owner's to close
+        DeviceTest::TearDown();
+    }
+
     // What a unit does in each block.
     static ZIRK_RESULT commitAll(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *test)
     {
