@@ -77,8 +77,8 @@ public:
     ZIRK_RESULT flushSampleLoading();
     /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't call its `update`.
        From initialize on its `close` and `release` answer ZIRK_ERR_NOT_SUPPORTED: other speakers need a new runtime.
-       Callbacks of channels and sounds of your own come on the runtime's update thread, on the
-       game's only with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Its listeners move with setListenerAttributes. */
+       Callbacks of channels and sounds of your own come on the runtime's update thread, on the game's only with
+       ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Its listeners move with setListenerAttributes. */
     ZIRK_RESULT getCoreSystem(ZIRK::System **coresystem);
     bool isValid() const;
 
@@ -132,8 +132,7 @@ public:
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
     ZIRK_RESULT lookupPath(const ZIRK_GUID *id, char *path, int size, int *retrieved);
     /* An entry of an audio table by its key, for ZIRK::System::createSound; of several banks with that key, the newest
-       one's. A stream made of it reads on in the bank
-       while it plays, see ZIRK_QUORIN_SOUND_INFO. */
+       one's. A stream made of it reads on in the bank while it plays, see ZIRK_QUORIN_SOUND_INFO. */
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
     /* --- Global parameters --- */
