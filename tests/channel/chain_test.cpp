@@ -193,7 +193,9 @@ TEST(ChainEntrance, LeavesNoStep)
             float last = engine.renderBlocks(4).left().back(), largest = 0;
             EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
             if (way == std::string("added and reset"))
+            {
                 EXPECT_EQ(unit->reset(), ZIRK_OK);
+            }
             for (const float sample : engine.renderBlocks(50).left())
                 largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
             EXPECT_LE(largest, 0.5f * 2 / 64);
