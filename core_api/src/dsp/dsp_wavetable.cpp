@@ -55,7 +55,8 @@ struct DSPWaveTable::Track
         const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
-    // Which frame of the sample is heard in the place of this one; -1 is silence.
+    // Which frame of the sample is heard in the place of this one. The first one stands before the start, as the last
+    // one behind the end: else splines would swing where two sounds join.
     int64_t heard(int64_t frame) const
     {
         frame = std::min(frame, silence() - 1);
@@ -66,7 +67,7 @@ struct DSPWaveTable::Track
         if (ringBefore && frame < loopStart)
             return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
                                  : loopEnd - 1 - (loopStart - 1 - frame) % loopLength;
-        return std::max<int64_t>(frame, backwards ? 0 : -1);
+        return std::max<int64_t>(frame, 0);
     }
 };
 
@@ -142,11 +143,8 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
         for (int i = 0; i < kGathered; ++i)
         {
             const int64_t frame = track.heard(base + i);
-            if (frame < 0)
-                std::memset(gathered + i * frameBytes, 0, frameBytes);
-            else
-                std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
-                            frameBytes);
+            std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
+                        frameBytes);
         }
     }
 
