@@ -177,6 +177,21 @@ TEST(WaveTable, HoldsItsFirstAndLastFrames)
     }
 }
 
+// Behind its end the ring goes on with silence.
+TEST(WaveTable, EndsAStreamWithoutASwing)
+{
+    constexpr int kEnd = 40, kRing = 64;
+    Samples ring = constant(1.0f, kEnd);
+    ring.resize(kRing);
+    Playback playback(ring, ZIRK_LOOP_NORMAL, 0, kRing);
+    playback.sound.mRingEnd = kEnd;
+    playback.unit->mResamplerMethod = kResampleSpline;
+    playback.unit->setFrequency(0.25f * float(playback.rig.mDSPSampleRate));
+    const Samples out = playback.play(4 * (kRing - 4));
+    for (int i = 4 * 4; i < int(out.size()); ++i)
+        ASSERT_EQ(out[i], i < 4 * kEnd ? 1.0f : 0.0f) << "frame " << i;
+}
+
 TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
 {
     Playback playback(count(0, 100), ZIRK_LOOP_NORMAL, 0, 50);
