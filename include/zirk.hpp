@@ -292,7 +292,8 @@ public:
        ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
     /* Records into a sample that was created with the wanted format and length, from its start. Device 0 is the default
-       microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. */
+       microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. After ZIRK_ERR_RECORD_LOST try again
+       now and then: not every microphone that comes back is announced. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool *recording);
@@ -430,7 +431,7 @@ public:
        channel is paused: plan them anew when it continues. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
-    /* 1 is as it is, 0 silent; negative turns the signal over. */
+    /* 1 is as it is, 0 silent, as is all below 0.00002 (-94 dB); negative turns the signal over. */
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT getVolume(float *volume);
     /* Whether changes of volume are smoothed, as they are at first. */
