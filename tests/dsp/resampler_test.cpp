@@ -60,7 +60,7 @@ TEST(Resampler, GivesTheSourceAtEverySpeed)
                 for (int block = 0, frame = 0; block < 5; ++block)
                     for (const float sample : rig.read(100, speed))
                     {
-                        // Before the first frame there was silence, which curves the first step.
+                        // Before the first frame the signal stood still, which curves the first step.
                         const float expected = float(frame++) * speed;
                         ASSERT_NEAR(sample, expected, expected < 3 ? 0.1 : 1e-4 * (1 + expected)) << "frame " << frame;
                     }

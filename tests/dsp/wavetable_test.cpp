@@ -162,8 +162,8 @@ TEST(WaveTable, KeepsTimeAtAnyRate)
     EXPECT_NEAR(place, 0, 1e-4) << "after a second of 100 rounds";
 }
 
-// So that the next sound can join it.
-TEST(WaveTable, HoldsItsLastFrameUntilItsEnd)
+// So that the next sound can join it, and it the one before.
+TEST(WaveTable, HoldsItsFirstAndLastFrames)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
     {
@@ -171,10 +171,25 @@ TEST(WaveTable, HoldsItsLastFrameUntilItsEnd)
         playback.unit->mResamplerMethod = method;
         playback.unit->setFrequency(0.25f * float(playback.rig.mDSPSampleRate));
         const Samples out = playback.play(64);
-        for (int i = 4 * 9; i < 4 * 10; ++i)
-            EXPECT_EQ(out[i], 1.0f);
+        for (int i = 0; i < 4 * 10; ++i)
+            EXPECT_EQ(out[i], 1.0f) << "frame " << i;
         EXPECT_EQ(out[4 * 10], 0.0f);
     }
+}
+
+// Behind its end the ring goes on with silence.
+TEST(WaveTable, EndsAStreamWithoutASwing)
+{
+    constexpr int kEnd = 40, kRing = 64;
+    Samples ring = constant(1.0f, kEnd);
+    ring.resize(kRing);
+    Playback playback(ring, ZIRK_LOOP_NORMAL, 0, kRing);
+    playback.sound.mRingEnd = kEnd;
+    playback.unit->mResamplerMethod = kResampleSpline;
+    playback.unit->setFrequency(0.25f * float(playback.rig.mDSPSampleRate));
+    const Samples out = playback.play(4 * (kRing - 4));
+    for (int i = 4 * 4; i < int(out.size()); ++i)
+        ASSERT_EQ(out[i], i < 4 * kEnd ? 1.0f : 0.0f) << "frame " << i;
 }
 
 TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)

@@ -49,6 +49,7 @@ void DSPResampler::emptyBuffer()
     std::fill_n(mResampleBuffer.get(), kHistory * mResampleChannels * bytesPerSample(mFormat), 0);
     mResampleFilled = 0;
     mResamplePosition = 0;
+    mHasHistory = false;
     mEndFrame = kNoEnd;
     mWrap = {};
 }
@@ -139,6 +140,7 @@ ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
         ZIRK_TRY(result);
     else
         mEndFrame = 0;
+    mHasHistory = true;
     auto *history = static_cast<float *>(static_cast<void *>(mResampleBuffer.get()));
     const int fresh = std::min<int>(int(frames), kHistory);
     std::copy(history + fresh * channels, history + kHistory * channels, history);
@@ -176,6 +178,10 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
             fruitless = frames ? 0 : fruitless + 1;
             if (result == ZIRK_ERR_FILE_EOF || fruitless == 2)
                 mEndFrame = frames;
+            // The first frame stands before the start, as in a wavetable.
+            if (frames && !std::exchange(mHasHistory, true))
+                for (int i = 1; i <= kHistory; ++i)
+                    std::memcpy(data - i * frameBytes, data, frameBytes);
         }
         mResampleFilled = frames;
     }

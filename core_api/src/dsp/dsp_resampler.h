@@ -72,6 +72,7 @@ private:
     uint32_t mResampleBufferLength = 0; // frames asked for at once
     int mResampleChannels = 0;          // for which there is room
     uint32_t mResampleFilled = 0;       // frames after the history
+    bool mHasHistory = false;           // of sound; else the first frame will fill it
     int64_t mEndFrame = kNoEnd;         // where the source ended
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
 

@@ -39,10 +39,11 @@ struct DSPWaveTable::Track
     bool loops = false;
     bool bidirectional = false;
     bool backwards = false;
-    bool ringBefore = false;     // what is heard beside the loop's first frame is the other end of the loop
-    bool ringBehind = false;     // and beside its last
-    int64_t ringEnd = INT64_MAX; // of a stream, behind its last frame
-    int64_t hold = 0;            // for which the last frame lasts longer; with its fraction
+    bool ringBefore = false;       // what is heard beside the loop's first frame is the other end of the loop
+    bool ringBehind = false;       // and beside its last
+    int64_t ringStart = INT64_MIN; // of a stream that has ended: the silence behind it, which has no swing, either
+    int64_t ringEnd = INT64_MAX;   // behind its last frame
+    int64_t hold = 0;              // for which the last frame lasts longer; with its fraction
 
     // The first frame that is not heard any more. The one before it holds its value until then, so that at any rate the
     // next sound joins without a gap.
@@ -55,10 +56,11 @@ struct DSPWaveTable::Track
         const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
-    // Which frame of the sample is heard in the place of this one; -1 is silence.
+    // Which frame of the sample is heard in the place of this one. The first one stands before the start, as the last
+    // one behind the end: else splines would swing where two sounds join.
     int64_t heard(int64_t frame) const
     {
-        frame = std::min(frame, silence() - 1);
+        frame = std::max(std::min(frame, silence() - 1), ringStart);
         const int64_t loopLength = loopEnd - loopStart;
         if (ringBehind && frame >= loopEnd)
             return bidirectional ? std::max(2 * loopEnd - 1 - frame, loopStart)
@@ -66,7 +68,7 @@ struct DSPWaveTable::Track
         if (ringBefore && frame < loopStart)
             return bidirectional ? std::min(2 * loopStart - frame, loopEnd - 1)
                                  : loopEnd - 1 - (loopStart - 1 - frame) % loopLength;
-        return std::max<int64_t>(frame, backwards ? 0 : -1);
+        return std::max<int64_t>(frame, 0);
     }
 };
 
@@ -77,7 +79,10 @@ DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
     const LoopPoints loop = mLoopPoints;
     Track track = {.length = length, .end = length, .loopStart = loop.start, .backwards = backwards, .hold = hold};
     if (const uint32_t end = mSound->mRingEnd; end != SoundData::kNoEnd)
+    {
         track.ringEnd = end * kOneFrame + hold > position ? end : end + length;
+        track.ringStart = track.ringEnd - length;
+    }
     track.loopEnd = std::min(track.loopStart + loop.length, length);
     if (track.loopStart >= track.loopEnd)
         return track;
@@ -124,7 +129,7 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
     const int64_t at = *position >> 32; // rounded down
 
     // The frames whose neighbours lie in memory as they are heard.
-    int64_t first = (track.ringBefore ? track.loopStart : 0) + resampling.before;
+    int64_t first = std::max(track.ringBefore ? track.loopStart : 0, track.ringStart) + resampling.before;
     int64_t end = std::min(track.ringBehind ? track.loopEnd : track.length, track.silence()) - resampling.after;
     const void *source = mSound->mData;
     int64_t base = 0; // the frame at `source`
@@ -142,11 +147,8 @@ uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint
         for (int i = 0; i < kGathered; ++i)
         {
             const int64_t frame = track.heard(base + i);
-            if (frame < 0)
-                std::memset(gathered + i * frameBytes, 0, frameBytes);
-            else
-                std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
-                            frameBytes);
+            std::memcpy(gathered + i * frameBytes, static_cast<const uint8_t *>(mSound->mData) + frame * frameBytes,
+                        frameBytes);
         }
     }
 
