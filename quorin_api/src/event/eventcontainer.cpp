@@ -50,10 +50,7 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
-    {
-        const auto measure = [&, startsIn = event.samplesToStart()] { return limitFor(startsIn); };
-        ZIRK_TRY(makeRoom(1, measure(), measure));
-    }
+        ZIRK_TRY(makeRoom(1, [&, startsIn = event.samplesToStart()] { return limitFor(startsIn); }));
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));

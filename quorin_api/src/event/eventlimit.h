@@ -79,3 +79,7 @@ template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Meas
     }
     return ZIRK_OK;
 }
+template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure)
+{
+    return makeRoom(coming, measure(), measure);
+}

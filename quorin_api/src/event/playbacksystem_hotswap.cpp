@@ -24,10 +24,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
 
     for (auto *list : {&mInputBuses, &mGlobalBuses})
         for (BusInstance *bus : *list)
-        {
-            const auto measure = [&] { return limitOf(*bus, nullptr); };
-            result.note(makeRoom(0, measure(), measure));
-        }
+            result.note(makeRoom(0, [&] { return limitOf(*bus, nullptr); }));
     for (EventContainer *container : containers)
         result.note(container->hotswapModels(lookup));
     return result;
@@ -58,8 +55,7 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize) // the next update decides
         return ZIRK_OK;
     FirstFailure result;
-    const auto measure = [&] { return limitFor(0); };
-    result.note(makeRoom(0, measure(), measure));
+    result.note(makeRoom(0, [&] { return limitFor(0); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }
