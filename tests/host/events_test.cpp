@@ -192,13 +192,13 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
     ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
     ASSERT_EQ(ZIRK_System_SetCallback(engine, collect, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
-    const char bytes[3] = {'a', 'b', 'c'};
+    const char bytes[3] = {'x', 'y', 'z'}; // which no address in a report has
     ZIRK_QUORIN_BANK *bank = nullptr;
     for (const int length : {3, -1}) // refused by the update pass, and by the call itself
         EXPECT_NE(ZIRK_Quorin_System_LoadBankMemory(system, bytes, length, ZIRK_QUORIN_LOAD_MEMORY, 0, &bank), ZIRK_OK);
     EXPECT_GE(reports.size(), 2u);
     for (const std::string &report : reports)
-        EXPECT_EQ(report.find("abc"), std::string::npos) << report;
+        EXPECT_EQ(report.find("xyz"), std::string::npos) << report;
     EXPECT_EQ(ZIRK_System_SetCallback(engine, nullptr, 0), ZIRK_OK);
 }
 
