@@ -336,9 +336,8 @@ ZIRK_RESULT SystemI::stopDriver()
     // A callback in the update may change the output as well, which must end once.
     if (!std::exchange(mStopsDriver, true))
     {
-        const ZIRK_RESULT result = updateInternal(false);
+        updateInternal(false); // one whose updates fail may be left, too
         mStopsDriver = false;
-        ZIRK_TRY(result);
     }
     const RebuildScope rebuild(this);
     ZIRK_TRY(flushDSPQueueCmd(true));
