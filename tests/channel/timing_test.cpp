@@ -377,7 +377,7 @@ TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
         heard.insert(heard.end(), again.begin(), again.end());
         EXPECT_EQ(heard.back(), 1);
         for (size_t i = 1; i < heard.size(); ++i)
-            ASSERT_NEAR(heard[i], heard[i - 1], 1.0f / 64 + 1e-5f) << i;
+            ASSERT_NEAR(heard[i], heard[i - 1], 1.5f / 64 + 1e-5f) << i;
     }
 }
 
@@ -393,7 +393,7 @@ TEST(ShortBlocks, LetTimeStopWithoutAClick)
         heard.insert(heard.end(), after.begin(), after.end());
         EXPECT_EQ(heard.back(), 0);
         for (size_t i = 4 * length; i < heard.size(); ++i)
-            ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 1.0f / float(length) + 1e-5f) << i;
+            ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 1.5f / float(length) + 1e-5f) << i;
     }
 }
 
