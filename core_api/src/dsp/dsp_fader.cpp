@@ -365,7 +365,9 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
 {
     if (length)
         updateFadeState();
-    if (length && !inputsIdle)
+    if (length && inputsIdle)
+        mConnection->forgetSound(); // what comes next begins
+    else if (length)
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
     if (mConnection->mMixMatrix.mData)

@@ -161,11 +161,11 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
-            unit.mWasHeld |= unit.mIsHeld || !from.mClockIncrement; // for a block, not just between two
+            if (unit.mIsHeld || !from.mClockIncrement) // for a block, not just between two
+                unit.standStill();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
-            unit.reach(tick);
-            unit.mGoesOn = std::exchange(unit.mWasHeld, false) || (from.mGoesOn && &from != &unit);
+            unit.reach(tick, unit.standsStill() || (&from != &unit && from.goesOn()));
         }
         unit.mBySend = bySend;
         unit.mLeads = from.is(DSP_BUS);
@@ -215,7 +215,6 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
         DSPClock &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
-        unit.reach(tick);
-        unit.mGoesOn = false;
+        unit.reach(tick, false);
     }
 }

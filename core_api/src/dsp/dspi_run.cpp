@@ -131,7 +131,7 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
                          DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    const bool breaksOff = mJob.mGoesOn && (!mHasRun || comesLate()); // the first by a reset
+    const bool breaksOff = mJob.goesOn() && (!mHasRun || comesLate()); // the first by a reset
     ZIRK_RESULT result = ZIRK_OK;
     if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOthers.mOutput);
@@ -263,7 +263,8 @@ ZIRK_RESULT DSPI::gaveThrough(const DSPConnectionI &connection, LastFrame *frame
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
 bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
-    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+    const uint32_t last = mJob.mTick == tick ? blockBefore(tick) : tick - 1;
+    return mGave.mNumChannels && mGave.mTick == last && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
@@ -625,7 +626,7 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !mJob.mGoesOn && !joins(*connection, tick) &&
+    if (!isHead && inTime && connection->isUnity() && !mJob.goesOn() && !joins(*connection, tick) &&
         !(connection->mFlags & CONNECTION_SIDECHAIN) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
@@ -684,9 +685,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        const bool isLate = mJob.mGoesOn && !connection->isInChain() && comesLate();
+        const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
         const bool joins = this->joins(*connection, tick);
-        if (isLate || (joins && mJob.mGoesOn && !unit->hasSeam(unit->blockBefore(tick)))) // that unit went on alone
+        if (isLate || (joins && mJob.goesOn() && !unit->hasSeam(unit->blockBefore(tick)))) // that unit went on alone
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             connection->mUnheard = kRampSamples + (isLate ? length : 0); // what has changed meanwhile settles first
