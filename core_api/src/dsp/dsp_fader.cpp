@@ -413,6 +413,7 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;
     }
+    std::fill(to, out.buffers[0] + size_t(length) * outChannels, 0.0f);
     return ZIRK_OK;
 }
 

@@ -183,13 +183,12 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             DSPClock &input = connection->mInputUnit->mJob;
             const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
-            const bool stands = input.mIsHeld || !at->mClockIncrement;
-            if ((bySend || stands) && connection->wasHeardIn(at->mUnit->blockBefore(tick)))
-                at->mMayMissInput = true;
-            if (enter(input, *at, bySend))
+            DSPClock &unit = *at;
+            if (enter(input, unit, bySend))
                 at = &input;
-            else if (input.mTick != tick && !bySend && !stands && input.mUnit->joins(*connection, tick))
-                at->mUnit->takeOffStopped(*connection, tick);
+            if (input.mTick != tick && (connection->wasHeardIn(unit.mUnit->blockBefore(tick)) ||
+                                        (!bySend && input.mUnit->joins(*connection, tick))))
+                unit.mMayMissInput = true;
             continue;
         }
         if (at->mListedBy != jobs.mBuild)

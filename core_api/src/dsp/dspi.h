@@ -140,7 +140,7 @@ struct DSPClock
     bool mEndsSoon = false; // at the latest one sample of the clock behind the block
 
     bool mIsHeld = false;       // the head of a group
-    bool mMayMissInput = false; // that was heard in the last block
+    bool mMayMissInput = false; // one that was heard in the last block, or would join, may not run in this one
     bool mLeads = false;        // it was the first of its chain when the mixer came by last
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
@@ -275,7 +275,7 @@ public:
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
-    // For a sound that stops on the sample: nothing fades out.
+    // For a sound that stops on the sample: nothing of it fades out.
     ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
@@ -508,7 +508,9 @@ private:
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
-    void leaveHeld(uint32_t tick);
+    bool onlyRings(uint32_t last) const;
+    void changeFormat(const DSPBufferHandle &output, uint32_t tick);
+    ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
 

@@ -318,6 +318,7 @@ ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
+    fades |= onlyRings(mJob.mTick); // which nobody has stopped on its sample
     if (!fades)
         forgetSound();
     removeConnections(inputs, outputs, fades);
