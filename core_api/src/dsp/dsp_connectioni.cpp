@@ -177,7 +177,7 @@ void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfte
     if (!wasHeard)
     {
         // What was paused at level 0 is in the midst of its sound, which nobody has heard last.
-        const bool rises = mMixTick == unit.mTickBefore && mVolumePrevious == 0 && !isAfterSilence;
+        const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !isAfterSilence;
         if (!rises)
             snapToTarget();
         mUnheard = 0;
