@@ -329,7 +329,7 @@ public:
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
+    bool hasJustSounded() const { return hasJustRun() && mGave.mNumChannels && mGave.mTick == mJob.mTick; }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
