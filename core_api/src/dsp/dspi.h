@@ -455,8 +455,8 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The block before this one, as the unit remembers it; a reset forgets a standstill.
-    uint32_t blockBefore(uint32_t tick) const { return mHasRun ? mJob.mTickBefore : tick - 1; }
+    // The block before this one, as the unit remembers it if it runs in this one; a reset forgets a standstill.
+    uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
@@ -509,7 +509,9 @@ private:
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
     bool onlyRings(uint32_t last) const;
-    void changeFormat(const DSPBufferHandle &output, uint32_t tick);
+    bool changesFormat(int channels, uint32_t tick) const;
+    ZIRK_RESULT moveToNewChannels(uint32_t length);
+    void joinInNewFormat(const DSPBufferHandle &output, uint32_t tick);
     ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
