@@ -191,7 +191,7 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
         channel->setPaused(false);
         const Samples out = render(4);
         for (int i = 0; i < int(out.size()); ++i)
-            ASSERT_NEAR(out[i], envelope(points, i), 2e-4f) << i << (onGroup ? " on the group" : "");
+            ASSERT_NEAR(out[i], envelope(points, i), 5e-7f) << i << (onGroup ? " on the group" : "");
         channel->stop();
         render(1);
     }
