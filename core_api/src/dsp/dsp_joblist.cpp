@@ -166,6 +166,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
                 return false;
             unit.reach(tick);
             unit.mGoesOn = std::exchange(unit.mWasHeld, false) || (from.mGoesOn && &from != &unit);
+            if (unit.is(DSP_BUS))
+                unit.mUnit->mFormatAround = unit.mUnit->formatAround();
         }
         unit.mBySend = bySend;
         unit.mLeads = from.is(DSP_BUS);

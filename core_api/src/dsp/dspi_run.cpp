@@ -419,6 +419,20 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
+// A 3D group pans one signal, which its effects and the groups in it get, too. For a bus, when a list is built: what
+// surrounds the group above it is known by then.
+DSPI::Format DSPI::formatAround() const
+{
+    for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+    {
+        if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
+            return own;
+        if (unit->mJob.is(DSP_BUS))
+            return unit->mFormatAround;
+    }
+    return {};
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
@@ -426,10 +440,8 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return own;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects and the groups in it get, too
-        for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
-            if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
-                return own;
+    if (mJob.is(DSP_BUS) && mFormatAround.channels)
+        return mFormatAround;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
