@@ -123,8 +123,10 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const DSPI *const before = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
-    ZIRK_TRY(mSeam.add(mSystem, before->mGave, before->mJob.mTick));
-    return mSeam.add(mSystem, head->mGave, before->mJob.mTick, -1);
+    const uint32_t last = before->mJob.mTick;
+    if (before->mGave.mTick == last) // what has ended long ago is over
+        ZIRK_TRY(mSeam.add(mSystem, before->mGave, last));
+    return head->mGave.mTick == last ? mSeam.add(mSystem, head->mGave, last, -1) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
