@@ -427,9 +427,12 @@ protected:
     // What comes next begins, and nothing fades out before it.
     void forgetSound()
     {
-        mGave.mNumChannels = 0;
+        mGave.mTick = LastFrame::kLongAgo;
         mHasSeam = false;
     }
+
+    // The channels in which the bus that the unit's chain feeds mixes.
+    void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
@@ -496,7 +499,6 @@ private:
     bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
-    ZIRK_RESULT gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
