@@ -280,11 +280,27 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
     ZIRK::Sound *target = engine.sound(mono(silence(480000)));
+    static int changes;
+    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        ++changes;
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(engine->setCallback(count, ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
     for (const bool isCable : {false, true})
     {
         SCOPED_TRACE(isCable);
         EXPECT_EQ(engine->recordStart(0, target, false), ZIRK_ERR_NO_DEVICE);
+        engine.listen(server, 0.1);
+        changes = 0;
         isCable ? server.plugCable() : server.plugMicrophone();
+        EXPECT_TRUE(happens(
+            [&]
+            {
+                engine.listen(server, 0.1);
+                return changes > 0;
+            }))
+            << "the host hears when it is worth while to try again";
         ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
         engine.listen(server, 0.1);
         bool recording = false;

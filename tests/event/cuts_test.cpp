@@ -225,6 +225,24 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
     }
 }
 
+// Its end is planned together with its start.
+TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    constexpr int kLength = 4000;
+    event.triggered = {
+        {bank.instrument(bank.waveform(constant(kLevel, 9600)), event, {.volume = -12, .flags = 1}), 0, kLength}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(9).left();
+    for (int i = 0; i < kLength - 64; ++i)
+        ASSERT_NEAR(out[size_t(i)], kLevel * kSide * std::pow(10.0f, -12.0f / 20), 1e-4f) << i;
+    EXPECT_EQ(out[kLength], 0);
+}
+
 TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
 {
     for (const bool isPlaylist : {false, true})

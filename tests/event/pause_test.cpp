@@ -249,19 +249,24 @@ TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
     {
         const char *what;
         std::vector<Step> steps;
+        uint32_t schedulingMode = 0;
+        float place = 24200;
     } cases[] = {
         {"event", {{kPause, 4, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}},
         {"bus", {{kPauseBus, 4, 0}, {kSeek, 4, 0}, {kResumeBus, 0, 0}}},
         {"event, sought in the frame of the pause", {{kPause, 0, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}},
+        {"event, sought before it", {{kSeek, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}}},
+        {"a stream, which takes its time", {{kPause, 4, 0}, {kSeek, 4, 0}, {kResume, 0, 0}}, 2, 0},
+        {"a stream, sought before it", {{kSeek, 0, 0}, {kPause, 4, 0}, {kResume, 0, 0}}, 2, 0},
         {"bus, sought in the frame of the pause", {{kPauseBus, 0, 0}, {kSeek, 4, 0}, {kResumeBus, 0, 0}}},
         {"bus, sought in the frame of the resume", {{kPauseBus, 4, 0}, {kResumeBus, 0, 0}, {kSeek, 0, 0}}},
     };
-    for (const auto &[what, steps] : cases)
+    for (const auto &[what, steps, schedulingMode, place] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Group"));
-        EventItem event{.number = 200, .inputBus = 10};
+        EventItem event{.number = 200, .inputBus = 10, .schedulingMode = schedulingMode};
         event.timeLocked = {{bank.instrument(bank.waveform(mono(count(96000))), event), 0, 96000}};
         bank.add(event);
         Stage stage(bank, event.number);
@@ -275,7 +280,7 @@ TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
         }
         const Samples heard = stage.runtime.renderBlocks(1).left();
         // Behind the fade; 16 bits hold every eighth frame.
-        EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, 24200, 8);
+        EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, place, 8);
     }
 }
 

@@ -80,12 +80,9 @@ public:
     // starts at the level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
     // Does the unit go on in this block, after it was held, with what was heard before?
-    bool goesOn(const DSPClock &unit) const
-    {
-        return unit.mGoesOn && mMixTick == unit.mTickBefore && mMixTick + 1 != unit.mTick;
-    }
+    bool goesOn(const DSPClock &unit) const { return unit.goesOn() && mMixTick == unit.mTickBefore; }
     bool wasHeardIn(uint32_t tick) const { return mMixTick == tick; }
-    void forgetSound() { mMixTick = UINT32_MAX - 1; }
+    void forgetSound() { mMixTick = kNever; }
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
@@ -124,16 +121,17 @@ public:
     DSPI *mOutputUnit = nullptr;      // that receives it
     std::atomic<uint32_t> mFlags = 0; // DSPConnectionFlag; read by host threads while the mixer resets a fader
 
-    float mVolume = 1.0f;               // target
-    float mVolumePrevious = 1.0f;       // where the ramp starts
-    uint32_t mPendingRamp = 0;          // samples; asked for and not begun
-    uint32_t mRampLength = 0;           // samples of the one that runs
-    uint32_t mRampCount = 0;            // left of it
-    uint32_t mMixTick = UINT32_MAX - 1; // the last block in which the graph mixed through here
-    uint32_t mUnheard = 0;              // samples still to pass, after a standstill, before anything is mixed
-    bool mFromSilence = false;          // the next ramp starts at 0
-    bool mHasNewMatrix = false;         // the ramp starts at the matrix before
-    int16_t mMixedInputs = 0;           // channels, when it mixed last
+    float mVolume = 1.0f;         // target
+    float mVolumePrevious = 1.0f; // where the ramp starts
+    uint32_t mPendingRamp = 0;    // samples; asked for and not begun
+    uint32_t mRampLength = 0;     // samples of the one that runs
+    uint32_t mRampCount = 0;      // left of it
+    static constexpr uint32_t kNever = UINT32_MAX - 1;
+    uint32_t mMixTick = kNever; // the last block in which the graph mixed through here
+    uint32_t mUnheard = 0;      // samples still to pass, after a standstill, before anything is mixed
+    bool mFromSilence = false;  // the next ramp starts at 0
+    bool mHasNewMatrix = false; // the ramp starts at the matrix before
+    int16_t mMixedInputs = 0;   // channels, when it mixed last
     int16_t mMixedOutputs = 0;
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;

@@ -353,7 +353,9 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
 {
     if (length)
         updateFadeState();
-    if (length && !inputsIdle)
+    if (length && inputsIdle)
+        mConnection->forgetSound(); // what comes next begins
+    else if (length)
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
     const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
@@ -402,6 +404,7 @@ ZIRK_RESULT DSPFader::perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, 
         from += size_t(frames) * inChannels;
         to += size_t(frames) * outChannels;
     }
+    std::fill(to, out.buffers[0] + size_t(length) * outChannels, 0.0f);
     return ZIRK_OK;
 }
 

@@ -129,19 +129,18 @@ struct DSPClock
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
     uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
-    Relaxed<uint32_t> mTick;          // the mixer block that reached the unit last
-    uint32_t mTickBefore = 0;         // and the one before that
+    Relaxed<uint32_t> mTick; // the mixer block that reached the unit last
+    // The one before that, as the unit remembers it. A group that is held stands still with all below it, effects as
+    // well, and so does what feeds a unit whose pitch is 0: it goes on as if nothing had been between. Until then this
+    // is mTick itself.
+    uint32_t mTickBefore = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
     bool mEndsSoon = false; // at the latest one sample of the clock behind the block
 
-    // A group that is held stands still with all below it, effects as well, and so does what feeds a unit whose pitch
-    // is 0. What is heard of it fades.
-    bool mIsHeld = false;       // the head
-    bool mWasHeld = false;      // until it goes on
-    bool mGoesOn = false;       // in this block, after such a standstill, whose ever it was
-    bool mMayMissInput = false; // that was heard in the last block
+    bool mIsHeld = false;       // the head of a group
+    bool mMayMissInput = false; // one that was heard in the last block, or would join, may not run in this one
     bool mLeads = false;        // it was the first of its chain when the mixer came by last
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
@@ -151,9 +150,13 @@ struct DSPClock
     DSPClock *mWalkedFrom = nullptr;
     DSPConnectionI *mNextInput = nullptr;
 
-    void reach(uint32_t tick)
+    void standStill() { mTickBefore = mTick; }
+    bool standsStill() const { return mTickBefore == mTick; }
+    // In this block, after a standstill.
+    bool goesOn() const { return mTickBefore + 1 != mTick; }
+    void reach(uint32_t tick, bool goesOn)
     {
-        mTickBefore = mTick;
+        mTickBefore = goesOn ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
     // How fast time runs in a unit of that pitch below this one.
@@ -272,7 +275,7 @@ public:
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
-    // For a sound that stops on the sample: nothing fades out.
+    // For a sound that stops on the sample: nothing of it fades out.
     ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
@@ -455,9 +458,8 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The block before this one, as the unit remembers it: after a standstill it goes on as if nothing had been
-    // between, unless it was reset.
-    uint32_t blockBefore(uint32_t tick) const { return mJob.mGoesOn && mHasRun ? mJob.mTickBefore : tick - 1; }
+    // The block before this one, as the unit remembers it; a reset forgets a standstill.
+    uint32_t blockBefore(uint32_t tick) const { return mHasRun ? mJob.mTickBefore : tick - 1; }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
@@ -508,7 +510,9 @@ private:
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
-    void leaveHeld(uint32_t tick);
+    bool onlyRings(uint32_t last) const;
+    void changeFormat(const DSPBufferHandle &output, uint32_t tick);
+    ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
 

@@ -53,7 +53,7 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 // Has it been held in the last block, or anything above it?
 static bool hasStoodStill(const DSPI *unit)
 {
-    while (unit && !unit->mJob.mWasHeld)
+    while (unit && !unit->mJob.standsStill())
         unit = nextInTree(unit);
     return unit;
 }
@@ -64,9 +64,9 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     if (DSPI *input = connection->mInputUnit)
     {
         input->markGraphChanged();
-        input->mJob.mParent = nullptr;            // the next clock pass finds it
-        if (change < 0 && connection->isBranch()) // what leaves a standstill goes on from there
-            input->mJob.mWasHeld |= hasStoodStill(this);
+        input->mJob.mParent = nullptr;                                   // the next clock pass finds it
+        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // it goes on from there
+            input->mJob.standStill();
     }
     mNumInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
@@ -132,7 +132,8 @@ static void passBusOn(DSPI *from, DSPI *to)
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
     to.mIsHeld |= std::exchange(from.mIsHeld, false);
-    to.mWasHeld |= std::exchange(from.mWasHeld, false);
+    if (from.standsStill())
+        to.standStill();
 }
 
 // --- Connecting.
@@ -317,6 +318,7 @@ ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
+    fades |= onlyRings(mJob.mTick); // which nobody has stopped on its sample
     if (!fades)
         forgetSound();
     removeConnections(inputs, outputs, fades);
@@ -428,6 +430,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
             each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
             each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
             each->mJob.mTick = uint32_t(neighbour->mJob.mTick);
+            each->mJob.mTickBefore = neighbour->mJob.mTickBefore;
             if (each == bottom)
                 break;
         }

@@ -133,7 +133,8 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
                          DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    const bool breaksOff = mJob.mGoesOn && (!mHasRun || comesLate()); // the first by a reset
+    const bool breaksOff = (mJob.goesOn() && (!mHasRun || comesLate())) || // the first by a reset
+                           (!mJob.mBlockLength && onlyRings(blockBefore(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOthers.mOutput);
@@ -168,7 +169,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
     if (mJob.mMayMissInput) [[unlikely]]
-        leaveHeld(tick);
+        ZIRK_TRY(followMissingInputs(tick));
     if (std::exchange(mHasSeam, false)) [[unlikely]]
         ZIRK_TRY(fadeOutSeam(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
@@ -245,7 +246,8 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
 bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
-    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+    const uint32_t last = mJob.mTick == tick ? blockBefore(tick) : tick - 1;
+    return mGave.mNumChannels && mGave.mTick == last && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
@@ -253,6 +255,19 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
 {
     return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
+}
+
+// With a new number of channels a unit has other memories for some of them, or puts the sound elsewhere. So what it
+// gave is cut, and what it gives now joins, as it begins. Faders move there by themselves.
+void DSPI::changeFormat(const DSPBufferHandle &output, uint32_t tick)
+{
+    if (!mGave.mNumChannels || mGave.mTick != blockBefore(tick) || !mProcess || isGenerator() ||
+        mDescription.mType == ZIRK_DSP_TYPE_FADER)
+        return;
+    for (DSPConnectionI *connection : mOutputs)
+        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
+            unit->leaveLastFrame(*connection, unit->blockBefore(tick));
+    mGave.set(output.get(), output.mNumChannels, 1);
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
@@ -265,17 +280,33 @@ ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick
     return takeOff(connection, lead ? *lead : *connection.mInputUnit, tick);
 }
 
-// Inputs that do not run in this block, though nobody has cut them: they are held, or are only sent here.
-void DSPI::leaveHeld(uint32_t tick)
+// Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
+bool DSPI::onlyRings(uint32_t last) const
+{
+    const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.isSilent(); };
+    const DSPI *unit = this;
+    while (unit && isHeard(unit))
+        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+    return unit && unit != this;
+}
+
+// Inputs that do not run in this block, though nobody has cut them. Those that are held, or are only sent here, fade
+// out; those that are paused, or whose time is over, stop on their sample.
+ZIRK_RESULT DSPI::followMissingInputs(uint32_t tick)
 {
     mJob.mMayMissInput = false;
     for (DSPConnectionI *input : mJob.mInputs)
     {
-        const DSPClock &source = input->mInputUnit->mJob;
-        const bool stands = source.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
-        if (source.mTick != tick && (stands || input->mFlags & CONNECTION_SEND))
+        const DSPI &source = *input->mInputUnit;
+        if (source.mJob.mTick == tick)
+            continue;
+        const bool stands = source.mJob.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
+        if (stands || input->mFlags & CONNECTION_SEND || source.onlyRings(blockBefore(tick)))
             leaveLastFrame(*input, blockBefore(tick));
+        else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.joins(*input, tick))
+            ZIRK_TRY(takeOffStopped(*input, tick));
     }
+    return ZIRK_OK;
 }
 
 // A return gives in the first block after a standstill what had been sent before it, perhaps by sounds that are gone.
@@ -381,7 +412,8 @@ void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
         mOutputBuffer.release();
 }
 
-// An effect may have more to say before its delay begins or after it ends.
+// An effect may have more to say before its delay begins or after it ends. What it makes then of a sound that has
+// stopped on its sample fades out, in the next block where this one has no room.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -389,10 +421,13 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     if (mOutputBuffer.isEmpty())
         return ZIRK_OK;
     ZIRK_TRY(mOutputBuffer.unshare());
-    const uint64_t channels = mOutputBuffer.mNumChannels;
+    const int channels = mOutputBuffer.mNumChannels;
     const uint32_t end = mJob.mBlockOffset + mJob.mBlockLength;
-    std::fill_n(mOutputBuffer.get(), mJob.mBlockOffset * channels, 0.0f);
-    std::fill_n(mOutputBuffer.get() + end * channels, (length - end) * channels, 0.0f);
+    std::fill_n(mOutputBuffer.get(), uint64_t(mJob.mBlockOffset) * channels, 0.0f);
+    if (isGenerator())
+        std::fill_n(mOutputBuffer.get() + uint64_t(end) * channels, uint64_t(length - end) * channels, 0.0f);
+    else if (length - end >= kRampSamples)
+        scale(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
     return ZIRK_OK;
 }
 
@@ -626,7 +661,7 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !mJob.mGoesOn && !joins(*connection, tick) &&
+    if (!isHead && inTime && connection->isUnity() && !mJob.goesOn() && !joins(*connection, tick) &&
         !(connection->mFlags & CONNECTION_SIDECHAIN) && connection->mMixedOutputs == mixed.mNumChannels &&
         levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
@@ -663,6 +698,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
+    if (output.mNumChannels != mGave.mNumChannels) [[unlikely]]
+        changeFormat(output, ownTick);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
     for (DSPConnectionI *connection : mOutputs)
@@ -684,14 +721,14 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        const bool isLate = mJob.mGoesOn && !connection->isInChain() && comesLate();
+        const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        if (isLate || (joins && (mJob.mGoesOn || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
+        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
-            if (mJob.mGoesOn) // what has changed meanwhile settles first
+            if (mJob.goesOn()) // what has changed meanwhile settles first
                 connection->mUnheard = kRampSamples + (isLate ? length : 0);
         }
         else if (joins) [[unlikely]]

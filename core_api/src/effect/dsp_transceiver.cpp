@@ -127,8 +127,7 @@ public:
                     goesOn |= shared().find(mPlace, format)->goesOn();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            const uint32_t last = mJob.mGoesOn ? mJob.mTickBefore : mJob.mTick - 1;
-            if (frames > 0 && goesOn && mHeard.mTick != last) // it joins in
+            if (frames > 0 && goesOn && mHeard.mTick != mJob.mTickBefore) // it joins in
                 mCarrier.level().setMixInternal(kRampSamples, true, level);
             mCarrier.begin(mTo, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !heard) // a sound that begins has its attack

@@ -66,7 +66,7 @@ ClockTime EventInstance::horizon()
     uint64_t ahead = mTimeline.lookahead();
     if (const float speed = mMasterTrack->speed(); speed != 1)
         ahead = saturate<uint32_t>(double(ahead) * speed);
-    return clock() + mTimeline.scheduleDelay(false) + mSystem.mRate.clocks(ahead);
+    return clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
 }
 
 ZIRK_RESULT EventInstance::cacheClocks()
@@ -390,7 +390,10 @@ ZIRK_RESULT EventInstance::updatePlaying()
         if (mIsReleased && mState > State::Playing) // it would never go on
             result.note(resetToStopped(false));
         else
+        {
+            result.note(mTimeline.hastenSeek(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
+        }
         return result;
     }
 
@@ -521,9 +524,8 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
     case StopMode_AllowFadeOut:
         if (mState != State::Playing)
             return ZIRK_OK;
-        return mModel.mFlags & EventModel::StopsByConditions
-                   ? beginStopping(clock() + scheduleDelay(false) + kFadeClocks)
-                   : stopWithRelease();
+        return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock() + scheduleDelay() + kFadeClocks)
+                                                             : stopWithRelease();
     case StopMode_Quick:
         return fadeOut();
     case StopMode_Immediate:

@@ -156,7 +156,7 @@ public:
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
-    ClockTime scheduleDelay(bool forSeek) const override { return mTimeline.scheduleDelay(forSeek); }
+    ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }

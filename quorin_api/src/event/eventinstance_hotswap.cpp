@@ -174,7 +174,7 @@ bool EventInstance::isConditioned(const ZIRK_GUID &instrument) const
 ZIRK_RESULT EventInstance::hotswapTriggers()
 {
     FirstFailure result;
-    const ClockTime clock = this->clock() + scheduleDelay(false) + kFadeClocks;
+    const ClockTime clock = this->clock() + scheduleDelay() + kFadeClocks;
     for (TriggerState *trigger = mTriggers.first(); trigger;)
     {
         TriggerState *next = mTriggers.next(trigger);

@@ -152,7 +152,7 @@ protected:
     ClockTime cutAt(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
-        return isHeard() && clock < earliest ? earliest + mStage.scheduleDelay(true) : clock;
+        return isHeard() && clock < earliest ? earliest + mStage.scheduleDelay(Change::Cut) : clock;
     }
 
     PlaybackCore &mCore;

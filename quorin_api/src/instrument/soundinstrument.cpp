@@ -91,6 +91,7 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     const ClockTime when = std::max(mNow, clock);
     if (when > mStart)
         return unlessGone(target.setFadePointRamp(when + kFadeClocks, volume));
+    ZIRK_TRY(unlessGone(target.removeFadePoints(when + 1, UINT64_MAX))); // as a ramp does: none leads elsewhere
     if (!mFadesIn || volume == 0)
         return unlessGone(target.addFadePoint(when, volume));
     ZIRK_TRY(unlessGone(target.addFadePoint(when, 0)));

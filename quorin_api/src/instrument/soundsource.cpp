@@ -166,7 +166,7 @@ bool SoundSourceInstrumentInstance::goInLate()
         mStart = mNow; // a shot, or a line of dialogue, keeps its beginning
         return true;
     }
-    const ClockTime start = mNow + mStage.scheduleDelay(true); // when it can be heard for certain
+    const ClockTime start = mNow + mStage.scheduleDelay(Change::Seek); // when it can be heard for certain
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
@@ -349,7 +349,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     if (cut)
         clock = cutAt(clock);
     else if (mBegin.loopCount == kEndless && isHeard()) // it can't leave with a pass of its loop that has been mixed
-        clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(true)));
+        clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Seek)));
     if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
     mEnd.ask(clock, cut);

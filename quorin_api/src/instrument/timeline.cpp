@@ -47,7 +47,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     // A nested event starts where its instrument starts.
-    mBase = {{clock + (mStage.parentStage() ? 0 : scheduleDelay(false)), mCursor}};
+    mBase = {{clock + (mStage.parentStage() ? 0 : scheduleDelay()), mCursor}};
     ZIRK_TRY(beginSection(mBase));
     mHasNewGrid = false; // nothing waits yet
     setState(State::Started);
@@ -59,8 +59,7 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     if (!mStage.isTimelineActive())
         return ZIRK_OK;
     FirstFailure first;
-    if (mPendingSeek.clock > clock + scheduleDelay(true)) // time runs more slowly than when it was planned
-        first.note(seekTo(mPendingSeek.position, horizon));
+    first.note(hastenSeek(clock, horizon));
     if (latestRecord().kind == CursorRecord::Sustain)
     {
         const Ticks position = latestRecord().position;
@@ -78,6 +77,13 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     first.note(refreshControllers());
     first.note(refreshAllFades());
     return first;
+}
+
+// Time runs more slowly than when it was planned, or stands still.
+ZIRK_RESULT TimelineInstance::hastenSeek(ClockTime clock, ClockTime horizon)
+{
+    const ClockTime earliest = mStage.isStillInPass() ? clock : clock + scheduleDelay(Change::Seek);
+    return mPendingSeek.clock && mSeekStop > earliest ? seekTo(mPendingSeek.position, horizon) : ZIRK_OK;
 }
 
 void TimelineInstance::setState(State state)
@@ -255,26 +261,27 @@ Ticks TimelineInstance::lookahead() const
     return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
-ClockTime TimelineInstance::scheduleDelay(bool forSeek) const
+ClockTime TimelineInstance::scheduleDelay(Change change) const
 {
     const auto speedOf = [](Stage &stage) { return stage.masterTrack() ? stage.masterTrack()->speed() : 1; };
     if (Stage *parent = mStage.parentStage()) // the same moment, as this clock counts
     {
-        const ClockTime delay = parent->scheduleDelay(forSeek);
+        const ClockTime delay = parent->scheduleDelay(change);
         const float above = delay ? speedOf(*parent) : 0;
         return above > 0 ? ClockTime(float(delay) * speedOf(mStage) / above) : 0;
     }
     const uint32_t mode = mStage.eventModel().scheduleDelayMode();
-    const bool isStream = mode == EventModel::Streaming; // which needs its time in a pause, too
-    if (forSeek && !isStream && mStage.isStillInPass())
+    const bool mustLoad =
+        mode == EventModel::Streaming && change != Change::Cut; // which takes its time in a pause, too
+    if (change != Change::Start && !mustLoad && mStage.isStillInPass())
         return 0;
     if (mScheduleDelayOverride >= 0)
         return ClockTime(mScheduleDelayOverride);
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
-    if (isAtOnce && !forSeek) // a seek has to come after what is being mixed
+    if (isAtOnce && change == Change::Start) // all else has to come after what is being mixed
         return 0;
     const float speed = speedOf(mStage);
-    if (isStream) // no longer in slow motion
+    if (mustLoad) // no longer in slow motion
         return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));

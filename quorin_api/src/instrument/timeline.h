@@ -48,7 +48,9 @@ public:
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
     ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mState, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
-    ZIRK_RESULT updateCursorPositions(ClockTime clock); // alone while the event pauses
+    // Alone while the event pauses.
+    ZIRK_RESULT hastenSeek(ClockTime clock, ClockTime horizon);
+    ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
 
     ZIRK_RESULT keyOff(ClockTime horizon);
@@ -63,7 +65,7 @@ public:
     bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;
-    ClockTime scheduleDelay(bool forSeek) const;
+    ClockTime scheduleDelay(Change change = Change::Start) const;
     // The next point of the grid of the section that is heard then, or of the stretch that a place on it belongs to:
     // during a transition two are heard.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
@@ -248,6 +250,7 @@ private:
 
     CursorRecord mBase; // that the cursor follows now
     TimelineAnchor mPendingSeek;
+    ClockTime mSeekStop = 0;             // until then its old place is heard
     DynamicArray<CursorRecord> mRecords; // to come
     // What is heard from when on, also while a transition plays: the present section, and those to come.
     DynamicArray<TimelineAnchor> mSections;

@@ -100,7 +100,7 @@ TickWindow TimelineInstance::plannedWindow() const
     if (record.kind != CursorRecord::Play)
         return {record.position, record.position};
     Ticks inTransition;
-    const Ticks start = cursorAt(record, mLastUpdateClock + scheduleDelay(false), &inTransition);
+    const Ticks start = cursorAt(record, mLastUpdateClock + scheduleDelay(), &inTransition);
     return {start, std::max(mLastSchedulePoint, start)};
 }
 
@@ -154,8 +154,8 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
         return ZIRK_OK;
     }
     if (isActive)
-        ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(false), true,
-                                                     kMainSlot));
+        ZIRK_TRY(
+            mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(now.start))
         return enterInstrument(now, now.start, true);
     const uint64_t shortest = mCore.mRate.ticks(kFadeClocks); // less isn't worth a click
@@ -171,7 +171,7 @@ ZIRK_RESULT TimelineInstance::moveTriggered(const TriggerRecord &before, const T
     const bool isCovered = window.contains(now.start) || (now.start <= window.start && window.start < now.end());
     if (isRunning && !isCovered)
     {
-        const ClockTime clock = mLastUpdateClock + scheduleDelay(false);
+        const ClockTime clock = mLastUpdateClock + scheduleDelay();
         ZIRK_TRY(mStage.deactivateTriggerForTimeline(now.instrument, clock, false, kMainSlot));
         return mStage.triggeredInstruments().cutInstrumentsForModel(now.instrument);
     }

@@ -57,7 +57,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         showPosition();
         return ZIRK_OK;
     }
-    ClockTime when = now + scheduleDelay(true);
+    ClockTime when = now + scheduleDelay(Change::Seek);
     if (fromSustain)
         when = std::max(when, latestRecord().clock);
     const ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
@@ -70,7 +70,10 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     clearRecordsAfter(stop);
     ZIRK_TRY(clearTransition(stop));
     if (!fromSustain)
+    {
         mPendingSeek = {when, position};
+        mSeekStop = stop;
+    }
     mTempoMarker = -1;
     ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));
     const ZIRK_RESULT result = performScheduling(fromSustain ? State::Released : State::Sought, horizon);

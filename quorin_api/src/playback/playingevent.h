@@ -32,6 +32,13 @@ enum StopMode : uint32_t
     StopMode_AtNextUpdate
 };
 
+enum class Change : uint8_t
+{
+    Start,
+    Seek,
+    Cut // of what is heard
+};
+
 class PlayingEvent : public EvaluatorInput, public ListNode<PlayingEvent, InInputBus>
 {
 public:
@@ -45,7 +52,7 @@ public:
     // --- Time. The clock is that of the event's master track, as the pass has read it.
     virtual ClockTime clock() const = 0;
     // So many samples from now is the earliest that a change can be heard on the exact sample.
-    virtual ClockTime scheduleDelay(bool forSeek = false) const = 0;
+    virtual ClockTime scheduleDelay(Change change = Change::Start) const = 0;
     virtual bool isStarted() const = 0;        // its properties and modulators run
     virtual bool isTimelineActive() const = 0; // from the moment it plays until it is stopped
     virtual bool isStopped() const = 0;
