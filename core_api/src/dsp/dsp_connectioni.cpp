@@ -609,12 +609,14 @@ int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int
     }
 }
 
-// Gains that move with each frame: `steps` is what each frame adds to them. Gives the envelope after the last frame.
-using RampFunction = float (*)(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains,
-                               const float *steps, float envelope, float envelopeStep, bool overwrite);
+// Gains that move with each frame: `steps` is what each frame adds to them. Gives the envelope after the last frame,
+// which is a double: over a long fade the steps of a float would round all the same way, and each block begin with a
+// jump back to the line.
+using RampFunction = double (*)(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains,
+                                const float *steps, double envelope, double envelopeStep, bool overwrite);
 
-static float rampAny(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains, const float *steps,
-                     float envelope, float envelopeStep, bool overwrite)
+static double rampAny(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains, const float *steps,
+                      double envelope, double envelopeStep, bool overwrite)
 {
     for (uint32_t frame = 0; frame < frames; ++frame, in += ins, out += outs, envelope += envelopeStep)
         for (int row = 0; row < outs; ++row)
@@ -625,15 +627,15 @@ static float rampAny(const float *in, float *out, uint32_t frames, int outs, int
                 sum += gains[i] * in[column];
                 gains[i] += steps[i];
             }
-            out[row] = sum * envelope + (overwrite ? 0.0f : out[row]);
+            out[row] = sum * float(envelope) + (overwrite ? 0.0f : out[row]);
         }
     return envelope;
 }
 
 // The usual sizes, with the gains of each input channel in registers.
 template <int Outs, int Ins>
-static float rampFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
-                       float envelope, float envelopeStep, bool overwrite)
+static double rampFixed(const float *in, float *out, uint32_t frames, int, int, float *gains, const float *steps,
+                        double envelope, double envelopeStep, bool overwrite)
 {
     float gain[Ins][Outs], step[Ins][Outs];
     for (int column = 0; column < Ins; ++column)
@@ -652,7 +654,7 @@ static float rampFixed(const float *in, float *out, uint32_t frames, int, int, f
                 gain[column][row] += step[column][row];
             }
         for (int row = 0; row < Outs; ++row)
-            out[row] = sum[row] * envelope + (overwrite ? 0.0f : out[row]);
+            out[row] = sum[row] * float(envelope) + (overwrite ? 0.0f : out[row]);
     }
     for (int column = 0; column < Ins; ++column)
         for (int row = 0; row < Outs; ++row)
@@ -713,13 +715,14 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
 
     const auto ramp = chooseRamp(outchannels, inchannels);
     const bool levelRamp = mRampCount, envelopeRamp = mEnvelopeRampCount;
-    const float envelopeStep = envelopeRamp ? (mEnvelopeTarget - mEnvelopeVolume) / float(mEnvelopeRampCount) : 0.0f;
+    double envelope = mEnvelopeVolume;
+    const double envelopeStep = envelopeRamp ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
     while (length) // either ramp may end first, and the other goes on alone
     {
         uint32_t frames = std::min(length, mRampCount ? mRampCount : length);
         frames = std::min(frames, mEnvelopeRampCount ? mEnvelopeRampCount : frames);
-        mEnvelopeVolume = ramp(inbuffer, outbuffer, frames, outchannels, inchannels, gains, steps, mEnvelopeVolume,
-                               mEnvelopeRampCount ? envelopeStep : 0.0f, overwrite);
+        envelope = ramp(inbuffer, outbuffer, frames, outchannels, inchannels, gains, steps, envelope,
+                        mEnvelopeRampCount ? envelopeStep : 0.0, overwrite);
         inbuffer += uint64_t(frames) * inchannels;
         outbuffer += uint64_t(frames) * outchannels;
         length -= frames;
@@ -728,8 +731,9 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
         if (!mRampCount)
             std::fill_n(steps, outchannels * kKernelStride, 0.0f);
         if (envelopeRamp && !mEnvelopeRampCount)
-            mEnvelopeVolume = mEnvelopeTarget;
+            envelope = mEnvelopeTarget;
     }
+    mEnvelopeVolume = float(envelope);
 
     for (int out = 0; current.mData && out < rows; ++out)
         std::copy_n(gains + out * kKernelStride, columns, current.mData + out * current.numin());
