@@ -104,7 +104,10 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
         engine.play(next);
         const Samples out = engine.renderBlocks(1).left();
         for (int i = 0; i < 512; ++i)
-            ASSERT_NEAR(out[size_t(i)], std::max(63 - i, 0) / 64.0f, 1e-6f) << i;
+        {
+            const float left = float(std::max(63 - i, 0)) / 64; // of the fade, which has no bend at its ends
+            ASSERT_NEAR(out[size_t(i)], left * left * (3 - 2 * left), 1e-6f) << i;
+        }
     }
 }
 
