@@ -329,7 +329,7 @@ public:
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
+    bool hasJustSounded() const { return hasJustRun() && mGave.mNumChannels && mGave.mTick == mJob.mTick; }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
@@ -458,8 +458,8 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The block before this one, as the unit remembers it; a reset forgets a standstill.
-    uint32_t blockBefore(uint32_t tick) const { return mHasRun ? mJob.mTickBefore : tick - 1; }
+    // The block before this one, as the unit remembers it if it runs in this one; a reset forgets a standstill.
+    uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
@@ -511,7 +511,9 @@ private:
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
     bool onlyRings(uint32_t last) const;
-    void changeFormat(const DSPBufferHandle &output, uint32_t tick);
+    bool changesFormat(int channels, uint32_t tick) const;
+    ZIRK_RESULT moveToNewChannels(uint32_t length);
+    void joinInNewFormat(const DSPBufferHandle &output, uint32_t tick);
     ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);

@@ -212,8 +212,11 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //     seam = last frames of the inputs that are cut - last frames of the inputs that join
 //
 // It fades out over 64 samples. An input joins when it has sounded in the last block, but not here. So what begins now
-// keeps its attack, and where both frames are the same, as in a move between two equal groups, no sample changes. What
-// is stopped or reset leaves no frame: it ends on its sample.
+// keeps its attack, and where both frames are the same, as in a move between two equal groups, no sample changes.
+//
+// What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
+// itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
+// unit gave when it works in other channels from now on, and what it gives there joins.
 //
 // "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
 // between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
@@ -246,8 +249,7 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
 bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
-    const uint32_t last = mJob.mTick == tick ? blockBefore(tick) : tick - 1;
-    return mGave.mNumChannels && mGave.mTick == last && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
@@ -257,13 +259,33 @@ ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, 
     return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
 }
 
-// With a new number of channels a unit has other memories for some of them, or puts the sound elsewhere. So what it
-// gave is cut, and what it gives now joins, as it begins. Faders move there by themselves.
-void DSPI::changeFormat(const DSPBufferHandle &output, uint32_t tick)
+// In other channels than in its last block. Faders move there by themselves.
+bool DSPI::changesFormat(int channels, uint32_t tick) const
 {
-    if (!mGave.mNumChannels || mGave.mTick != blockBefore(tick) || !mProcess || isGenerator() ||
-        mDescription.mType == ZIRK_DSP_TYPE_FADER)
-        return;
+    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
+           !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+}
+
+// What a unit remembers of a channel is the signal that it had there before: the new one moves from that.
+ZIRK_RESULT DSPI::moveToNewChannels(uint32_t length)
+{
+    const int channels = mOutputBuffer.mNumChannels;
+    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(mOutputBuffer.unshare());
+    LastFrame first, before;
+    first.set(mOutputBuffer.get(), channels, 1);
+    before = first;
+    ZIRK_TRY(before.convert(mSystem, mGave.mNumChannels, raw));
+    for (int channel = 0; channel < channels; ++channel)
+        first.mSamples[channel] =
+            (channel < before.mNumChannels ? before.mSamples[channel] : 0) - first.mSamples[channel];
+    LastFrame::fadeOut(first.mSamples, mOutputBuffer.get(), channels, length);
+    return ZIRK_OK;
+}
+
+// What it gave is cut, and what it gives now joins, as it begins.
+void DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t tick)
+{
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
             unit->leaveLastFrame(*connection, unit->blockBefore(tick));
@@ -592,6 +614,8 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     DSPBufferHandle dryInput;
     if (dry)
         dryInput.share(mOutputBuffer);
+    if (inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
+        ZIRK_TRY(moveToNewChannels(length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -698,8 +722,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
-    if (output.mNumChannels != mGave.mNumChannels) [[unlikely]]
-        changeFormat(output, ownTick);
+    if (changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
+        joinInNewFormat(output, ownTick);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
     for (DSPConnectionI *connection : mOutputs)
