@@ -153,7 +153,9 @@ TEST_F(Timing, ADelayEndsWhatAnEffectStillHasToSay)
             EXPECT_EQ(control->setDelay(0, clockOf(control) + 100, stops), ZIRK_OK);
             const Samples out = render(4);
             EXPECT_GT(out[99], 1);
-            EXPECT_EQ(Samples(out.begin() + 100, out.end()), silence(int(out.size()) - 100)) << onGroup << stops;
+            // The sound ends on its sample, its echo within 64 more.
+            EXPECT_NEAR(out[100], 1, 0.01f) << onGroup << stops;
+            EXPECT_EQ(Samples(out.begin() + 164, out.end()), silence(int(out.size()) - 164)) << onGroup << stops;
             EXPECT_EQ(group->stop(), ZIRK_OK);
             EXPECT_EQ(group->release(), ZIRK_OK);
             EXPECT_EQ(echo->release(), ZIRK_OK);
@@ -174,8 +176,8 @@ float envelope(const std::vector<std::pair<int, float>> &points, int frame)
 
 TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
 {
-    const std::vector<std::pair<int, float>> points = {
-        {0, 0.0f}, {300, 1.0f}, {900, 0.25f}, {1000, 0.25f}, {1800, 0.0f}};
+    const std::vector<std::pair<int, float>> points = {{0, 0.0f},     {300, 1.0f},  {900, 0.25f},
+                                                       {1000, 0.25f}, {9000, 1.0f}, {9800, 0.0f}};
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("fades", &group), ZIRK_OK);
     for (const bool onGroup : {false, true})
@@ -187,9 +189,9 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
         for (const auto &[clock, volume] : points)
             EXPECT_EQ(control->addFadePoint(now + clock, volume), ZIRK_OK);
         channel->setPaused(false);
-        const Samples out = render(4);
+        const Samples out = render(20);
         for (int i = 0; i < int(out.size()); ++i)
-            ASSERT_NEAR(out[i], envelope(points, i), 2e-4f) << i << (onGroup ? " on the group" : "");
+            ASSERT_NEAR(out[i], envelope(points, i), 1e-6f) << i << (onGroup ? " on the group" : "");
         channel->stop();
         render(1);
     }
@@ -377,7 +379,7 @@ TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
         heard.insert(heard.end(), again.begin(), again.end());
         EXPECT_EQ(heard.back(), 1);
         for (size_t i = 1; i < heard.size(); ++i)
-            ASSERT_NEAR(heard[i], heard[i - 1], 1.0f / 64 + 1e-5f) << i;
+            ASSERT_NEAR(heard[i], heard[i - 1], 1.5f / 64 + 1e-5f) << i;
     }
 }
 
@@ -393,7 +395,7 @@ TEST(ShortBlocks, LetTimeStopWithoutAClick)
         heard.insert(heard.end(), after.begin(), after.end());
         EXPECT_EQ(heard.back(), 0);
         for (size_t i = 4 * length; i < heard.size(); ++i)
-            ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 1.0f / float(length) + 1e-5f) << i;
+            ASSERT_LE(std::abs(heard[i] - heard[i - 1]), 1.5f / float(length) + 1e-5f) << i;
     }
 }
 

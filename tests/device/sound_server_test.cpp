@@ -280,11 +280,27 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
     ZIRK::Sound *target = engine.sound(mono(silence(480000)));
+    static int changes;
+    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        ++changes;
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(engine->setCallback(count, ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED), ZIRK_OK);
     for (const bool isCable : {false, true})
     {
         SCOPED_TRACE(isCable);
         EXPECT_EQ(engine->recordStart(0, target, false), ZIRK_ERR_NO_DEVICE);
+        engine.listen(server, 0.1);
+        changes = 0;
         isCable ? server.plugCable() : server.plugMicrophone();
+        EXPECT_TRUE(happens(
+            [&]
+            {
+                engine.listen(server, 0.1);
+                return changes > 0;
+            }))
+            << "the host hears when it is worth while to try again";
         ASSERT_EQ(engine->recordStart(0, target, false), ZIRK_OK);
         engine.listen(server, 0.1);
         bool recording = false;
@@ -394,4 +410,31 @@ TEST(SoundServer, MayKeepItsConfigurationBack)
     EXPECT_EQ(drivers.get(), 0);
     unsetenv("ALSA_CONFIG_PATH");
     EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
+// As on a machine without sound, where the default device stands for none.
+TEST(SystemSound, KeepsTimeThoughItTakesEverythingAtOnce)
+{
+    const std::filesystem::path home =
+        std::filesystem::temp_directory_path() / ("zirk_null_" + std::to_string(getpid()));
+    std::filesystem::create_directories(home);
+    std::ofstream(home / ".asoundrc") << "pcm.!default { type null }\n";
+    setenv("HOME", home.c_str(), 1);
+    {
+        Engine engine;
+        const Clock::time_point start = Clock::now();
+        while (secondsSince(start) < 2)
+        {
+            EXPECT_EQ(engine->update(), ZIRK_OK);
+            ZIRK_OS_Time_Sleep(10);
+        }
+        ZIRK::ChannelGroup *master = nullptr;
+        uint64_t clock = 0;
+        ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        ASSERT_EQ(master->getDSPClock(&clock, nullptr), ZIRK_OK);
+        EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+        EXPECT_GT(double(clock) / 48000, 1);
+        EXPECT_LT(double(clock) / 48000, secondsSince(start) * 1.1 + 1.2) << "it may be a second ahead";
+    }
+    std::filesystem::remove_all(home);
 }

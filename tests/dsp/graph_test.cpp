@@ -497,7 +497,7 @@ TEST(Graph, LetsSoundThatPlaysGlideThroughACableAndOutOfIt)
         {
             EXPECT_EQ(level == 2 ? head->addInput(source, nullptr, type) : head->disconnectFrom(source), ZIRK_OK);
             for (const float sample : rig.render(head, 2).left())
-                ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.0f / kRampSamples) << type << " " << level;
+                ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.5f / kRampSamples) << type << " " << level;
             EXPECT_EQ(last, level);
         }
 }

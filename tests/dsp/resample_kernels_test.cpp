@@ -1,3 +1,4 @@
+#include "codec/codec.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/resample_kernels.h"
 #include "runtime/os.h"
@@ -26,7 +27,7 @@ std::vector<uint8_t> samples(ZIRK_SOUND_FORMAT format, int channels, int degree)
     std::vector<float> values(kFrames * channels);
     for (int i = 0; i < int(values.size()); ++i)
         values[i] = float(signal(i / channels, i % channels, degree));
-    std::vector<uint8_t> bytes(values.size() * sizeof(float));
+    std::vector<uint8_t> bytes(values.size() * bytesPerSample(format)); // and none behind: sanitizers see who reads on
     convertPCM(bytes.data(), values.data(), format, ZIRK_SOUND_FORMAT_PCMFLOAT, values.size(), 1, 1, false, 1.0f);
     return bytes;
 }
@@ -112,23 +113,28 @@ TEST_P(WithLanes, GiveTheSamplesThemselvesWithoutFractions)
 
 TEST(ResampleKernels, GiveTheSameBitsInLanesAndOneByOne)
 {
+    const uint64_t start = 2 * kOne + 12345;
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
         for (const ZIRK_SOUND_FORMAT format :
              {ZIRK_SOUND_FORMAT_PCM8, ZIRK_SOUND_FORMAT_PCM16, ZIRK_SOUND_FORMAT_PCMFLOAT})
             for (const int channels : {1, 2})
-            {
-                std::vector<float> plain;
-                for (const int count : lanes())
+                for (const uint64_t step : {kOne / 9, uint64_t(3946001234), kOne - 1, kOne + 1, kOne * 7 / 4})
                 {
-                    gResampleLanes = count;
-                    uint64_t position = 2 * kOne + 12345;
-                    const std::vector<float> out = resampled(method, format, channels, 4, position, 3946001234, 39);
-                    if (count == 1)
-                        plain = out;
-                    EXPECT_EQ(out, plain) << count << " lanes, method " << method << ", format " << format << ", "
-                                          << channels << " channels";
+                    const int after = chooseResampling(method, start, step).after;
+                    const uint64_t all = framesToCover((kFrames - after) * kOne - start, step); // up to the last sample
+                    std::vector<float> plain;
+                    for (const int count : lanes())
+                    {
+                        gResampleLanes = count;
+                        uint64_t position = start;
+                        const std::vector<float> out =
+                            resampled(method, format, channels, 4, position, step, uint32_t(all));
+                        if (count == 1)
+                            plain = out;
+                        EXPECT_EQ(out, plain) << count << " lanes, method " << method << ", format " << format << ", "
+                                              << channels << " channels, step " << double(step) / kOne;
+                    }
                 }
-            }
 }
 
 TEST(ResampleKernels, CountTheFramesBeforeABoundary)

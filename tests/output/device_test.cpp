@@ -6,6 +6,7 @@
 #include "zirk.hpp"
 #include "zirk_units.h"
 
+#include <functional>
 #include <thread>
 
 namespace
@@ -292,6 +293,85 @@ TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
     EXPECT_EQ(system->close(), ZIRK_OK);
     end = true;
     clock.join();
+}
+
+TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
+    init();
+    const struct
+    {
+        const char *meanwhile;
+        std::function<ZIRK_RESULT()> call;
+        ZIRK_RESULT answer;
+    } cases[] = {
+        {"an update", [&] { return system->update(); }, ZIRK_OK},
+        {"a rest of the mixer", [&] { return system->mixerSuspend(); }, ZIRK_ERR_DEVICE_INIT},
+        {"the end of the engine", [&] { return system->close(); }, ZIRK_ERR_NOT_INITIALISED},
+    };
+    for (const auto &[meanwhile, call, answer] : cases)
+    {
+        SCOPED_TRACE(meanwhile);
+        audio.opensSlowly = true;
+        std::thread chooser([&, answer = answer] { EXPECT_EQ(system->setDriver(1), answer); });
+        EXPECT_TRUE(happens([&] { return audio.opening > 0; }));
+        EXPECT_NE(speakers.stream, nullptr) << "they play on";
+        std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
+        ZIRK_OS_Time_Sleep(50);
+        audio.opensSlowly = false;
+        caller.join();
+        chooser.join();
+        EXPECT_EQ(headset.stream != nullptr, answer == ZIRK_OK);
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+        if (answer != ZIRK_ERR_NOT_INITIALISED)
+        {
+            EXPECT_EQ(system->setDriver(0), ZIRK_OK);
+        }
+    }
+}
+
+// While one thread waits for a microphone, another may do anything. That counts as if it had come after the start.
+TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToRecord)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    FakeDevice &microphone =
+        audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.5f, 10))});
+    init();
+    ZIRK::Sound *target = nullptr;
+    const struct
+    {
+        const char *what;
+        std::function<ZIRK_RESULT()> call;
+        bool records;
+    } cases[] = {
+        {"an update", [&] { return system->update(); }, true},
+        {"a stop", [&] { return system->recordStop(0); }, false},
+        {"the end of the sound", [&] { return std::exchange(target, nullptr)->release(); }, false},
+        {"another output for the same devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC); }, true},
+        {"a rest of the mixer", [&] { return system->mixerSuspend(); }, false},
+        {"one without devices", [&] { return system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND); }, false},
+    };
+    for (const auto &[what, call, records] : cases)
+    {
+        SCOPED_TRACE(what);
+        target = makeSound(system, mono(silence(48000)), ZIRK_LOOP_NORMAL);
+        audio.opensSlowly = true;
+        std::thread starter([&, sound = target] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
+        EXPECT_TRUE(happens([&] { return audio.opening > 0; }));
+        std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
+        ZIRK_OS_Time_Sleep(50);
+        audio.opensSlowly = false;
+        caller.join();
+        starter.join();
+        EXPECT_EQ(microphone.stream != nullptr, records);
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+        if (target)
+        {
+            EXPECT_EQ(target->release(), ZIRK_OK);
+        }
+        EXPECT_EQ(microphone.stream, nullptr);
+    }
 }
 
 TEST_F(SoundDevice, RecordsWhileACallbackOfTheHostWaitsForTheMixer)

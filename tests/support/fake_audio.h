@@ -97,6 +97,8 @@ public:
     ZIRK::System *engine = nullptr;         // that plays on them
     std::atomic<bool> answers = true;       // else it seems that there are no devices
     std::atomic<bool> keepsWaiting = false; // who asks for the devices
+    std::atomic<bool> opensSlowly = false;  // as long as this is so
+    std::atomic<int> opening = 0;           // threads that wait for that
 
 private:
     struct Stream final : AudioStream
@@ -134,6 +136,9 @@ private:
     ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
                      AudioStream **opened) override
     {
+        ++opening;
+        EXPECT_TRUE(happens([&] { return !opensSlowly; }));
+        --opening;
         std::lock_guard lock(mMutex);
         for (FakeDevice *device : mDevices)
         {

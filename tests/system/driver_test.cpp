@@ -22,6 +22,7 @@ struct Device
     ZIRK_RESULT startResult = ZIRK_OK;
     ZIRK_RESULT portResult = ZIRK_OK;
     ZIRK_RESULT stopResult = ZIRK_OK;
+    ZIRK_RESULT updateResult = ZIRK_OK;
     std::vector<int> drivers = {1, 2}; // their GUIDs
     int busy = -1;                     // the driver that another program uses
     int started = -1;                  // the driver that plays
@@ -85,6 +86,7 @@ protected:
             d.start = [](ZIRK_OUTPUT_STATE *) { return gDevice.startResult; };
             d.stop = [](ZIRK_OUTPUT_STATE *) { return gDevice.stopResult; };
             d.close = close;
+            d.update = [](ZIRK_OUTPUT_STATE *) { return gDevice.updateResult; };
             d.openport = [](ZIRK_OUTPUT_STATE *, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
                             ZIRK_SOUND_FORMAT *format)
             {
@@ -263,6 +265,37 @@ TEST_F(Driver, OneThatFailsToStopIsReplacedAllTheSame)
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
     EXPECT_EQ(gDevice.started, -1);
+}
+
+// As one that writes a file on a full disk.
+TEST_F(Driver, OneThatFailsInUpdatesHoldsUpNothingElse)
+{
+    const LogCapture quiet;
+    ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    gDevice.updateResult = ZIRK_ERR_DRIVER_FAILED;
+    static bool isFreed;
+    isFreed = false;
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    description.release = [](ZIRK_DSP_STATE *)
+    {
+        isFreed = true;
+        return ZIRK_OK;
+    };
+    ZIRK::DSP *unit = nullptr;
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(mSystem->createDSP(&description, &unit), ZIRK_OK);
+    ASSERT_EQ(mSystem->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(master->addDSP(0, unit), ZIRK_OK);
+    ASSERT_EQ(master->removeDSP(unit), ZIRK_OK);
+    ASSERT_EQ(unit->release(), ZIRK_OK);
+    int inputs = 0;
+    ASSERT_EQ(master->getDSP(0, &unit), ZIRK_OK);
+    ASSERT_EQ(unit->getNumInputs(&inputs), ZIRK_OK); // by then it has left the graph
+    EXPECT_EQ(mSystem->update(), ZIRK_ERR_DRIVER_FAILED);
+    EXPECT_TRUE(isFreed);
+    EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }
 
 TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)

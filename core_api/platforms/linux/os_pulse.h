@@ -60,6 +60,12 @@ public:
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0;
+    static constexpr int kNewsOfInputs = 2; // the outputs among them
+    static constexpr int kNewsOfDefaults = 0x80;
+    static constexpr int kNewsTypes = 0x30;  // of these bits
+    static constexpr int kNewsChange = 0x10; // else something came or went
+    static constexpr int kNewsSources = 0xF; // and of these
+    static constexpr int kNewsFromInput = 1;
 
     struct SampleSpec
     {
@@ -84,6 +90,7 @@ public:
     };
     using Told = void(pa_context *, const ServerInfo *, void *data);
     using Done = void(pa_stream *, int success, void *data);
+    using News = void(pa_context *, int news, uint32_t, void *data);
 
     bool isComplete = mFile;
     // clang-format off
@@ -97,6 +104,9 @@ public:
     int (*context_connect)(pa_context *, const char *server, int flags, const void *) = find("pa_context_connect");
     int (*context_get_state)(const pa_context *) = find("pa_context_get_state");
     pa_operation *(*context_get_server_info)(pa_context *, Told *, void *data) = find("pa_context_get_server_info");
+    void (*context_set_subscribe_callback)(pa_context *, News *, void *data) =
+        find("pa_context_set_subscribe_callback");
+    pa_operation *(*context_subscribe)(pa_context *, int news, void *, void *data) = find("pa_context_subscribe");
     void (*context_disconnect)(pa_context *) = find("pa_context_disconnect");
     void (*context_unref)(pa_context *) = find("pa_context_unref");
     ChannelMap *(*channel_map_init_extend)(ChannelMap *, unsigned channels, int) = find("pa_channel_map_init_extend");
@@ -231,8 +241,11 @@ public:
                                                        .minreq = blockFrames * mFrameBytes,
                                                        .fragsize = uint32_t(-1)};
         pa.stream_set_underflow_callback(mStream, hearUnderflow, this);
-        return pa.stream_connect_playback(mStream, nullptr, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr) >= 0 &&
-               becomesReady(stop);
+        if (pa.stream_connect_playback(mStream, nullptr, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr) < 0 ||
+            !becomesReady(stop))
+            return false;
+        followDevices();
+        return true;
     }
     int available() const override { return isReady() ? int(pa.stream_writable_size(mStream) / mFrameBytes) : -ENODEV; }
     // Takes them all. 0, or the same error.
@@ -256,6 +269,21 @@ public:
     }
 
 private:
+    // Some devices only the server knows, as those without a wire: the kernel has no news of them.
+    void followDevices()
+    {
+        pa.context_set_subscribe_callback(mContext, hearNews, nullptr);
+        if (pa_operation *wish =
+                pa.context_subscribe(mContext, pa.kNewsOfInputs | pa.kNewsOfDefaults, nullptr, nullptr))
+            pa.operation_unref(wish);
+    }
+    static void hearNews(pa_context *, int news, uint32_t, void *)
+    {
+        const bool isChange = (news & PulseLibrary::kNewsTypes) == PulseLibrary::kNewsChange;
+        if (!isChange || (news & PulseLibrary::kNewsSources) != PulseLibrary::kNewsFromInput) // as of its volume
+            ZIRK_OS_DeviceListChanged();
+    }
+
     static void hearUnderflow(pa_stream *, void *self) { static_cast<PulsePlayer *>(self)->mStarved = true; }
     static void hearEnd(pa_stream *, int, void *self)
     {

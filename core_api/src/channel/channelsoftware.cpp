@@ -362,7 +362,8 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
                                              .isQueued = !has(kVoiceInternal),
                                              .isFromSilence = bool(channel.mFlags & kChannelMadeReal)}));
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(setSendLevel(i));
+        if (mSend[i])
+            ZIRK_TRY(setSendLevel(i));
     return ZIRK_OK;
 }
 

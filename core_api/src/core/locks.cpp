@@ -247,11 +247,16 @@ bool SystemCore::isInUserCallback() const
     return gUserCallback[mSystemIndex] != NO_CALLBACK;
 }
 
+bool SystemCore::holdsAPILock() const
+{
+    bool holds = false;
+    ZIRK_OS_CriticalSection_IsLocked(mCrit[CRIT_API], &holds);
+    return holds;
+}
+
 bool SystemCore::isInsideCall() const
 {
-    bool holdsAPI = false;
-    ZIRK_OS_CriticalSection_IsLocked(mCrit[CRIT_API], &holdsAPI);
-    return holdsAPI || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding() ||
+    return holdsAPILock() || isInUserCallback() || isInMixerThread() || isMixing() || isRebuilding() ||
            OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 

@@ -115,6 +115,7 @@ public:
     bool isInUserCallback() const; // the calling thread
     // Will the calling thread return into a call of the engine? Every callback does.
     bool isInsideCall() const;
+    bool holdsAPILock() const; // the calling thread
     // Does the calling thread hold what the mixer holds while it renders a block?
     bool isInMixerThread() const;
     // Marks the calling thread as one that brings an output its sound, and gives back what it was before. Who stops the

@@ -161,11 +161,13 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
-            unit.mWasHeld |= unit.mIsHeld || !from.mClockIncrement; // for a block, not just between two
+            if (unit.mIsHeld || !from.mClockIncrement) // for a block, not just between two
+                unit.standStill();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
-            unit.reach(tick);
-            unit.mGoesOn = std::exchange(unit.mWasHeld, false) || (from.mGoesOn && &from != &unit);
+            unit.reach(tick, unit.standsStill() || (&from != &unit && from.goesOn()));
+            if (unit.is(DSP_BUS))
+                unit.mUnit->mFormatAround = unit.mUnit->formatAround();
         }
         unit.mBySend = bySend;
         unit.mLeads = from.is(DSP_BUS);
@@ -183,13 +185,12 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             DSPClock &input = connection->mInputUnit->mJob;
             const bool bySend = at->mBySend || connection->mFlags & CONNECTION_SEND ||
                                 (input.is(DSP_IN_TREE) && !connection->isBranch() && isBelow(head, input.mUnit));
-            const bool stands = input.mIsHeld || !at->mClockIncrement;
-            if ((bySend || stands) && connection->wasHeardIn(at->mUnit->blockBefore(tick)))
-                at->mMayMissInput = true;
-            if (enter(input, *at, bySend))
+            DSPClock &unit = *at;
+            if (enter(input, unit, bySend))
                 at = &input;
-            else if (input.mTick != tick && !bySend && !stands && input.mUnit->joins(*connection, tick))
-                at->mUnit->takeOffStopped(*connection, tick);
+            if (input.mTick != tick && (connection->wasHeardIn(unit.mUnit->blockBefore(tick)) ||
+                                        (!bySend && input.mUnit->joins(*connection, tick))))
+                unit.mMayMissInput = true;
             continue;
         }
         if (at->mListedBy != jobs.mBuild)
@@ -215,7 +216,6 @@ void DSPI::runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick)
         DSPClock &unit = *jobs.mJobs[i];
         runClock(unit, *unit.mParent, jobs);
         unit.mUnit->runClockEvent();
-        unit.reach(tick);
-        unit.mGoesOn = false;
+        unit.reach(tick, false);
     }
 }

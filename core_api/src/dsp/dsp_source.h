@@ -96,8 +96,10 @@ protected:
     // of a sound that is planned to end holds its value for up to one of them.
     int64_t hold(uint64_t step) const
     {
+        if (!mJob.mEndsSoon)
+            return 0;
         const uint64_t sample = this->step(DSPClock::kUnity);
-        return mJob.mEndsSoon && step < sample ? int64_t(sample) : 0;
+        return step < sample ? int64_t(sample) : 0;
     }
 
 public:

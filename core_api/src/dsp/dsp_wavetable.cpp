@@ -279,7 +279,8 @@ uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_
     }
     *place = position;
     mBeforeStart = std::min<int64_t>(position, 0);
-    mPosition = std::min(uint64_t(position - mBeforeStart), positionOf(mSound->mLength));
+    mPosition.store(std::min(uint64_t(position - mBeforeStart), positionOf(mSound->mLength)),
+                    std::memory_order_release);
     if (turns)
         mTurns.fetch_add(turns, std::memory_order_release);
     return frames;

@@ -129,19 +129,18 @@ struct DSPClock
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
     uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
-    Relaxed<uint32_t> mTick;          // the mixer block that reached the unit last
-    uint32_t mTickBefore = 0;         // and the one before that
+    Relaxed<uint32_t> mTick; // the mixer block that reached the unit last
+    // The one before that, as the unit remembers it. A group that is held stands still with all below it, effects as
+    // well, and so does what feeds a unit whose pitch is 0: it goes on as if nothing had been between. Until then this
+    // is mTick itself.
+    uint32_t mTickBefore = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
     bool mEndsSoon = false; // at the latest one sample of the clock behind the block
 
-    // A group that is held stands still with all below it, effects as well, and so does what feeds a unit whose pitch
-    // is 0. What is heard of it fades.
-    bool mIsHeld = false;       // the head
-    bool mWasHeld = false;      // until it goes on
-    bool mGoesOn = false;       // in this block, after such a standstill, whose ever it was
-    bool mMayMissInput = false; // that was heard in the last block
+    bool mIsHeld = false;       // the head of a group
+    bool mMayMissInput = false; // one that was heard in the last block, or would join, may not run in this one
     bool mLeads = false;        // it was the first of its chain when the mixer came by last
 
     // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
@@ -151,9 +150,13 @@ struct DSPClock
     DSPClock *mWalkedFrom = nullptr;
     DSPConnectionI *mNextInput = nullptr;
 
-    void reach(uint32_t tick)
+    void standStill() { mTickBefore = mTick; }
+    bool standsStill() const { return mTickBefore == mTick; }
+    // In this block, after a standstill.
+    bool goesOn() const { return mTickBefore + 1 != mTick; }
+    void reach(uint32_t tick, bool goesOn)
     {
-        mTickBefore = mTick;
+        mTickBefore = goesOn ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
     // How fast time runs in a unit of that pitch below this one.
@@ -272,7 +275,7 @@ public:
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
-    // For a sound that stops on the sample: nothing fades out.
+    // For a sound that stops on the sample: nothing of it fades out.
     ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
@@ -326,7 +329,7 @@ public:
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && !mJob.is(DSP_IDLE); }
+    bool hasJustSounded() const { return hasJustRun() && mGave.mNumChannels && mGave.mTick == mJob.mTick; }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
@@ -427,9 +430,12 @@ protected:
     // What comes next begins, and nothing fades out before it.
     void forgetSound()
     {
-        mGave.mNumChannels = 0;
+        mGave.mTick = LastFrame::kLongAgo;
         mHasSeam = false;
     }
+
+    // The channels in which the bus that the unit's chain feeds mixes.
+    void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
@@ -452,9 +458,8 @@ private:
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The block before this one, as the unit remembers it: after a standstill it goes on as if nothing had been
-    // between, unless it was reset.
-    uint32_t blockBefore(uint32_t tick) const { return mJob.mGoesOn && mHasRun ? mJob.mTickBefore : tick - 1; }
+    // The block before this one, as the unit remembers it if it runs in this one; a reset forgets a standstill.
+    uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
     // For who changes them: none rests.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
@@ -496,7 +501,6 @@ private:
     bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
-    ZIRK_RESULT gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
@@ -506,7 +510,11 @@ private:
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
-    void leaveHeld(uint32_t tick);
+    bool onlyRings(uint32_t last) const;
+    bool changesFormat(int channels, uint32_t tick) const;
+    ZIRK_RESULT moveToNewChannels(uint32_t length);
+    void joinInNewFormat(const DSPBufferHandle &output, uint32_t tick);
+    ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
 
@@ -514,6 +522,7 @@ private:
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
+    Format formatAround() const;
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
@@ -545,6 +554,7 @@ private:
         METERS_OUTPUT = 2
     };
     static constexpr uint8_t kMostSilentBlocks = 4;
+    Format mFormatAround;                    // of a bus in a 3D group, as of the last change of the graph
     uint8_t mSilentBlocks = 0;               // in a row, while it is metered: the mixer
     std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING

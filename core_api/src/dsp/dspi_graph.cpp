@@ -53,7 +53,7 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 // Has it been held in the last block, or anything above it?
 static bool hasStoodStill(const DSPI *unit)
 {
-    while (unit && !unit->mJob.mWasHeld)
+    while (unit && !unit->mJob.standsStill())
         unit = nextInTree(unit);
     return unit;
 }
@@ -64,9 +64,9 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     if (DSPI *input = connection->mInputUnit)
     {
         input->markGraphChanged();
-        input->mJob.mParent = nullptr;            // the next clock pass finds it
-        if (change < 0 && connection->isBranch()) // what leaves a standstill goes on from there
-            input->mJob.mWasHeld |= hasStoodStill(this);
+        input->mJob.mParent = nullptr;                                   // the next clock pass finds it
+        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // it goes on from there
+            input->mJob.standStill();
     }
     mNumInputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
@@ -132,7 +132,8 @@ static void passBusOn(DSPI *from, DSPI *to)
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
     to.mIsHeld |= std::exchange(from.mIsHeld, false);
-    to.mWasHeld |= std::exchange(from.mWasHeld, false);
+    if (from.standsStill())
+        to.standStill();
 }
 
 // --- Connecting.
@@ -317,6 +318,7 @@ ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
+    fades |= onlyRings(mJob.mTick);
     if (!fades)
         forgetSound();
     removeConnections(inputs, outputs, fades);
@@ -345,12 +347,10 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
 {
     forgetSound();
+    mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
-        if (LastFrame heard; input->isBranch() && input->mInputUnit->mGave.mTick == last)
-        {
-            ZIRK_TRY(input->mInputUnit->gaveThrough(*input, &heard));
-            ZIRK_TRY(addToSeam(heard, last));
-        }
+        if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;
@@ -406,7 +406,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
         hasSound |= input->mInputUnit->hasJustSounded();
     const bool isNew = oldIndex < 0;
-    if (unit == bottom && (isNew || unit->passesOn())) // it gave what it gets now
+    if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
         ZIRK_TRY(unit->takeUpSound(head->mHasRun ? uint32_t(head->mJob.mTick) : 0));
     if (isNew && head->mHasRun)
     {
@@ -430,6 +430,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
             each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
             each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
             each->mJob.mTick = uint32_t(neighbour->mJob.mTick);
+            each->mJob.mTickBefore = neighbour->mJob.mTickBefore;
             if (each == bottom)
                 break;
         }
@@ -459,7 +460,12 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         return ZIRK_ERR_INTERNAL_FAULT;
     }
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
-        passStandstillOn(mJob, input->mInputUnit->mJob);
+    {
+        DSPClock &below = input->mInputUnit->mJob;
+        passStandstillOn(mJob, below);
+        if (this == bottom && passesOn()) // that one gave the same
+            below.mLeads |= std::exchange(mJob.mLeads, false);
+    }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
     const auto cut = [this](DSPConnectionI *connection)

@@ -123,15 +123,18 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const DSPI *const before = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
-    ZIRK_TRY(mSeam.add(mSystem, before->mGave, before->mJob.mTick));
-    return mSeam.add(mSystem, head->mGave, before->mJob.mTick, -1);
+    const uint32_t last = before->mJob.mTick;
+    if (before->mGave.mTick == last) // what has ended long ago is over
+        ZIRK_TRY(mSeam.add(mSystem, before->mGave, last));
+    return head->mGave.mTick == last ? mSeam.add(mSystem, head->mGave, last, -1) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                          DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    const bool breaksOff = mJob.mGoesOn && (!mHasRun || comesLate()); // the first by a reset
+    const bool breaksOff = (mJob.goesOn() && (!mHasRun || comesLate())) || // the first by a reset
+                           (!mJob.mBlockLength && onlyRings(blockBefore(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
         mOutputBuffer.share(mForOthers.mOutput);
@@ -166,7 +169,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
     if (mJob.mMayMissInput) [[unlikely]]
-        leaveHeld(tick);
+        ZIRK_TRY(followMissingInputs(tick));
     if (std::exchange(mHasSeam, false)) [[unlikely]]
         ZIRK_TRY(fadeOutSeam(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
@@ -209,8 +212,11 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //     seam = last frames of the inputs that are cut - last frames of the inputs that join
 //
 // It fades out over 64 samples. An input joins when it has sounded in the last block, but not here. So what begins now
-// keeps its attack, and where both frames are the same, as in a move between two equal groups, no sample changes. What
-// is stopped or reset leaves no frame: it ends on its sample.
+// keeps its attack, and where both frames are the same, as in a move between two equal groups, no sample changes.
+//
+// What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
+// itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
+// unit gave when it works in other channels from now on, and what it gives there joins.
 //
 // "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
 // between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
@@ -218,11 +224,10 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 // Cuts an input: what this unit heard last through it fades out.
 void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
 {
-    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || !inGraph())
+    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mUnheard || !inGraph())
         return;
     connection.forgetSound();
-    connection.mLastFrame.mTick = last;
-    addToSeam(connection.mLastFrame, last);
+    addToSeam(connection.heard(connection.mInputUnit->mGave, connection.mMixedOutputs), last);
 }
 
 // Before the unit runs, all that has changed since its last block is in there.
@@ -241,25 +246,6 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
     return mSeam.fadeInto(mSystem, mOutputBuffer, length);
 }
 
-// What it gave last, as it would have been heard at the other end.
-ZIRK_RESULT DSPI::gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const
-{
-    *frame = mGave;
-    const MixMatrix &gains = connection.mMixMatrixCurrent;
-    if (gains.mData)
-    {
-        frame->mNumChannels = gains.numout();
-        for (int out = 0; out < gains.numout(); ++out)
-        {
-            frame->mSamples[out] = 0;
-            for (int in = 0; in < std::min(gains.numin(), mGave.mNumChannels); ++in)
-                frame->mSamples[out] += gains.at(out, in) * mGave.mSamples[in];
-        }
-    }
-    frame->scale(connection.mEnvelopeVolume * (gains.mData ? 1 : connection.mVolumePrevious));
-    return ZIRK_OK;
-}
-
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
 bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
@@ -270,35 +256,79 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 // What joins is heard from where it was: without this frame it would begin with a step.
 ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
 {
-    LastFrame before;
-    ZIRK_TRY(source.gaveThrough(connection, &before));
-    return addToSeam(before, blockBefore(tick), -1);
+    return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
+}
+
+// In other channels than in its last block. Faders move there by themselves.
+bool DSPI::changesFormat(int channels, uint32_t tick) const
+{
+    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
+           !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+}
+
+// What a unit remembers of a channel is the signal that it had there before: the new one moves from that.
+ZIRK_RESULT DSPI::moveToNewChannels(uint32_t length)
+{
+    const int channels = mOutputBuffer.mNumChannels;
+    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(mOutputBuffer.unshare());
+    LastFrame first, before;
+    first.set(mOutputBuffer.get(), channels, 1);
+    before = first;
+    ZIRK_TRY(before.convert(mSystem, mGave.mNumChannels, raw));
+    for (int channel = 0; channel < channels; ++channel)
+        first.mSamples[channel] =
+            (channel < before.mNumChannels ? before.mSamples[channel] : 0) - first.mSamples[channel];
+    LastFrame::fadeOut(first.mSamples, mOutputBuffer.get(), channels, length);
+    return ZIRK_OK;
+}
+
+// What it gave is cut, and what it gives now joins, as it begins.
+void DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t tick)
+{
+    for (DSPConnectionI *connection : mOutputs)
+        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
+            unit->leaveLastFrame(*connection, unit->blockBefore(tick));
+    mGave.set(output.get(), output.mNumChannels, 1);
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
 // heard before, and whoever led that.
 ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
 {
-    const uint32_t last = blockBefore(tick);
-    if (connection.mLastFrame.mTick == last)
-        return addToSeam(connection.mLastFrame, last, -1);
     const DSPI *lead = connection.mInputUnit;
     while (lead && !lead->mJob.mLeads)
         lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
     return takeOff(connection, lead ? *lead : *connection.mInputUnit, tick);
 }
 
-// Inputs that do not run in this block, though nobody has cut them: they are held, or are only sent here.
-void DSPI::leaveHeld(uint32_t tick)
+// Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
+bool DSPI::onlyRings(uint32_t last) const
+{
+    const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.isSilent(); };
+    const DSPI *unit = this;
+    while (unit && isHeard(unit))
+        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+    return unit && unit != this;
+}
+
+// Inputs that do not run in this block, though nobody has cut them. Those that are held, or are only sent here, fade
+// out; those that are paused, or whose time is over, stop on their sample.
+ZIRK_RESULT DSPI::followMissingInputs(uint32_t tick)
 {
     mJob.mMayMissInput = false;
     for (DSPConnectionI *input : mJob.mInputs)
     {
-        const DSPClock &source = input->mInputUnit->mJob;
-        const bool stands = source.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
-        if (source.mTick != tick && (stands || input->mFlags & CONNECTION_SEND))
+        const DSPI &source = *input->mInputUnit;
+        if (source.mJob.mTick == tick)
+            continue;
+        const bool stands = source.mJob.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
+        if (stands || input->mFlags & CONNECTION_SEND || source.onlyRings(blockBefore(tick)))
             leaveLastFrame(*input, blockBefore(tick));
+        else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.joins(*input, tick))
+            ZIRK_TRY(takeOffStopped(*input, tick));
     }
+    return ZIRK_OK;
 }
 
 // A return gives in the first block after a standstill what had been sent before it, perhaps by sounds that are gone.
@@ -404,7 +434,8 @@ void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
         mOutputBuffer.release();
 }
 
-// An effect may have more to say before its delay begins or after it ends.
+// An effect may have more to say before its delay begins or after it ends. What it makes then of a sound that has
+// stopped on its sample fades out, in the next block where this one has no room.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -412,11 +443,28 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     if (mOutputBuffer.isEmpty())
         return ZIRK_OK;
     ZIRK_TRY(mOutputBuffer.unshare());
-    const uint64_t channels = mOutputBuffer.mNumChannels;
+    const int channels = mOutputBuffer.mNumChannels;
     const uint32_t end = mJob.mBlockOffset + mJob.mBlockLength;
-    std::fill_n(mOutputBuffer.get(), mJob.mBlockOffset * channels, 0.0f);
-    std::fill_n(mOutputBuffer.get() + end * channels, (length - end) * channels, 0.0f);
+    std::fill_n(mOutputBuffer.get(), uint64_t(mJob.mBlockOffset) * channels, 0.0f);
+    if (isGenerator())
+        std::fill_n(mOutputBuffer.get() + uint64_t(end) * channels, uint64_t(length - end) * channels, 0.0f);
+    else if (length - end >= kRampSamples)
+        scale(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
     return ZIRK_OK;
+}
+
+// A 3D group pans one signal, which its effects and the groups in it get, too. For a bus, when a list is built: what
+// surrounds the group above it is known by then.
+DSPI::Format DSPI::formatAround() const
+{
+    for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+    {
+        if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
+            return own;
+        if (unit->mJob.is(DSP_BUS))
+            return unit->mFormatAround;
+    }
+    return {};
 }
 
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
@@ -426,10 +474,8 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return own;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects and the groups in it get, too
-        for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
-            if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
-                return own;
+    if (mJob.is(DSP_BUS) && mFormatAround.channels)
+        return mFormatAround;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -446,6 +492,18 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
             if (unit->mJob.is(DSP_BUS))
                 return unit->inputFormat(inputs, speakermode, incoming);
     return {1, ZIRK_SPEAKERMODE_MONO};
+}
+
+// There the gains of any matrix can move to those of any other.
+void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+{
+    const DSPI *bus = nextInTree(this);
+    while (bus && !bus->mJob.is(DSP_BUS))
+        bus = nextInTree(bus);
+    const Format format = bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
+                              : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+    out->buffernumchannels[0] = format.channels;
+    out->speakermode = format.mode;
 }
 
 // Asks the unit what it will do: process, pass its input on, or be silent.
@@ -556,6 +614,8 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     DSPBufferHandle dryInput;
     if (dry)
         dryInput.share(mOutputBuffer);
+    if (inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
+        ZIRK_TRY(moveToNewChannels(length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -625,22 +685,21 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     const DSPI *unit = connection->mOutputUnit;
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !mJob.mGoesOn && !joins(*connection, tick) &&
-        !(connection->mFlags & CONNECTION_SIDECHAIN) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+    if (!isHead && inTime && connection->isUnity() && !mJob.goesOn() && !joins(*connection, tick) &&
+        !(connection->mFlags & CONNECTION_SIDECHAIN) && connection->mMixedOutputs == mixed.mNumChannels &&
+        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        connection->mLastFrame.leaveOut(mixed.get(), mixed.mNumChannels, length);
+        mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
-        connection->mLastFrame.take(mixed.get(), mixed.mNumChannels, length);
-        mGave = connection->mLastFrame;
+        mGave.take(mixed.get(), mixed.mNumChannels, length);
         mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
     }
 
-    const ZIRK_SPEAKERMODE mode =
-        levels.mMixMatrixCurrent.mData ? ZIRK_SPEAKERMODE_DEFAULT : mOutputBuffer.mSpeakerMode;
+    const ZIRK_SPEAKERMODE mode = levels.mMixMatrix.mData ? ZIRK_SPEAKERMODE_DEFAULT : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle own;
     ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(inchannels), mode, false));
     ZIRK_TRY(mix(own, true));
@@ -663,6 +722,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
+    if (changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
+        joinInNewFormat(output, ownTick);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
     for (DSPConnectionI *connection : mOutputs)
@@ -684,12 +745,15 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
         DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
         dropStale(target, tick);
-        const bool isLate = mJob.mGoesOn && !connection->isInChain() && comesLate();
+        const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
         const bool joins = this->joins(*connection, tick);
-        if (isLate || (joins && mJob.mGoesOn && !unit->hasSeam(unit->blockBefore(tick)))) // that unit went on alone
+        // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
+        // cable, and where that unit went on alone.
+        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
-            connection->mUnheard = kRampSamples + (isLate ? length : 0); // what has changed meanwhile settles first
+            if (mJob.goesOn()) // what has changed meanwhile settles first
+                connection->mUnheard = kRampSamples + (isLate ? length : 0);
         }
         else if (joins) [[unlikely]]
         {
@@ -698,38 +762,46 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         }
         connection->beginBlock(tick, mJob);
 
-        LastFrame &last = connection->mLastFrame;
-        last.mNumChannels = 0;
-        bool overwrite = false;
+        bool overwrite = false, isSame = false;
         if (target.isEmpty())
         {
-            const MixMatrix &matrix = connection->mMixMatrixCurrent;
             const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
-            const Format own =
-                matrix.mData ? Format{matrix.numout()} : Format{output.mNumChannels, output.mSpeakerMode};
+            const Format own = {connection->outChannels(output.mNumChannels),
+                                connection->hasMatrix() ? ZIRK_SPEAKERMODE_DEFAULT : output.mSpeakerMode};
             const Format format = unit->inputFormat(inputs, speakermode, own);
             if (connection->isUnity() &&
                 sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
             {
                 target.share(output);
                 target.mTick = tick;
-                last.set(target.get(), target.mNumChannels, length);
-                continue;
+                isSame = true;
             }
-            overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
-            ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
+            else
+            {
+                overwrite = frames == length && connection->outChannels(format.channels) == format.channels;
+                ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
+            }
         }
         else
-        {
             ZIRK_TRY(target.unshare());
-            last.leaveOut(target.get(), target.mNumChannels, length);
-        }
 
+        const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
+        if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick)) [[unlikely]]
+        {
+            // It goes on in other channels, in which another fold of it is heard.
+            const uint32_t last = unit->blockBefore(tick);
+            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, heardIn), last));
+            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, target.mNumChannels), last, -1));
+        }
+        if (isSame)
+        {
+            connection->mMixedInputs = int16_t(output.mNumChannels);
+            continue;
+        }
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
-        last.take(target.get(), target.mNumChannels, length);
     }
     mGave.set(output.get(), output.mNumChannels, length);
     mGave.mTick = ownTick;

@@ -3,6 +3,7 @@
 #include "dsp/dsp_connectioni.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 
 void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
@@ -42,7 +43,7 @@ ZIRK_RESULT LastFrame::add(SystemCore *system, LastFrame other, uint32_t tick, f
 
 bool LastFrame::isSilent() const
 {
-    return std::all_of(mSamples, mSamples + mNumChannels, [](float sample) { return sample == 0; });
+    return std::all_of(mSamples, mSamples + mNumChannels, [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
 ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, bool raw)
@@ -57,8 +58,11 @@ void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32
 {
     const uint32_t ramp = std::min(length, kRampSamples);
     for (uint32_t left = ramp; left-- > 0;)
+    {
+        const float x = float(left) / float(ramp), gain = x * x * (3 - 2 * x);
         for (int channel = 0; channel < channels; ++channel)
-            *samples++ += frame[channel] * float(left) / float(ramp);
+            *samples++ += frame[channel] * gain;
+    }
 }
 
 ZIRK_RESULT LastFrame::fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length) const

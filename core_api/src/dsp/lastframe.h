@@ -32,13 +32,15 @@ struct LastFrame
     void take(const float *mixed, int channels, uint32_t length);
     // What was heard beside it in a block, or (-1) isn't to count.
     ZIRK_RESULT add(SystemCore *system, LastFrame other, uint32_t tick, float sign = 1);
-    bool isSilent() const;
+    bool isSilent() const; // or as good as that
     void scale(float gain);
     ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
-    // Adds the way from a frame to silence.
+    // Adds the way from a frame to silence. It leaves and arrives level: a straight line has edges of its own, which
+    // are heard where an effect takes the rest of the sound away.
     static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
     ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length) const;
 
+    static constexpr uint32_t kLongAgo = UINT32_MAX - 1;
     uint32_t mTick = 0; // the block in which it was heard
     int mNumChannels = 0;
     float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};

@@ -175,11 +175,48 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
     walk<Format, Linear, 1>(out, frames, source, position, step, 1);
 }
 
+// At a step of one sample or less, eight positions lie within nine samples in a row: each lane picks its two of them.
+// Gives the number of frames made. The last ones are left, since the loads would reach behind their neighbours.
+template <class Format>
+ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
+                                  uint64_t step)
+{
+    using Floats = Lanes<float, 8>;
+    using Samples = Lanes<std::conditional_t<std::is_same_v<Format, PCMFloat>, float, int32_t>, 8>;
+    constexpr float kScale = 1 / Format::kFullScale;
+    uint64_t at = *position;
+    const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8; // from which nine samples may be read
+    Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
+    Lanes<int32_t, 8> whole; // samples up to each position, where the fractions carry none over
+    for (int i = 0; i < 8; ++i)
+        whole[i] = int32_t(i * step >> 32);
+
+    uint32_t made = 0;
+    for (; indexOf(at) <= last; at += 8 * step, low += uint32_t(8 * step), made += 8)
+    {
+        Samples here, next;
+        for (int i = 0; i < 8; ++i)
+            here[i] = Format::read(source, indexOf(at) + i);
+        for (int i = 0; i < 8; ++i)
+            next[i] = Format::read(source, indexOf(at) + i + 1);
+        const Lanes<uint32_t, 8> first = __builtin_shuffle(low, Lanes<uint32_t, 8>{});
+        const Lanes<int32_t, 8> index = whole - (low < first);
+        const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(low >> 1), Floats) * (0x1p-31f * kScale);
+        const Floats start = __builtin_shuffle(__builtin_convertvector(here, Floats), index);
+        const Floats rise = __builtin_shuffle(__builtin_convertvector(next - here, Floats), index);
+        storeLanes<Floats>(out + made, start * kScale + rise * f);
+    }
+    *position = at;
+    return made;
+}
+
 template <class Format>
 ZIRK_WIDE void walkMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
                                   int)
 {
-    walkMonoLinear<Format, 8>(out, frames, source, position, step, 1);
+    const bool inARow = frames && step <= uint64_t(kOneFrame);
+    const uint32_t made = inARow ? walkMonoInARow<Format>(out, frames, source, position, step) : 0;
+    walkMonoLinear<Format, 8>(out + made, frames - made, source, position, step, 1);
 }
 
 template <class Format, class Method>

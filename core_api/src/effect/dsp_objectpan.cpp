@@ -238,6 +238,8 @@ float DSPObjectPan::fadeBehind(uint32_t sample) const
 ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *,
                                   bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
+    if (operation == ZIRK_DSP_PROCESS_QUERY && inputsIdle)
+        mMono.forgetSound(); // what comes next begins
     if (operation == ZIRK_DSP_PROCESS_QUERY)
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 

@@ -1,4 +1,7 @@
 #include "output/deviceoutput.h"
+
+#include "core/apilockpause.h"
+#include "output/output.h"
 #include "runtime/strings.h"
 
 void DeviceList::refresh()
@@ -139,6 +142,13 @@ ZIRK_RESULT DeviceOutput::recordGetDriverInfo(ZIRK_OUTPUT_STATE *state, int id, 
     return ZIRK_OK;
 }
 
+static ZIRK_RESULT openBesideCalls(SystemCore &system, AudioEndpoint endpoint, const AudioRequest &request,
+                                   AudioStream **stream)
+{
+    const APILockPause pause(&system);
+    return AudioDevices::current().open(endpoint, true, request, stream);
+}
+
 ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *recordInfo)
 {
     const AudioEndpoint *endpoint = from<DeviceOutput>(state)->mInputs.find(recordInfo->driver);
@@ -147,7 +157,10 @@ ZIRK_RESULT DeviceOutput::recordStart(ZIRK_OUTPUT_STATE *state, RecordInfo *reco
     const int rate = std::clamp(recordInfo->rate, 8000, 192000);
     const AudioRequest request = {{rate, recordInfo->channels}, false, uint32_t(rate) / 100, 8};
     AudioStream *stream = nullptr;
-    const ZIRK_RESULT result = AudioDevices::current().open(*endpoint, true, request, &stream);
+    const ZIRK_RESULT result = openBesideCalls(*Output::from(state)->mSystem, *endpoint, request, &stream);
+    if (stream && recordInfo->finished) // in which case this output may have gone
+        std::exchange(stream, nullptr)->close();
+    ZIRK_REQUIRE(!recordInfo->finished, ZIRK_ERR_RECORD_LOST);
     ZIRK_REQUIRE(result == ZIRK_OK, result == ZIRK_ERR_NO_DEVICE ? result : ZIRK_ERR_RECORD_INIT);
     recordInfo->plugindata = stream;
     recordInfo->format = ZIRK_SOUND_FORMAT_PCMFLOAT;

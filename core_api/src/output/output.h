@@ -80,9 +80,11 @@ public:
     ZIRK_RESULT closeport(OutputPort *port);
     static ZIRK_RESULT disconnectPort(OutputPort *port);
 
-    // Recording. A recording that did not start needs no stop. While the mixer moves what the device has captured into
-    // the sound, in each block, it holds CRIT_RECORD.
-    ZIRK_RESULT recordStart(RecordInfo *info);
+    // Recording. Opening the device may take a second, in which other threads may do anything, even take this output
+    // away. The second step builds what lies between the device and the sound. A recording that did not start needs no
+    // stop. While the mixer moves what the device has captured into the sound, in each block, it holds CRIT_RECORD.
+    ZIRK_RESULT openRecording(RecordInfo *info);
+    ZIRK_RESULT connectRecording(RecordInfo *info);
     ZIRK_RESULT recordStop(RecordInfo *info);
     ZIRK_RESULT recordUpdate(RecordInfo *info);
 
@@ -144,7 +146,7 @@ private:
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    ZIRK_RESULT connectRecording(RecordInfo *info);
+    ZIRK_RESULT buildRecording(RecordInfo *info);
     ZIRK_RESULT recordFill(RecordInfo *info, uint32_t frames);
     ZIRK_RESULT recordRead(RecordInfo *info, float *destination, uint32_t frames);
     static ZIRK_RESULT recordResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);

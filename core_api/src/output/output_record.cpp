@@ -12,19 +12,23 @@
 
 constexpr uint32_t kChunkFrames = 2048;
 
-ZIRK_RESULT Output::recordStart(RecordInfo *recordinfo)
+ZIRK_RESULT Output::openRecording(RecordInfo *recordinfo)
 {
     ZIRK_ASSERT(recordinfo, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(mDescription.record_start, ZIRK_ERR_NOT_BUILT);
-    ZIRK_TRY(mDescription.record_start(&mState, recordinfo));
-    const ZIRK_RESULT result = connectRecording(recordinfo);
+    return mDescription.record_start(&mState, recordinfo);
+}
+
+ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
+{
+    const ZIRK_RESULT result = buildRecording(recordinfo);
     if (result != ZIRK_OK)
         recordStop(recordinfo);
     return result;
 }
 
 // Builds what lies between the device and the sound.
-ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
+ZIRK_RESULT Output::buildRecording(RecordInfo *recordinfo)
 {
     const SoundI &sound = *recordinfo->sound;
     recordinfo->buffer = makeArray<float>(uint64_t(sound.mChannels) * kChunkFrames);

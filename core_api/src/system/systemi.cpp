@@ -287,6 +287,8 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     AsyncThread::endWorkFor(this);
     while (mOpening)
         ZIRK_OS_Time_Sleep(1);
+    lock.enter(); // who came back from a device leaves its call first
+    lock.leave();
     flushDSPQueueCmd(true);
     updateInternal(false);
     {

@@ -36,6 +36,7 @@ struct RecordDriver
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // while it records
+    RecordInfo *mStarting = nullptr;   // while its device is opened; who stops it then marks it as finished
     bool mIsLost = false;              // the last recording ended with the device
 
     // A recording that goes on when the output has started again.
@@ -274,7 +275,8 @@ private:
     ZIRK_RESULT refuseWhileSuspended() const;
     ZIRK_RESULT findOutput(int type, uint32_t handle, const OutputDescription **description);
     ZIRK_RESULT fallBackToSilence(ZIRK_RESULT failure);
-    ZIRK_RESULT openOutput(Output &output, int *blockCount, int *additionalBlocks);
+    ZIRK_RESULT moveTo(Owned<Output> output, int driver, const ZIRK_GUID &guid);
+    ZIRK_RESULT openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *blockCount, int *additionalBlocks);
     ZIRK_RESULT replaceOutput(Owned<Output> output, int driver, int blockCount, int additionalBlocks);
     void releaseOutput();
     static ZIRK_RESULT checkOutput(const Output &output);

@@ -1,5 +1,6 @@
 // Chooses the output and the device behind it, starts and stops them, and follows devices that come and go. When no
 // device is left, the silent output takes over until there is one again.
+#include "core/apilockpause.h"
 #include "dsp/downmix.h"
 #include "output/output.h"
 #include "output/outputringbuffer.h"
@@ -49,32 +50,66 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
         mOutputHandle = description->handle;
         return ZIRK_OK;
     }
+    return moveTo(std::move(output), 0, {});
+}
+
+// To a driver of an output that is not open yet.
+ZIRK_RESULT SystemI::moveTo(Owned<Output> output, int driver, const ZIRK_GUID &guid)
+{
     int numBlocks = 0;
     int additionalBlocks = 0;
-    ZIRK_RESULT result = openOutput(*output, &numBlocks, &additionalBlocks);
+    const auto open = [&] { return openOutput(*output, &driver, guid, &numBlocks, &additionalBlocks); };
+    ZIRK_RESULT result = open();
     if (result == ZIRK_ERR_DEVICE_IN_USE) // perhaps by the one that plays
     {
         ZIRK_TRY(stopDriver());
-        result = openOutput(*output, &numBlocks, &additionalBlocks);
+        result = open();
         if (result != ZIRK_OK && startDriver(mSelectedDriver) != ZIRK_OK)
             fallBackToSilence(result);
     }
     ZIRK_TRY(result);
-    return replaceOutput(std::move(output), 0, numBlocks, additionalBlocks);
+    return replaceOutput(std::move(output), driver, numBlocks, additionalBlocks);
 }
 
-// Its first driver, beside the one that plays.
-ZIRK_RESULT SystemI::openOutput(Output &output, int *numBlocks, int *additionalBlocks)
+// Beside the one that plays. A device may take a second, in which other threads go on with their calls, whatever those
+// are. An output of the host's own may rely on the lock, and may call the engine.
+ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *numBlocks,
+                                int *additionalBlocks)
 {
-    const RebuildScope rebuild(this);
-    int count = 0;
-    ZIRK_TRY(output.countDrivers(&count));
-    ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_DEVICE);
     getDSPBufferSize(nullptr, numBlocks);
     *additionalBlocks = 0;
-    ZIRK_RESULT result = output.init(0, nullptr, numBlocks, additionalBlocks);
-    if (result == ZIRK_OK)
-        result = checkOutput(output);
+    const bool records = !mRecordDrivers.isEmpty();
+    const auto open = [&]
+    {
+        if (records && output.mDescription.searchdevices) // else the next update would wait for the microphones
+            output.mDescription.searchdevices(output.state());
+        int count = 0;
+        ZIRK_TRY(output.countDrivers(&count));
+        ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_DEVICE);
+        *driver = output.findDriver(guid, *driver, count);
+        ZIRK_REQUIRE(guid == ZIRK_GUID{} || guid == output.driverGuid(*driver), ZIRK_ERR_NO_DEVICE);
+        ZIRK_TRY(output.init(*driver, nullptr, numBlocks, additionalBlocks));
+        return checkOutput(output);
+    };
+    ZIRK_RESULT result;
+    if (output.mDescription.searchdevices && mOutput->mInitialized)
+    {
+        {
+            const APILockPause pause(this);
+            result = open();
+        }
+        if (mCloses)
+            result = ZIRK_ERR_NOT_INITIALISED;
+        else if (mMixerSuspended)
+            result = refuseWhileSuspended();
+        else if (!isMixing())
+            mSearch.cancel(); // which began meanwhile, for the old output
+    }
+    else
+    {
+        const RebuildScope rebuild(this);
+        result = open();
+    }
     if (result != ZIRK_OK)
         output.close();
     return result;
@@ -304,9 +339,8 @@ ZIRK_RESULT SystemI::stopDriver()
     // A callback in the update may change the output as well, which must end once.
     if (!std::exchange(mStopsDriver, true))
     {
-        const ZIRK_RESULT result = updateInternal(false);
+        updateInternal(false); // one whose updates fail may be left, too
         mStopsDriver = false;
-        ZIRK_TRY(result);
     }
     const RebuildScope rebuild(this);
     ZIRK_TRY(flushDSPQueueCmd(true));
@@ -343,6 +377,12 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         return ZIRK_OK;
     }
     ZIRK_TRY(refuseWhileSuspended());
+    if (mOutput->mDescription.searchdevices) // a second one of its kind may play beside it
+    {
+        Owned<Output> output = make<Output>(mOutput->mDescription, this);
+        ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
+        return moveTo(std::move(output), driver, guid);
+    }
     const int oldDriver = mSelectedDriver;
     const ZIRK_GUID oldGuid = mSelectedDriverGuid;
     ZIRK_TRY(stopDriver());

@@ -69,6 +69,7 @@ ZIRK_RESULT SystemI::enumerateRecordDrivers(int count)
         if (known != mRecordDrivers.end())
         {
             found.mRecordInfo = known->mRecordInfo;
+            found.mStarting = known->mStarting;
             found.mSaved = known->mSaved;
             found.mIsLost = known->mIsLost;
             *known = found;
@@ -137,6 +138,8 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
     return connectedOrLost(mRecordDrivers[id]);
 }
 
+// Other threads may go on while the device is opened, and call anything. What they do to this recording comes after its
+// start: it is as if that had been quick.
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop)
 {
     ZIRK_TRY(checkRecordDriver(id, __func__));
@@ -164,9 +167,25 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     info->soundRate = sound->mDefaultFrequency;
     info->position = startPosition;
     info->loop = loop;
-    ZIRK_TRY(mOutput->recordStart(info.get()));
+    driver.mStarting = info.get();
+    const OutputDescription opener = mOutput->mDescription;
+    const ZIRK_RESULT result = mOutput->openRecording(info.get());
+    ZIRK_REQUIRE(!info->finished, ZIRK_OK); // it was stopped again, and its sound may have gone
+    RecordDriver &started = mRecordDrivers[id];
+    started.mStarting = nullptr;
+    ZIRK_TRY(result);
+    if (mMixerSuspended || mOutput->mDescription.record_start != opener.record_start)
+    {
+        opener.record_stop(nullptr, info.get());
+        if (mMixerSuspended)
+            started.mSaved = {sound, startPosition, loop};
+        else
+            started.mIsLost = true;
+        return ZIRK_OK;
+    }
+    ZIRK_TRY(mOutput->connectRecording(info.get()));
     SystemCrit record{this, CRIT_RECORD};
-    driver.mRecordInfo = info.release();
+    started.mRecordInfo = info.release();
     return ZIRK_OK;
 }
 
@@ -182,6 +201,8 @@ ZIRK_RESULT SystemI::recordStop(int id)
 ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
 {
     driver.mSaved = {};
+    if (RecordInfo *const starting = std::exchange(driver.mStarting, nullptr))
+        starting->finished = true;
     RecordInfo *info;
     {
         // The mixer must not meet it any more, nor wait while the device stops.
@@ -205,9 +226,12 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
 ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
 {
     for (RecordDriver &driver : mRecordDrivers)
-        if (const SoundI *target = driver.mRecordInfo ? driver.mRecordInfo->sound : driver.mSaved.mSound;
-            target && (target == sound || target->mSubSoundParent == sound))
+    {
+        const RecordInfo *info = driver.mRecordInfo ? driver.mRecordInfo : driver.mStarting;
+        const SoundI *target = info ? info->sound : driver.mSaved.mSound;
+        if (target && (target == sound || target->mSubSoundParent == sound))
             ZIRK_TRY(stopRecording(driver));
+    }
     return ZIRK_OK;
 }
 

@@ -8,6 +8,7 @@
 #include "output/output.h"
 #include "profile/profile.h"
 #include "runtime/disk.h"
+#include "runtime/firstfailure.h"
 #include "sound/soundgroupi.h"
 #include "sound/stream.h"
 #include "system/systemi.h"
@@ -21,9 +22,11 @@ ZIRK_RESULT SystemI::update()
     return updateInternal(!mMixerSuspended && !isMixing());
 }
 
+// What fails, as an output whose disk is full, keeps nothing else from its turn.
 ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
+    FirstFailure result;
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_PREUPDATE);
     mUpdateMeter.stampIn();
     ++mUpdateCount;
@@ -31,10 +34,10 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     const int elapsedMs = elapsedSinceLastUpdate();
     mGeometryChanged |= mGeometryEdited.exchange(false); // hosts go on editing meanwhile
     mLateEnds->tell();
-    ZIRK_TRY(update3DReverbs());
-    ZIRK_TRY(updateGroups(elapsedMs)); // channels take over what comes from them
+    result.note(update3DReverbs());
+    result.note(updateGroups(elapsedMs)); // channels take over what comes from them
     updateChannels(elapsedMs);
-    ZIRK_TRY(updateSoundGroups(elapsedMs));
+    result.note(updateSoundGroups(elapsedMs));
 
     // Everything has followed by now. What a new driver changes from here on is for the next update.
     for (Listener &listener : std::span(mListener, mNumListeners))
@@ -47,27 +50,26 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         mUpdateMeter.setPaused(true);
         if (mMixesInUpdate)
             waitForSeeks();
-        const ZIRK_RESULT result = mOutput->update();
+        result.note(mOutput->update());
         mUpdateMeter.setPaused(false);
-        ZIRK_TRY(result);
     }
     if (updateDevices && !mMixerSuspended) // a callback may have done that meanwhile
-        ZIRK_TRY(updateDriver(true));
-    ZIRK_TRY(finishRecordings(updateDevices));
+        result.note(updateDriver(true));
+    result.note(finishRecordings(updateDevices));
 
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
         measureStreams();
     else if (mMixesInUpdate)
         refillStreams(true); // an output that mixes here may be far ahead of the stream thread
     updateMetering();
-    ZIRK_TRY(flushDSPReleaseList());
+    result.note(flushDSPReleaseList());
     updatePendingParameters();
     if (mProfile)
         mProfile->update();
 
     mUpdateMeter.stampOut(kMeterSmoothing);
     callSystemCallback(ZIRK_SYSTEM_CALLBACK_POSTUPDATE);
-    return ZIRK_OK;
+    return result;
 }
 
 // Where no device sets the pace, time passes with what is mixed.
