@@ -105,8 +105,8 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
         const Samples out = engine.renderBlocks(1).left();
         for (int i = 0; i < 512; ++i)
         {
-            const float left = float(std::max(63 - i, 0)) / 64; // of the fade, which has no bend at its ends
-            ASSERT_NEAR(out[size_t(i)], left * left * (3 - 2 * left), 1e-6f) << i;
+            const float x = float(std::max(63 - i, 0)) / 64; // of a fade that begins and ends without a bend
+            ASSERT_NEAR(out[size_t(i)], x * x * (3 - 2 * x), 1e-6f) << i;
         }
     }
 }
