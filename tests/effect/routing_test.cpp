@@ -260,6 +260,11 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
             }
             EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
         }
+    EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // in one frame
+    EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);
+    for (const float sample : radio.engine.renderBlocks(4).left())
+        ASSERT_LT(std::abs(sample - std::exchange(last, sample)), 0.5f / 60);
+    EXPECT_NEAR(last, 0.5f, 1e-6f);
 }
 
 TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)

@@ -318,7 +318,7 @@ ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
-    fades |= onlyRings(mJob.mTick); // which nobody has stopped on its sample
+    fades |= onlyRings(mJob.mTick);
     if (!fades)
         forgetSound();
     removeConnections(inputs, outputs, fades);
@@ -347,12 +347,10 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
 {
     forgetSound();
+    mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
-        if (LastFrame heard; input->isBranch() && input->mInputUnit->mGave.mTick == last)
-        {
-            ZIRK_TRY(input->mInputUnit->gaveThrough(*input, &heard));
-            ZIRK_TRY(addToSeam(heard, last));
-        }
+        if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;
@@ -408,7 +406,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
         hasSound |= input->mInputUnit->hasJustSounded();
     const bool isNew = oldIndex < 0;
-    if (unit == bottom && (isNew || unit->passesOn())) // it gave what it gets now
+    if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
         ZIRK_TRY(unit->takeUpSound(head->mHasRun ? uint32_t(head->mJob.mTick) : 0));
     if (isNew && head->mHasRun)
     {
@@ -462,7 +460,12 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
         return ZIRK_ERR_INTERNAL_FAULT;
     }
     if (const DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
-        passStandstillOn(mJob, input->mInputUnit->mJob);
+    {
+        DSPClock &below = input->mInputUnit->mJob;
+        passStandstillOn(mJob, below);
+        if (this == bottom && passesOn()) // that one gave the same
+            below.mLeads |= std::exchange(mJob.mLeads, false);
+    }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
     const auto cut = [this](DSPConnectionI *connection)

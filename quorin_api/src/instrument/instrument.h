@@ -33,6 +33,12 @@ struct EndTime
     double rest = 0;     // and so much later, in parts of a clock: what follows takes it over, else it adds up
 
     static EndTime at(double time);
+    // Known, and no later: up to what is rounded between the clocks of playlists in each other.
+    bool isBy(ClockTime other) const
+    {
+        constexpr ClockTime kRounding = 4;
+        return state == Known && clock <= other + kRounding;
+    }
 };
 
 // Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.
@@ -96,6 +102,8 @@ public:
 
     virtual ClockTime getStopTime() const = 0;
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
+    // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
+    virtual bool forgetStop(ClockTime) { return false; }
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
@@ -230,6 +238,7 @@ public:
     ZIRK_RESULT fadeOut(bool sparesReleases);
     // What has not begun by then never does, and what is to end later ends then.
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
+    bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
                                   ClockTime clock); // that begin from then on
     void enterTransition(const TriggerState &trigger, ClockTime clock);

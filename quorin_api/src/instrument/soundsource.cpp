@@ -359,6 +359,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     return ZIRK_OK;
 }
 
+bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
+{
+    if (mEnd.asked() <= clock)
+        return false;
+    mEnd.ask(0, false);
+    mState = State::Playing;
+    return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK; // which takes a fade at the end away
+}
+
 ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
 {
     const ClockTime stop = mEnd.stop();
@@ -423,9 +432,7 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 // It may end in the midst of a sample, which belongs to the next sound. One that a scatterer has left plays on.
 ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
 {
-    constexpr ClockTime kRounding = 4; // between the clocks of playlists in each other
-    const EndTime end = getEndTime();
-    if (end.state != EndTime::Known || end.clock > clock + kRounding)
+    if (!getEndTime().isBy(clock))
         return ZIRK_OK;
     mSuccessor = clock;
     return unlessGone(mChannel->setDelay(mStart, channelStop(), true));
