@@ -110,6 +110,37 @@ TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
     }
 }
 
+// An echo forgets what it has heard when it comes in another number of channels.
+TEST(SurroundLevels, KeepTheirEchoesWhileAPanMoves)
+{
+    constexpr float kLevel = 0.3f;
+    for (const int channels : {1, 2, 6})
+        for (const bool isGroup : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << channels << " channels of a " << (isGroup ? "group" : "channel"));
+            OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+            Signal film{Samples(size_t(60 * kBlock * channels)), channels};
+            for (size_t i = 0; i < film.samples.size(); i += channels)
+                film.samples[i] = kLevel;
+            ZIRK::Channel *channel = engine.play(engine.sound(film));
+            ZIRK::ChannelGroup *group = nullptr;
+            EXPECT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+            ZIRK::ChannelControl *control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
+            ZIRK::DSP *echo = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+            EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 50), ZIRK_OK);
+            EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK);
+            EXPECT_EQ(control->addDSP(0, echo), ZIRK_OK);
+            for (int frame = 0; frame < 25; ++frame)
+            {
+                EXPECT_EQ(control->setPan(-1 + 0.0001f * float(frame)), ZIRK_OK);
+                const float left = engine.renderBlocks(2).left().back();
+                if (frame > 5)
+                    ASSERT_NEAR(left, 2 * kLevel * (isGroup && channels == 1 ? kHalfPower : 1), 0.01f) << frame;
+            }
+        }
+}
+
 // Sound for six speakers that is folded into two and then into one is not what it is when it is folded into one.
 TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
 {

@@ -349,6 +349,16 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
+// In how many channels a matrix leads on what comes in so many. Echoes and reverbs behind the fader start afresh when
+// that changes: so it stays while a pan moves, and where a matrix has no room for all that comes in.
+constexpr int kThoseOfBus = 0;
+static int channelsBehind(const MixMatrix &matrix, int inputs)
+{
+    if (!matrix.mData)
+        return inputs;
+    return matrix.numout() < inputs ? kThoseOfBus : matrix.numout();
+}
+
 ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
     if (length)
@@ -359,13 +369,18 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
     const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
+    const int inputs = out->buffernumchannels[0];
     if (length && !inputsIdle && !isBetween) // also where it passes unmixed
-        mConnection->mMixedInputs = int16_t(out->buffernumchannels[0]);
+        mConnection->mMixedInputs = int16_t(inputs);
+    int channels = channelsBehind(mConnection->mMixMatrix, inputs);
     if (isBetween)
+        if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputs); before != channels)
+            channels = std::min(before, channels) == 1 ? std::max(before, channels) : kThoseOfBus;
+    if (channels == kThoseOfBus)
         askForBusFormat(out);
-    else if (mConnection->hasMatrix())
+    else if (channels != inputs || mConnection->hasMatrix())
     {
-        out->buffernumchannels[0] = mConnection->mMixMatrix.numout();
+        out->buffernumchannels[0] = channels;
         out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
     }
     if (inputsIdle || mConnection->isSilent())
@@ -381,7 +396,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading || isBetween)
+    if (!wholeBlock || mIsFading || isBetween || channels == kThoseOfBus)
         return ZIRK_OK;
     const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
