@@ -103,6 +103,27 @@ ZIRK_RESULT changeWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     return channel->setFrequency(-12000);
 }
 
+TEST_F(VirtualVoices, LeaveNoEdgeInTheEchoesOfTheirChain)
+{
+    ZIRK::Channel *first = engine.play(engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL));
+    ZIRK::DSP *echo = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+    EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 200), ZIRK_OK);
+    EXPECT_EQ(echo->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0), ZIRK_OK);
+    EXPECT_EQ(first->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, echo), ZIRK_OK);
+    engine.renderBlocks(40);
+    ZIRK::Channel *second = engine.playPaused(engine.sound(mono(silence(40 * kBlock))));
+    EXPECT_EQ(second->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(second->setPaused(false), ZIRK_OK);
+    engine.renderBlocks(10);
+    EXPECT_TRUE(isVirtual(first));
+    EXPECT_EQ(second->stop(), ZIRK_OK);
+    float last = 0;
+    for (const float sample : engine.renderBlocks(40).left())
+        ASSERT_NEAR(sample, std::exchange(last, sample), 0.03f);
+    EXPECT_GT(last, 0.5f);
+}
+
 TEST_F(VirtualVoices, WhatIsSetAsTheVoiceReturnsHolds)
 {
     ZIRK::Channel *first = engine.play(sound);

@@ -135,17 +135,29 @@ bool DSPSource::stopIfDue(uint32_t length)
     return true;
 }
 
+// Does a host's unit hear the source before the fader makes it soft where it leaves and comes back?
+static bool isHeardBeforeFader(const DSPI *unit)
+{
+    while (unit && !unit->isOwnersFader() && !unit->mJob.is(DSP_FROM_HOST))
+        unit = nextInTree(unit);
+    return unit && unit->mJob.is(DSP_FROM_HOST);
+}
+
 ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 {
     DSPConnectionI *const connection = mOutputs.first();
     ZIRK_REQUIRE(connection, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPI *const output = connection->mOutputUnit;
-    connection->forgetSound(); // the next one joins without a gap
-    ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
-    ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
-
     uint64_t position = 0;
     ZIRK_TRY(getPosition(&position));
+    const bool isSoft = isHeardBeforeFader(output) && (position || mTurns); // an echo would repeat a hard edge
+    if (!isSoft)
+        connection->forgetSound(); // the next one joins without a gap
+    ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
+    if (isSoft)
+        connection->setMixInternal(kRampSamples, true, connection->mVolume);
+    ZIRK_TRY(output->addInputInternal(next, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, connection));
+
     next->mLoopCount = getLoopCount();
     next->mTurns = mTurns.load();
     if (mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
