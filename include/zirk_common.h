@@ -316,7 +316,9 @@ typedef int ZIRK_THREAD_PRIORITY; /* the operating system's own value, or one of
 typedef unsigned int ZIRK_THREAD_STACK_SIZE; /* in bytes */
 #define ZIRK_THREAD_STACK_SIZE_DEFAULT 0
 
-/* How samples are stored. Integers are signed, the 8-bit ones included; floats are full scale at 1.0. */
+/* How samples are stored. Integers are signed, the 8-bit ones included; floats are full scale at 1.0. What is mixed for
+   an integer format is cut off behind its last bit, not rounded or dithered: with 16 bits a tone of -76 dB is 1 dB too
+   soft, and distorted. Who measures takes floats. */
 typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
 {
     ZIRK_SOUND_FORMAT_NONE = 0,
@@ -334,7 +336,8 @@ typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
 typedef enum ZIRK_SPEAKERMODE ZIRK_INT32
 {
     ZIRK_SPEAKERMODE_DEFAULT = 0, /* the system's own mode */
-    ZIRK_SPEAKERMODE_RAW = 1,     /* channels without a meaning: channel n goes to channel n */
+    ZIRK_SPEAKERMODE_RAW = 1,     /* channels without a meaning: channel n goes to channel n. A mixer in this mode takes
+                                     no notice of pans and levels of speakers: it needs ChannelControl::setMixMatrix */
     ZIRK_SPEAKERMODE_MONO = 2,
     ZIRK_SPEAKERMODE_STEREO = 3,
     ZIRK_SPEAKERMODE_QUAD = 4,     /* without centre and low frequency */
@@ -469,7 +472,9 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     float distanceFilterCenterFreq;       /* 10 to 22050 Hz */
     int reverb3Dinstance;                 /* 0 to 3: the reverb that Reverb3D zones drive */
     int DSPBufferPoolSize;                /* buffers by which the mixer's pool grows */
-    int resamplerMethod;                  /* 1 none, 2 linear, 3 cubic, 4 spline; 2 at first, 4 is best */
+    /* 1 none, 2 linear, 3 cubic, 4 spline; 2 at first, 4 is best. At 48000 Hz that takes 0.04 dB from the 8000 Hz of a
+       file at 44100 Hz, and 1.4 dB from its 16000 Hz: what must be exact has the mixer's rate. */
+    int resamplerMethod;
     unsigned int randomSeed;
     int maxConvolutionThreads; /* 1 to 3 */
     int maxSpatialObjects;     /* of the device; 0: as many as it has, -1: none */

@@ -346,7 +346,7 @@ enum
 {
     ZIRK_DSP_MULTIBAND_EQ_A_FILTER, /* 0 off; 1, 2, 3 low-pass and 4, 5, 6 high-pass of 12, 24, 48 dB; 7 low and 8 high
                                        shelf, 9 peak, 10 band-pass, 11 notch, 12 all-pass; 13 low-pass and 14 high-pass
-                                       of 6 dB */
+                                       of 6 dB, that with its corner an octave above its frequency */
     ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, /* 20 to 22000 Hz */
     ZIRK_DSP_MULTIBAND_EQ_A_Q,         /* 0.1 to 10 */
     ZIRK_DSP_MULTIBAND_EQ_A_GAIN,      /* -30 to 30 dB */

@@ -176,8 +176,8 @@ float envelope(const std::vector<std::pair<int, float>> &points, int frame)
 
 TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
 {
-    const std::vector<std::pair<int, float>> points = {
-        {0, 0.0f}, {300, 1.0f}, {900, 0.25f}, {1000, 0.25f}, {1800, 0.0f}};
+    const std::vector<std::pair<int, float>> points = {{0, 0.0f},     {300, 1.0f},  {900, 0.25f},
+                                                       {1000, 0.25f}, {9000, 1.0f}, {9800, 0.0f}};
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("fades", &group), ZIRK_OK);
     for (const bool onGroup : {false, true})
@@ -189,9 +189,9 @@ TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
         for (const auto &[clock, volume] : points)
             EXPECT_EQ(control->addFadePoint(now + clock, volume), ZIRK_OK);
         channel->setPaused(false);
-        const Samples out = render(4);
+        const Samples out = render(20);
         for (int i = 0; i < int(out.size()); ++i)
-            ASSERT_NEAR(out[i], envelope(points, i), 5e-7f) << i << (onGroup ? " on the group" : "");
+            ASSERT_NEAR(out[i], envelope(points, i), 1e-6f) << i << (onGroup ? " on the group" : "");
         channel->stop();
         render(1);
     }

@@ -411,3 +411,30 @@ TEST(SoundServer, MayKeepItsConfigurationBack)
     unsetenv("ALSA_CONFIG_PATH");
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
+
+// As on a machine without sound, where the default device stands for none.
+TEST(SystemSound, KeepsTimeThoughItTakesEverythingAtOnce)
+{
+    const std::filesystem::path home =
+        std::filesystem::temp_directory_path() / ("zirk_null_" + std::to_string(getpid()));
+    std::filesystem::create_directories(home);
+    std::ofstream(home / ".asoundrc") << "pcm.!default { type null }\n";
+    setenv("HOME", home.c_str(), 1);
+    {
+        Engine engine;
+        const Clock::time_point start = Clock::now();
+        while (secondsSince(start) < 2)
+        {
+            EXPECT_EQ(engine->update(), ZIRK_OK);
+            ZIRK_OS_Time_Sleep(10);
+        }
+        ZIRK::ChannelGroup *master = nullptr;
+        uint64_t clock = 0;
+        ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        ASSERT_EQ(master->getDSPClock(&clock, nullptr), ZIRK_OK);
+        EXPECT_EQ(engine.output(), ZIRK_OUTPUTTYPE_WASAPI);
+        EXPECT_GT(double(clock) / 48000, 1);
+        EXPECT_LT(double(clock) / 48000, secondsSince(start) * 1.1 + 1.2) << "it may be a second ahead";
+    }
+    std::filesystem::remove_all(home);
+}

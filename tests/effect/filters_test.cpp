@@ -273,6 +273,25 @@ TEST(MultibandEqualizer, ReachesNewSettingsSoftlyAndSoon)
     }
 }
 
+// A tone passes from a band with its own gain into the next one: it bends no more than it does by itself.
+TEST(MovingFilters, MoveACrossoverSoftlyHoweverShortTheBlocksAre)
+{
+    for (const unsigned int blockLength : {512, 64})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {.blockLength = blockLength});
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 1);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP, -30);
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 60);
+        const Samples tone = sine(300, 48000, 48000);
+        rig.play(stereo(tone, tone));
+        rig.engine().renderBlocks(int(8192 / blockLength));
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, 2000);
+        const Samples out = rig.engine().renderBlocks(int(4096 / blockLength)).left();
+        for (size_t i = 2; i < out.size(); ++i)
+            ASSERT_LT(std::abs(out[i] - 2 * out[i - 1] + out[i - 2]), std::pow(2 * M_PI * 300 / 48000, 2)) << i;
+    }
+}
+
 // On its way from one frequency to another, no filter is much louder than at the louder end.
 TEST(MovingFilters, StayAsQuietAsTheirEnds)
 {

@@ -465,6 +465,26 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
 
 // However slowly time runs by then: the seek was planned while it ran fast.
 // Nothing begins there that would go on for ever.
+// The end of its place has been planned by then, but never comes.
+TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
+{
+    constexpr uint32_t kCut = 1;
+    for (const uint32_t flags : {0u, kCut})
+    {
+        EventBank bank;
+        EventItem scene{.number = 100};
+        scene.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), scene, {.flags = flags}), 0, 48000}};
+        bank.add(scene);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(88);
+        EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+        for (const float sample : runtime.renderBlocks(20).left())
+            ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f) << flags;
+    }
+}
+
 TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 {
     EventBank bank;

@@ -463,6 +463,55 @@ TEST(FileNet, LetsGoOfASilentServerAtOnce)
     }
 }
 
+// The line stalls while a song is loaded ahead, and the player stops it and plays it again.
+TEST(FileNet, GoesOnWhereAStopHasCutIt)
+{
+    const std::string bytes = noise(30'000);
+    const HttpAnswer whole = serveFile(bytes);
+    HttpServer server({[&](HttpConnection &client)
+                       {
+                           client.send("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nContent-Length: 30000\r\n\r\n" +
+                                       bytes.substr(0, 10'000));
+                           client.fallSilent();
+                       },
+                       whole});
+    NetFile file(server.url("/song"));
+    ASSERT_EQ(file->enableDoubleBuffer(8192), ZIRK_OK);
+    char begin[100];
+    ASSERT_EQ(file->read(begin, 1, sizeof begin, nullptr), ZIRK_OK);
+    EXPECT_EQ(file->cancel(), ZIRK_OK);
+    EXPECT_EQ(file->read(begin, 1, 1, nullptr), ZIRK_OK) << "what is there already";
+    file->goOn();
+    ASSERT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
+    EXPECT_TRUE(file.readAll() == bytes);
+    EXPECT_EQ(server.numRequests(), 2);
+}
+
+// A skip is heard when its first sounds are there, not when a whole block is.
+TEST(FileNet, GivesWhatHasComeOfABlock)
+{
+    const std::string bytes = noise(300'000);
+    HttpServer server(
+        [&](HttpConnection &client)
+        {
+            const size_t range = client.request.find("Range: bytes=");
+            const size_t from = range == std::string::npos ? 0 : std::stoul(client.request.substr(range + 13));
+            client.send((from ? "HTTP/1.1 206 Partial Content\r\n" : "HTTP/1.1 200 OK\r\n") +
+                        std::string("Accept-Ranges: bytes\r\nContent-Length: ") + std::to_string(300'000 - from) +
+                        "\r\n\r\n" + bytes.substr(from, 9000));
+            client.fallSilent();
+        });
+    NetFile file(server.url("/song"));
+    ASSERT_EQ(file->enableDoubleBuffer(65536), ZIRK_OK);
+    for (const int at : {200'000, 60'000, 290'000, 130'000})
+    {
+        std::string part(5000, 0);
+        ASSERT_EQ(file->seek(at, SEEK_FROM_START), ZIRK_OK);
+        ASSERT_EQ(file->read(part.data(), 1, 5000, nullptr), ZIRK_OK) << at;
+        EXPECT_TRUE(part == bytes.substr(size_t(at), 5000)) << at;
+    }
+}
+
 // --- The sockets themselves
 
 TEST(Sockets, ListenAcceptAndSayWhenTheyWouldWait)

@@ -469,11 +469,15 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
+    std::atomic<bool> goesOn = false;
     std::thread reader(
         [&]
         {
             uint8_t byte = 0;
             EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
+            file.read(&byte, 1, 1, nullptr); // a codec may try again
+            goesOn.wait(false);
+            EXPECT_EQ(file.seek(0, SEEK_FROM_START), ZIRK_OK);
             Bytes read(5000);
             EXPECT_EQ(file.read(read.data(), 1, 5000, nullptr), ZIRK_OK);
             EXPECT_TRUE(std::equal(read.begin(), read.end(), content.begin()));
@@ -484,6 +488,9 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
         waits = !host.asked.empty();
     }
     EXPECT_EQ(file.cancel(), ZIRK_OK);
+    file.goOn();
+    goesOn = true;
+    goesOn.notify_all();
     reader.join();
     EXPECT_EQ(file.close(), ZIRK_OK);
 }

@@ -277,6 +277,18 @@ TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
+// What was only prepared has lost nothing, on a server without ranges neither.
+TEST_P(NetStream, PlaysAfterAStopBeforeItsFirstSound)
+{
+    HttpServer server(respond("HTTP/1.1 200 OK", "", makeWav(song(), kRate)));
+    ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | GetParam());
+    ASSERT_TRUE(sound);
+    EXPECT_EQ(engine.playPaused(sound)->stop(), ZIRK_OK);
+    engine.play(sound);
+    EXPECT_EQ(difference(engine.renderBlocks(100).left(), song().left(0, 100 * 512)), 0);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 // It can't go where it would have been, so it goes on with what comes.
 TEST_P(NetStream, HearsAStationAgainAfterItsVoiceWasAway)
 {

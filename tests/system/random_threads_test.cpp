@@ -72,6 +72,8 @@ struct World
     FakeAudio audio;
     FakeDevice *devices[2] = {&audio.plug({.id = "speakers", .format = {48000, 2}}),
                               &audio.plug({.id = "headphones", .format = {44100, 2}})};
+    FakeDevice *microphone =
+        &audio.plug({.id = "microphone", .format = {48000, 1}, .input = true, .signal = mono(constant(0.1f, 10))});
     ZIRK::System *system = nullptr;
     const Samples samples = sine(440, 48000, 50000, 0.1f); // streams read them while they play
     Shared<ZIRK::Sound> sounds[8];

@@ -414,8 +414,19 @@ private:
             return recover(int(available));
         const auto empty = uint32_t(std::min<snd_pcm_uframes_t>(snd_pcm_uframes_t(available), mDeviceFrames));
         hasStarved |= empty == mDeviceFrames && room < share;
-        room = share - std::min(uint32_t(mDeviceFrames) - empty, share);
+        mIsTooFast = hasRushed();
+        room = mIsTooFast ? 0 : share - std::min(uint32_t(mDeviceFrames) - empty, share);
         return 0;
+    }
+
+    // What stands for no device, or writes a file, takes all that it gets: a game would rush through its music. So it
+    // may be a second ahead of the clock, which runs a little fast, as some devices do.
+    bool hasRushed()
+    {
+        const uint32_t now = nowMs();
+        const uint64_t due = uint64_t(now - std::exchange(mLookedMs, now)) * uint32_t(mFormat.rate) / 950;
+        mAhead -= std::min(mAhead, due);
+        return mAhead > share + uint32_t(mFormat.rate);
     }
 
     // After an underrun the device gets the rest again.
@@ -428,7 +439,10 @@ private:
             if (written == -EAGAIN)
                 snd_pcm_wait(mPcm, 1);
             else if (written >= 0)
+            {
                 done += uint32_t(written);
+                mAhead += uint32_t(written);
+            }
             else if (const int error = recover(int(written)); error < 0)
                 return error;
             else
@@ -456,7 +470,7 @@ private:
         return snd_pcm_recover(mPcm, error, 1);
     }
 
-    void wait(bool hasRoom, int ms) override { mBell.wait(hasRoom ? nullptr : mPcm, ms); }
+    void wait(bool hasRoom, int ms) override { mBell.wait(hasRoom || mIsTooFast ? nullptr : mPcm, ms); }
 
     void playOut() override
     {
@@ -473,6 +487,9 @@ private:
     snd_pcm_t *mPcm = nullptr;
     snd_pcm_uframes_t mDeviceFrames = 0; // that the device has room for
     bool mRuns = false;                  // has been started, by itself or by us
+    bool mIsTooFast = false;
+    uint32_t mLookedMs = nowMs();
+    uint64_t mAhead = 0; // frames that it took and the clock has not come to
 };
 
 class Player final : public Stream

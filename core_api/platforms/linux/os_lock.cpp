@@ -79,7 +79,11 @@ static bool takeSoon(ZIRK_OS_CRITICALSECTION *crit)
             return;
     }
     while (syscall(SYS_futex, &crit->owner, FUTEX_LOCK_PI_PRIVATE, 0, nullptr) != 0)
-        ZIRK_OS_Time_Sleep(1);                   // the owner is about to end, or has ended with the lock
+    {
+        usleep(kNapUs); // the owner is about to end, or has ended with the lock, or this kernel has no such queue
+        if (takeSoon(crit))
+            return;
+    }
     crit->owner.load(std::memory_order_acquire); // what the last owner did is seen from here on
 }
 

@@ -366,7 +366,7 @@ ZIRK_RESULT ChannelControlI::set3DDistanceFilter(bool custom, float customLevel,
     setFlag(kControlDistanceFilter, custom);
     mDistanceFilterLevel = customLevel;
     mDistanceFilterCenterFreq = centerFreq;
-    return ZIRK_OK;
+    return change(kControlAudibility);
 }
 
 ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLevel, float *centerFreq)
@@ -385,7 +385,8 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     unsigned int mode = 0;
     ZIRK_TRY(getMode(mode));
     const bool moved = mFlags & kControl3DChanged || anyListenerMoved(*mSystem);
-    if (!(mode & ZIRK_3D_IGNOREGEOMETRY))
+    const bool isOpen = mGeometryOcclusion == Occlusion{} && mGeometryTarget == Occlusion{};
+    if (!(mode & ZIRK_3D_IGNOREGEOMETRY) && (mSystem->mHasGeometry || !isOpen))
         ZIRK_TRY(updateOcclusion(mode, elapsedMs, force, moved));
     if (moved)
     {
@@ -401,7 +402,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     if (silent) // what it sends to the mixer follows when it is heard again
         return ZIRK_OK;
     ZIRK_TRY(updatePanning(mode));
-    return setVolume(false, mVolume);
+    return moved || force || mFlags & kControlAudibility ? setVolume(false, mVolume) : ZIRK_OK;
 }
 
 void ChannelControlI::forget3D()

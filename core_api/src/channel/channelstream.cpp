@@ -114,10 +114,13 @@ ZIRK_RESULT ChannelStream::stop()
     // Waiting for the stream thread may take as long as its file. A non-blocking stream leaves that to its release, and
     // so does one that has ended by itself, which the update stops.
     const bool waits = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
-    if (waits && stream.mCodec && stream.mCodec->mFile)
-        stream.mCodec->mFile->cancel();
+    File *const file = waits && stream.mCodec ? stream.mCodec->mFile : nullptr;
+    if (file)
+        file->cancel();
     {
         StreamCrit update(mSystem, mUpdating.get(), waits);
+        if (file)
+            file->goOn();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(mDriven->stop());
         mDriven->mSound = nullptr;

@@ -122,8 +122,7 @@ struct SetMatrixCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_SET_MATRIX;
     DSPConnectionI *mConnection;
-    float *mMatrix;  // mOutChannels rows of mInChannels gains; the mixer takes it over
-    float *mCurrent; // room for the matrix in force when the old one is too small, else null
+    float *mMatrix; // mOutChannels rows of mInChannels gains; the mixer takes it over
     int16_t mInChannels;
     int16_t mOutChannels;
     uint32_t mRamp;

@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <cmath>
 
-constexpr float kSmallestRampStep = 0.000001f; // over all gains, for each sample
-
 // Gains from the system's pool that go back unless someone takes them over.
 class GainBlock
 {
@@ -31,11 +29,6 @@ private:
     MemPool &mPool;
     float *mGains = nullptr;
 };
-
-static int gainCount(const MixMatrix &matrix)
-{
-    return matrix.mData ? matrix.numout() * matrix.numin() : 0;
-}
 
 ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connection, SystemLockScope *scope)
 {
@@ -148,23 +141,43 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     if (fromSilence && hasBegun) // else it keeps its attack
     {
         mFromSilence = true;
-        mFromDefault = false;
+        mHasNewMatrix = false;
         mVolumePrevious = 0.0f;
-        std::fill_n(mMixMatrixCurrent.mData, gainCount(mMixMatrixCurrent), 0.0f);
+        mRampCount = 0;
     }
     else if (volume == mVolume)
         return;
+    else
+        leaveRamp();
     mVolume = volume;
     mPendingRamp = ramp; // also back to the volume before: a new matrix may wait for it
     if (ramp == 0)
         snapToTarget();
 }
 
+// Whatever comes next starts from where the gains are now.
+void DSPConnectionI::leaveRamp()
+{
+    if (!mRampCount)
+        return;
+    const float done = 1 - float(std::exchange(mRampCount, 0)) / float(mRampLength);
+    const auto between = [done](float from, float to) { return from + (to - from) * done; };
+    MixMatrix &before = mMixMatrixBefore;
+    if (!mHasNewMatrix)
+        mVolumePrevious = between(mVolumePrevious, mVolume);
+    else if (before.mData && before.numout() == mMixMatrix.numout() && before.numin() == mMixMatrix.numin())
+    {
+        for (int out = 0; out < before.numout(); ++out)
+            for (int in = 0; in < before.numin(); ++in)
+                before.mData[out * before.numin() + in] =
+                    between(before.at(out, in) * mVolumePrevious, mMixMatrix.at(out, in) * mVolume);
+        mVolumePrevious = 1;
+    }
+}
+
 void DSPConnectionI::snapToTarget()
 {
-    for (int i = 0; i < gainCount(mMixMatrixCurrent); ++i)
-        mMixMatrixCurrent.mData[i] = mMixMatrix.mData[i] * mVolume;
-    mFromDefault = false;
+    mHasNewMatrix = false;
     mRampCount = 0;
     mPendingRamp = 0;
     mVolumePrevious = mVolume;
@@ -173,12 +186,10 @@ void DSPConnectionI::snapToTarget()
 void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
     const bool wasHeard = ((mMixTick + 1 == tick || goesOn(unit)) && !isAfterSilence) || mFromSilence;
-    if (mToDefault && (!wasHeard || !(mPendingRamp || mRampCount)))
-        dropMatrix();
     if (!wasHeard)
     {
         // What was paused at level 0 is in the midst of its sound, which nobody has heard last.
-        const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !isAfterSilence;
+        const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!rises)
             snapToTarget();
         mUnheard = 0;
@@ -257,7 +268,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         [&]
         {
             kept = isKept(user, matrix, outchannels, inchannels, hop);
-            fits = user.mData && inchannels <= user.numin() && outchannels == user.numout();
+            fits = user.mData && std::max(inchannels, outchannels) == user.numin() && outchannels == user.numout();
             return ZIRK_OK;
         }));
     if (kept)
@@ -265,129 +276,82 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 
     MemPool &pool = mSystem->mDSPLevelsPool;
     const int columns = std::max(inchannels, outchannels);
-    GainBlock gains(pool), current(pool), own(pool);
+    GainBlock gains(pool), own(pool);
     ZIRK_TRY(gains.alloc(outchannels, columns));
     MixMatrix copy{int16_t(columns), int16_t(outchannels), gains.get()};
     ZIRK_TRY(copy.set(matrix, outchannels, inchannels, hop));
     if (!fits)
-    {
-        ZIRK_TRY(current.alloc(outchannels, columns));
         ZIRK_TRY(own.alloc(outchannels, columns));
-    }
     return hold(
         [&]
         {
             if (!fits)
                 user = {int16_t(columns), int16_t(outchannels), own.exchange(user.mData)};
             ZIRK_TRY(user.set(matrix, outchannels, inchannels, hop));
-            ZIRK_TRY(mSystem->post(
-                SetMatrixCmd{this, gains.get(), current.get(), int16_t(columns), int16_t(outchannels), ramp}));
+            ZIRK_TRY(mSystem->post(SetMatrixCmd{this, gains.get(), int16_t(columns), int16_t(outchannels), ramp}));
             gains.exchange(nullptr);
-            current.exchange(nullptr);
             return ZIRK_OK;
         });
 }
 
+// Other gains are to come: those in force are where they start, unless the last ones have not been heard yet.
+void DSPConnectionI::leaveMatrix()
+{
+    leaveRamp();
+    if (!std::exchange(mHasNewMatrix, true))
+        std::swap(mMixMatrixBefore, mMixMatrix);
+}
+
 ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
-    MemPool &pool = mSystem->mDSPLevelsPool;
-    if (!mMixMatrix.mData || inchannels > mMixMatrix.numin() || outchannels != mMixMatrix.numout())
+    if (isKept(mMixMatrix, matrix, outchannels, inchannels, hop))
     {
-        const int columns = std::max(inchannels, outchannels);
-        ZIRK_TRY(mMixMatrix.alloc(pool, outchannels, columns));
-        if (const ZIRK_RESULT result = mMixMatrixCurrent.alloc(pool, outchannels, columns); result != ZIRK_OK)
-        {
-            mMixMatrix.release(pool);
-            return result;
-        }
-        std::fill_n(mMixMatrixCurrent.mData, gainCount(mMixMatrixCurrent), 0.0f); // a ramp starts from silence
+        if (!ramp)
+            snapToTarget();
+        return ZIRK_OK;
     }
-    mToDefault = false;
+    const int columns = std::max(inchannels, outchannels);
+    const auto fits = [&](const MixMatrix &kept)
+    { return kept.mData && kept.numout() == outchannels && kept.numin() == columns; };
+    const bool isOther = !fits(mMixMatrix);
+    leaveMatrix();
+    if (!fits(mMixMatrix))
+        ZIRK_TRY(mMixMatrix.alloc(mSystem->mDSPLevelsPool, outchannels, columns));
     ZIRK_TRY(mMixMatrix.set(matrix, outchannels, inchannels, hop));
-    ZIRK_TRY(calculateRampSteps(ramp));
+    mPendingRamp = ramp;
+    if (!ramp)
+        snapToTarget();
+    else if (isOther) // its ramp starts from silence
+    {
+        mHasNewMatrix = false;
+        mVolumePrevious = 0;
+    }
     return ZIRK_OK;
 }
 
 void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
 {
-    MemPool &pool = mSystem->mDSPLevelsPool;
-    mToDefault = false;
-    if (!command.mCurrent)
-    {
-        if (mMixMatrix.set(command.mMatrix, command.mOutChannels, command.mInChannels, 0) == ZIRK_OK)
-            calculateRampSteps(command.mRamp);
-        pool.free(command.mMatrix);
-        return;
-    }
-    MixMatrix before = std::exchange(mMixMatrixCurrent, {command.mInChannels, command.mOutChannels, command.mCurrent});
-    mMixMatrix.release(pool);
+    leaveMatrix();
+    mMixMatrix.release(mSystem->mDSPLevelsPool);
     mMixMatrix = {command.mInChannels, command.mOutChannels, command.mMatrix};
-    // The gains in force go on; those of a connection without a matrix are known when it mixes.
-    mFromDefault = mFromDefault || !before.mData;
-    for (int out = 0; out < command.mOutChannels; ++out)
-        for (int in = 0; in < command.mInChannels; ++in)
-            mMixMatrixCurrent.mData[out * command.mInChannels + in] = before.mData ? before.at(out, in) : 0.0f;
-    if (!mFromDefault && before.numout() != command.mOutChannels && !mOutputUnit)
-        startSpread(before);
-    before.release(pool);
     mPendingRamp = command.mRamp;
     if (!command.mRamp)
         snapToTarget();
 }
 
-// A connection that a unit owns gives another number of channels than before. Those were spread onto the speakers
-// behind the unit: that is where the new gains start.
-void DSPConnectionI::startSpread(const MixMatrix &before)
-{
-    MixMatrix &current = mMixMatrixCurrent;
-    float gains[kKernelSize] = {};
-    addOnward(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, current.numout(), before.numout(), current.numin(),
-              1, [&](int out, int in) { return before.at(out, in); });
-    current.set(gains, current.numout(), current.numin(), kKernelStride);
-}
-
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
-    if (ramp && !mMixMatrixCurrent.mData)
+    if (ramp && !mMixMatrix.mData)
     {
         setMixInternal(ramp, false, volume); // which may be on its way
         return;
     }
-    mVolume = volume;
-    if (ramp)
-    {
-        mToDefault = true;
-        mPendingRamp = ramp;
-        return;
-    }
-    dropMatrix();
-    snapToTarget();
-}
-
-void DSPConnectionI::dropMatrix()
-{
-    mToDefault = false;
+    leaveMatrix();
     mMixMatrix.release(mSystem->mDSPLevelsPool);
-    mMixMatrixCurrent.release(mSystem->mDSPLevelsPool);
-}
-
-ZIRK_RESULT DSPConnectionI::calculateRampSteps(uint32_t length)
-{
-    ZIRK_REQUIRE(mMixMatrix.mData && mMixMatrixCurrent.mData, ZIRK_ERR_DSP_UNIT_MISSING);
-    if (length)
-    {
-        float change = 0.0f;
-        for (int i = 0; i < gainCount(mMixMatrix); ++i)
-            change += std::fabs(mMixMatrix.mData[i] * mVolume - mMixMatrixCurrent.mData[i]);
-        change /= float(length);
-        if (length == kRampSamples ? change >= kSmallestRampStep : change > 0.0f)
-        {
-            mRampCount = length;
-            return ZIRK_OK;
-        }
-    }
-    snapToTarget();
-    return ZIRK_OK;
+    mVolume = volume;
+    mPendingRamp = ramp;
+    if (!ramp)
+        snapToTarget();
 }
 
 // --- Life.
@@ -397,7 +361,8 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     if (levelAndMatrices)
     {
         mVolume = 1.0f;
-        dropMatrix();
+        mMixMatrix.release(mSystem->mDSPLevelsPool);
+        mMixMatrixBefore.release(mSystem->mDSPLevelsPool);
         if (user)
         {
             mVolumeUser = 1.0f;
@@ -418,7 +383,7 @@ ZIRK_RESULT DSPConnectionI::release()
     unlink();
     mFlags = 0;
     if (mSystem)
-        for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixCurrent})
+        for (MixMatrix *matrix : {&mMixMatrixUser, &mMixMatrix, &mMixMatrixBefore})
             matrix->release(mSystem->mDSPLevelsPool);
     return ZIRK_OK;
 }
@@ -449,39 +414,27 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
         if (!length)
             return ZIRK_OK;
     }
-    const float startVolume = mVolumePrevious;
-    mVolumePrevious = mVolume;
     if (!inbuffer || !length)
-        return ZIRK_OK;
-
-    if (mMixedInputs != inchannels)
     {
-        if ((mPendingRamp || mRampCount) && mMixedInputs && mMixMatrixCurrent.mData)
-            startFolded(raw, inchannels, mMixedInputs);
-        mMixedInputs = int16_t(inchannels);
+        snapToTarget();
+        return ZIRK_OK;
     }
-    if (mToDefault)
-        endAtDefault(raw, outchannels, inchannels);
-    if (std::exchange(mFromDefault, false))
-        startFromDefault(raw, outchannels, inchannels, startVolume);
-    const uint32_t levelRamp = startRamp(startVolume);
-    uint32_t ramp = levelRamp ? std::max(levelRamp, mEnvelopeRampCount) : 0;
-    if (!ramp && mEnvelopeVolume != mEnvelopeTarget)
-        ramp = mEnvelopeRampCount;
+    mMixedOutputs = int16_t(outchannels);
+    if (mPendingRamp)
+        mRampLength = mRampCount = std::exchange(mPendingRamp, 0);
+    else if (!mRampCount)
+        snapToTarget();
+    uint32_t ramp = mRampCount || mEnvelopeVolume != mEnvelopeTarget ? std::max(mRampCount, mEnvelopeRampCount) : 0;
     if (ramp)
     {
         ramp = std::min(ramp, length);
-        mixAndRamp(outbuffer, inbuffer, raw, outchannels, inchannels, ramp, overwrite, startVolume);
+        mixAndRamp(outbuffer, inbuffer, raw, outchannels, inchannels, ramp, overwrite);
         inbuffer += uint64_t(ramp) * inchannels;
         outbuffer += uint64_t(ramp) * outchannels;
         length -= ramp;
-        if (levelRamp && mRampCount) // the next block goes on along the same line
-        {
-            mPendingRamp = mRampCount;
-            mVolumePrevious =
-                (float(mRampCount) * startVolume + float(levelRamp - mRampCount) * mVolume) / float(levelRamp);
-        }
     }
+    if (!mHasNewMatrix)
+        mMixedInputs = int16_t(inchannels);
     if (mEnvelopeVolume == mEnvelopeTarget)
         mEnvelopeRampCount -= std::min(mEnvelopeRampCount, length);
 
@@ -494,79 +447,76 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
         return ZIRK_OK;
     }
     alignas(16) float gains[kKernelSize];
-    fillKernelMatrix(gains, raw, outchannels, inchannels);
+    fillGains(gains, mMixMatrix, mVolume * mEnvelopeVolume, raw, outchannels, inchannels);
     gMixKernels[chooseKernel(gains, outchannels, inchannels)](inbuffer, outbuffer, length, gains, inchannels,
                                                               outchannels, overwrite);
     return ZIRK_OK;
 }
 
-// The signal comes in another number of channels than before: the gains start as if it were folded into those. What was
-// one signal is now the same on the front pair, and is folded by way of that: any other fold would lose a part.
-void DSPConnectionI::startFolded(bool raw, int inchannels, int before)
+void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels,
+                               int inchannels) const
+{
+    std::fill_n(gains, outchannels * kKernelStride, 0.0f);
+    if (!matrix.mData)
+    {
+        buildDefaultMixMatrix(gains, raw, outchannels, inchannels, level);
+        return;
+    }
+    const int columns = std::min(inchannels, matrix.numin());
+    if (!mOutputUnit && matrix.numout() != outchannels) // of a unit, on the way to or from a matrix of another size
+        return addOnward(gains, raw, outchannels, matrix.numout(), columns, level,
+                         [&](int out, int in) { return matrix.at(out, in); });
+    for (int out = 0; out < std::min(outchannels, matrix.numout()); ++out)
+        for (int in = 0; in < columns; ++in)
+            gains[out * kKernelStride + in] = matrix.at(out, in) * level;
+}
+
+// Of what comes in another number of channels than before: the gains are as if it were folded into those. What was one
+// signal is now the same on the front pair, and is folded by way of that: any other fold would lose a part.
+static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
 {
     const bool wasOne = before == 1 && !raw;
     const int folded = wasOne ? 2 : before;
     float fold[kKernelSize] = {};
-    MixMatrix &current = mMixMatrixCurrent;
     buildDefaultMixMatrix(fold, raw, folded, inchannels, wasOne ? 0.70710677f : 1.0f);
-    for (int out = 0; out < current.numout(); ++out)
+    for (int out = 0; out < outchannels; ++out)
     {
-        float gains[ZIRK_MAX_CHANNEL_WIDTH] = {};
-        for (int in = 0; in < current.numin(); ++in)
-            for (int channel = 0; channel < folded; ++channel)
-                gains[in] += current.at(out, wasOne ? 0 : channel) * fold[channel * kKernelStride + in];
-        std::copy_n(gains, current.numin(), current.mData + out * current.numin());
+        float *const row = gains + out * kKernelStride;
+        float sums[ZIRK_MAX_CHANNEL_WIDTH] = {};
+        for (int channel = 0; channel < folded; ++channel)
+            for (int in = 0; in < inchannels; ++in)
+                sums[in] += row[wasOne ? 0 : channel] * fold[channel * kKernelStride + in];
+        std::copy_n(sums, inchannels, row);
     }
 }
 
-// Aims at what the mix will be without a matrix. One that is too small for the signal is of no use any more.
-void DSPConnectionI::endAtDefault(bool raw, int outchannels, int inchannels)
+// With the level, without the envelope.
+void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const
 {
-    if (outchannels > mMixMatrix.numout() || inchannels > mMixMatrix.numin())
-        return dropMatrix();
-    float gains[kKernelSize] = {};
-    buildDefaultMixMatrix(gains, raw, outchannels, inchannels, 1.0f);
-    mMixMatrix.set(gains, outchannels, inchannels, kKernelStride);
-}
-
-void DSPConnectionI::startFromDefault(bool raw, int outchannels, int inchannels, float startVolume)
-{
-    float gains[kKernelSize] = {};
-    buildDefaultMixMatrix(gains, raw, outchannels, inchannels, startVolume);
-    MixMatrix &current = mMixMatrixCurrent;
-    for (int out = 0; out < std::min(outchannels, current.numout()); ++out)
-        std::copy_n(gains + out * kKernelStride, std::min(inchannels, current.numin()),
-                    current.mData + out * current.numin());
-}
-
-uint32_t DSPConnectionI::startRamp(float startVolume)
-{
-    if (startVolume != mVolume || mPendingRamp)
-    {
-        const uint32_t length = mPendingRamp;
-        if (mMixMatrixCurrent.mData)
-            calculateRampSteps(length);
-        else
-            mRampCount = length;
-        mPendingRamp = 0;
-    }
-    else if (!mMixMatrixCurrent.mData)
-        mRampCount = 0;
-    return mRampCount;
-}
-
-void DSPConnectionI::fillKernelMatrix(float *kernelMatrix, bool raw, int outchannels, int inchannels) const
-{
-    std::fill_n(kernelMatrix, outchannels * kKernelStride, 0.0f);
-    const MixMatrix &current = mMixMatrixCurrent;
-    if (!current.mData)
-    {
-        buildDefaultMixMatrix(kernelMatrix, raw, outchannels, inchannels, mVolume * mEnvelopeVolume);
+    const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
+    const int inputs = mHasNewMatrix && mMixedInputs ? mMixedInputs : inchannels;
+    fillGains(gains, matrix, mVolumePrevious, raw, outchannels, inputs);
+    if (inputs != inchannels)
+        foldInputs(gains, raw, outchannels, inchannels, inputs);
+    if (!mRampCount)
         return;
-    }
-    for (int out = 0; out < std::min(outchannels, current.numout()); ++out)
-        for (int in = 0; in < std::min(inchannels, current.numin()); ++in)
-            kernelMatrix[out * kKernelStride + in] = current.at(out, in) * mEnvelopeVolume;
+    float target[kKernelSize];
+    fillGains(target, mMixMatrix, mVolume, raw, outchannels, inchannels);
+    const float done = 1 - float(mRampCount) / float(mRampLength);
+    for (int i = 0; i < outchannels * kKernelStride; ++i)
+        gains[i] += (target[i] - gains[i]) * done;
+}
+
+LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
+{
+    float gains[kKernelSize];
+    LastFrame frame;
+    frame.mNumChannels = channels ? channels : outChannels(given.mNumChannels);
+    fillGainsInForce(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
+    for (int out = 0; out < frame.mNumChannels; ++out)
+        for (int in = 0; in < given.mNumChannels; ++in)
+            frame.mSamples[out] += gains[out * kKernelStride + in] * mEnvelopeVolume * given.mSamples[in];
+    return frame;
 }
 
 static bool isDiagonal(const float *kernelMatrix, int channels)
@@ -582,9 +532,9 @@ int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int
 {
     if (outchannels == 1)
         return inchannels == 1 ? kMixMonoToMono : kMixAnyToAny;
-    if (outchannels == inchannels && (!mMixMatrixCurrent.mData || isDiagonal(kernelMatrix, outchannels)))
+    if (outchannels == inchannels && (!mMixMatrix.mData || isDiagonal(kernelMatrix, outchannels)))
         return kMixDiagonal;
-    const int rows = mMixMatrixCurrent.numout();
+    const int rows = mOutputUnit ? mMixMatrix.numout() : outchannels;
     switch (outchannels * 100 + inchannels)
     {
     case 201:
@@ -685,33 +635,16 @@ static RampFunction chooseRamp(int outchannels, int inchannels)
 }
 
 void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
-                                uint32_t length, bool overwrite, float startVolume)
+                                uint32_t length, bool overwrite)
 {
     // Gains of the first frame, and what each frame adds to them.
-    float gains[kKernelSize], steps[kKernelSize];
-    std::fill_n(gains, outchannels * kKernelStride, 0.0f);
-    std::fill_n(steps, outchannels * kKernelStride, 0.0f);
-    MixMatrix &current = mMixMatrixCurrent;
-    const int rows = std::min(outchannels, current.numout());
-    const int columns = std::min(inchannels, current.numin());
-    if (current.mData)
+    float gains[kKernelSize], steps[kKernelSize] = {};
+    fillGainsInForce(gains, raw, outchannels, inchannels);
+    if (mRampCount)
     {
-        ZIRK_CHECK_TEXT(outchannels <= current.numout(), "outchannels <= mMixMatrixCurrent.numout()");
-        ZIRK_CHECK_TEXT(inchannels <= current.numin(), "inchannels <= mMixMatrixCurrent.numin()");
-        for (int out = 0; out < rows; ++out)
-            for (int in = 0; in < columns; ++in)
-            {
-                const int i = out * kKernelStride + in;
-                gains[i] = current.at(out, in);
-                steps[i] = mRampCount ? (mVolume * mMixMatrix.at(out, in) - gains[i]) / float(mRampCount) : 0.0f;
-            }
-    }
-    else if (startVolume == mVolume || !mRampCount)
-        buildDefaultMixMatrix(gains, raw, outchannels, inchannels, mVolume);
-    else
-    {
-        buildDefaultMixMatrix(gains, raw, outchannels, inchannels, startVolume);
-        buildDefaultMixMatrix(steps, raw, outchannels, inchannels, (mVolume - startVolume) / float(mRampCount));
+        fillGains(steps, mMixMatrix, mVolume, raw, outchannels, inchannels);
+        for (int i = 0; i < outchannels * kKernelStride; ++i)
+            steps[i] = (steps[i] - gains[i]) / float(mRampCount);
     }
 
     const auto ramp = chooseRamp(outchannels, inchannels);
@@ -736,8 +669,6 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     }
     mEnvelopeVolume = float(envelope);
 
-    for (int out = 0; current.mData && out < rows; ++out)
-        std::copy_n(gains + out * kKernelStride, columns, current.mData + out * current.numin());
     if (levelRamp && !mRampCount)
         snapToTarget();
 }

@@ -73,8 +73,7 @@ public:
     void setMatrixInternal(const SetMatrixCmd &command);
     // At once, or (`ramp`) when the gains have moved to the default ones.
     void removeMatrixInternal(float volume, uint32_t ramp);
-    ZIRK_RESULT calculateRampSteps(uint32_t length);
-    // Ends the level ramp at its target.
+    // Ends the ramp at its target.
     void snapToTarget();
     // Before each block of a graph, with the clock of the unit whose output is carried, or that owns the connection.
     // Where nothing was heard in the block before, or before the unit was held, there is nothing to smooth: the sound
@@ -87,14 +86,23 @@ public:
     // Do all channels keep one gain for the whole block?
     bool isSteady() const
     {
-        return !mMixMatrixCurrent.mData && mVolume == mVolumePrevious && !mPendingRamp && !mRampCount &&
+        return !mMixMatrix.mData && mVolume == mVolumePrevious && !mPendingRamp && !mRampCount &&
                mEnvelopeVolume == mEnvelopeTarget;
     }
     float steadyGain() const { return mVolume * mEnvelopeVolume; }
     // Does the signal pass as it is?
     bool isUnity() const { return isSteady() && mVolume == 1.0f && mEnvelopeVolume == 1.0f; }
     // How many channels come out when there is no wish for another number.
-    int outChannels(int channels) const { return mMixMatrixCurrent.mData ? mMixMatrixCurrent.numout() : channels; }
+    int outChannels(int channels) const
+    {
+        const MixMatrix &matrix = mMixMatrix.mData || !mHasNewMatrix ? mMixMatrix : mMixMatrixBefore;
+        return matrix.mData ? matrix.numout() : channels;
+    }
+    // Are the gains on their way from one matrix to another, or to the default ones?
+    bool isBetweenMatrices() const { return mHasNewMatrix; }
+    bool hasMatrix() const { return mMixMatrix.mData; }
+    // What its source gave last, as it is heard at the other end, in so many channels if that is known.
+    LastFrame heard(const LastFrame &given, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
     void resetEnvelope() { setEnvelope(1.0f, 1.0f, 0); }
@@ -114,22 +122,22 @@ public:
     std::atomic<uint32_t> mFlags = 0; // DSPConnectionFlag; read by host threads while the mixer resets a fader
 
     float mVolume = 1.0f;         // target
-    float mVolumePrevious = 1.0f; // where the next ramp starts
+    float mVolumePrevious = 1.0f; // where the ramp starts
     uint32_t mPendingRamp = 0;    // samples; asked for and not begun
-    uint32_t mRampCount = 0;      // samples left of the one that runs
+    uint32_t mRampLength = 0;     // samples of the one that runs
+    uint32_t mRampCount = 0;      // left of it
     static constexpr uint32_t kNever = UINT32_MAX - 1;
     uint32_t mMixTick = kNever; // the last block in which the graph mixed through here
     uint32_t mUnheard = 0;      // samples still to pass, after a standstill, before anything is mixed
     bool mFromSilence = false;  // the next ramp starts at 0
-    bool mFromDefault = false;  // and this one at the default gains: no matrix was in force
-    bool mToDefault = false;    // it ends there, and the matrix goes
+    bool mHasNewMatrix = false; // the ramp starts at the matrix before
     int16_t mMixedInputs = 0;   // channels, when it mixed last
+    int16_t mMixedOutputs = 0;
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
-    MixMatrix mMixMatrix;        // target, without the level
-    MixMatrix mMixMatrixCurrent; // in force, with the level
-    LastFrame mLastFrame;        // as the receiver got it
+    MixMatrix mMixMatrix; // target, without the level; empty for the default gains
+    MixMatrix mMixMatrixBefore;
 
     // As last asked for: API lock.
     float mVolumeUser = 1.0f;
@@ -142,17 +150,13 @@ private:
     ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
-    void startFromDefault(bool raw, int outchannels, int inchannels, float startVolume);
-    void startSpread(const MixMatrix &before);
-    void startFolded(bool raw, int inchannels, int before);
-    void endAtDefault(bool raw, int outchannels, int inchannels);
-    void dropMatrix();
-    // Decides how many frames of this block are ramped.
-    uint32_t startRamp(float startVolume);
+    void leaveRamp();
+    void leaveMatrix();
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
-                    bool overwrite, float startVolume);
-    // The gains in force, as the kernels read them.
-    void fillKernelMatrix(float *kernelMatrix, bool raw, int outchannels, int inchannels) const;
+                    bool overwrite);
+    // As the kernels read them.
+    void fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels, int inchannels) const;
+    void fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
 

@@ -82,22 +82,10 @@ ZIRK_RESULT DSPFader::setMix(float level, const MixChange &how)
     return mConnection->setMix(level, how);
 }
 
-// Gains can only move where there are any: so the matrix gets a column for each channel that has passed without one,
-// and when fewer channels come out than before, they lead to all speakers at once.
 ZIRK_RESULT DSPFader::setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp,
                                    bool queued)
 {
-    const MixMatrix &last = mConnection->mMixMatrixUser;
-    const int speakers = mSystem->mSpeakerModeChannels, stride = hop ? hop : inChannels;
-    const int columns = last.mData ? inChannels : std::max<int>(inChannels, mLastOutputChannels);
-    const bool spreads = outChannels < std::min(speakers, last.mData ? last.numout() : columns);
-    if (!matrix || (!spreads && columns == inChannels))
-        return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
-    const int rows = spreads ? speakers : outChannels;
-    float gains[kKernelSize] = {};
-    addOnward(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, rows, outChannels, inChannels, 1,
-              [&](int out, int in) { return matrix[out * stride + in]; });
-    return mConnection->setMixMatrix(gains, rows, columns, kKernelStride, ramp, queued);
+    return mConnection->setMixMatrix(matrix, outChannels, inChannels, hop, ramp, queued);
 }
 
 ZIRK_RESULT DSPFader::refreshMix()
@@ -370,13 +358,16 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     else if (length)
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
-    if (mConnection->mMixMatrix.mData)
+    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
+    if (length && !inputsIdle && !isBetween) // also where it passes unmixed
+        mConnection->mMixedInputs = int16_t(out->buffernumchannels[0]);
+    if (isBetween)
+        askForBusFormat(out);
+    else if (mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = mConnection->mMixMatrix.numout();
         out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
     }
-    else if (length && !inputsIdle)
-        mLastOutputChannels = out->buffernumchannels[0];
     if (inputsIdle || mConnection->isSilent())
     {
         // What nobody hears needs no way: the next sound starts where the envelope is by then.
@@ -390,7 +381,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading)
+    if (!wholeBlock || mIsFading || isBetween)
         return ZIRK_OK;
     const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;

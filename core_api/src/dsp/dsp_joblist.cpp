@@ -166,6 +166,8 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
             unit.reach(tick, unit.standsStill() || (&from != &unit && from.goesOn()));
+            if (unit.is(DSP_BUS))
+                unit.mUnit->mFormatAround = unit.mUnit->formatAround();
         }
         unit.mBySend = bySend;
         unit.mLeads = from.is(DSP_BUS);

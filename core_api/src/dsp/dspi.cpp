@@ -327,6 +327,7 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
     ZIRK_REQUIRE(numchannels >= 0 && numchannels <= ZIRK_MAX_CHANNEL_WIDTH, ZIRK_ERR_BAD_ARGUMENT);
     if (channelmask)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DSPI", "setChannelFormat", "Ignoring channelmask (deprecated).\n");
+    const Format before = ownFormat();
     if (speakermode != ZIRK_SPEAKERMODE_DEFAULT || numchannels == 0)
     {
         speakerMode().store(speakermode, std::memory_order_relaxed);
@@ -334,6 +335,8 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
             numchannels = speakerModeChannels(speakermode);
     }
     mChannels = numchannels;
+    if (isOwnersFader() && ownFormat() != before && mSystem->mDSPJobList) // the groups below work in it, too
+        mSystem->mDSPJobList->markChanged();
     return ZIRK_OK;
 }
 

@@ -430,9 +430,12 @@ protected:
     // What comes next begins, and nothing fades out before it.
     void forgetSound()
     {
-        mGave.mNumChannels = 0;
+        mGave.mTick = LastFrame::kLongAgo;
         mHasSeam = false;
     }
+
+    // The channels in which the bus that the unit's chain feeds mixes.
+    void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
@@ -498,7 +501,6 @@ private:
     bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
-    ZIRK_RESULT gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
@@ -520,6 +522,7 @@ private:
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
+    Format formatAround() const;
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
@@ -551,6 +554,7 @@ private:
         METERS_OUTPUT = 2
     };
     static constexpr uint8_t kMostSilentBlocks = 4;
+    Format mFormatAround;                    // of a bus in a 3D group, as of the last change of the graph
     uint8_t mSilentBlocks = 0;               // in a row, while it is metered: the mixer
     std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING

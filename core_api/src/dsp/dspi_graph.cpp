@@ -347,12 +347,10 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
 {
     forgetSound();
+    mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
-        if (LastFrame heard; input->isBranch() && input->mInputUnit->mGave.mTick == last)
-        {
-            ZIRK_TRY(input->mInputUnit->gaveThrough(*input, &heard));
-            ZIRK_TRY(addToSeam(heard, last));
-        }
+        if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;

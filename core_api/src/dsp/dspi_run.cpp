@@ -123,8 +123,10 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     const DSPI *const before = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
-    ZIRK_TRY(mSeam.add(mSystem, before->mGave, before->mJob.mTick));
-    return mSeam.add(mSystem, head->mGave, before->mJob.mTick, -1);
+    const uint32_t last = before->mJob.mTick;
+    if (before->mGave.mTick == last) // what has ended long ago is over
+        ZIRK_TRY(mSeam.add(mSystem, before->mGave, last));
+    return head->mGave.mTick == last ? mSeam.add(mSystem, head->mGave, last, -1) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -225,11 +227,10 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 // Cuts an input: what this unit heard last through it fades out.
 void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
 {
-    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || !inGraph())
+    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mUnheard || !inGraph())
         return;
     connection.forgetSound();
-    connection.mLastFrame.mTick = last;
-    addToSeam(connection.mLastFrame, last);
+    addToSeam(connection.heard(connection.mInputUnit->mGave, connection.mMixedOutputs), last);
 }
 
 // Before the unit runs, all that has changed since its last block is in there.
@@ -248,25 +249,6 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
     return mSeam.fadeInto(mSystem, mOutputBuffer, length);
 }
 
-// What it gave last, as it would have been heard at the other end.
-ZIRK_RESULT DSPI::gaveThrough(const DSPConnectionI &connection, LastFrame *frame) const
-{
-    *frame = mGave;
-    const MixMatrix &gains = connection.mMixMatrixCurrent;
-    if (gains.mData)
-    {
-        frame->mNumChannels = gains.numout();
-        for (int out = 0; out < gains.numout(); ++out)
-        {
-            frame->mSamples[out] = 0;
-            for (int in = 0; in < std::min(gains.numin(), mGave.mNumChannels); ++in)
-                frame->mSamples[out] += gains.at(out, in) * mGave.mSamples[in];
-        }
-    }
-    frame->scale(connection.mEnvelopeVolume * (gains.mData ? 1 : connection.mVolumePrevious));
-    return ZIRK_OK;
-}
-
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
 bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
@@ -277,9 +259,7 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 // What joins is heard from where it was: without this frame it would begin with a step.
 ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
 {
-    LastFrame before;
-    ZIRK_TRY(source.gaveThrough(connection, &before));
-    return addToSeam(before, blockBefore(tick), -1);
+    return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
 }
 
 // In other channels than in its last block. Faders move there by themselves.
@@ -319,9 +299,6 @@ void DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t tick)
 // heard before, and whoever led that.
 ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
 {
-    const uint32_t last = blockBefore(tick);
-    if (connection.mLastFrame.mTick == last)
-        return addToSeam(connection.mLastFrame, last, -1);
     const DSPI *lead = connection.mInputUnit;
     while (lead && !lead->mJob.mLeads)
         lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
@@ -479,6 +456,20 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
+// A 3D group pans one signal, which its effects and the groups in it get, too. For a bus, when a list is built: what
+// surrounds the group above it is known by then.
+DSPI::Format DSPI::formatAround() const
+{
+    for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+    {
+        if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
+            return own;
+        if (unit->mJob.is(DSP_BUS))
+            return unit->mFormatAround;
+    }
+    return {};
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
@@ -486,10 +477,8 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
         return own;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (mJob.is(DSP_BUS)) // a 3D group pans one signal, which its effects and the groups in it get, too
-        for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
-            if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
-                return own;
+    if (mJob.is(DSP_BUS) && mFormatAround.channels)
+        return mFormatAround;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -506,6 +495,18 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
             if (unit->mJob.is(DSP_BUS))
                 return unit->inputFormat(inputs, speakermode, incoming);
     return {1, ZIRK_SPEAKERMODE_MONO};
+}
+
+// There the gains of any matrix can move to those of any other.
+void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+{
+    const DSPI *bus = nextInTree(this);
+    while (bus && !bus->mJob.is(DSP_BUS))
+        bus = nextInTree(bus);
+    const Format format = bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
+                              : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+    out->buffernumchannels[0] = format.channels;
+    out->speakermode = format.mode;
 }
 
 // Asks the unit what it will do: process, pass its input on, or be silent.
@@ -617,8 +618,8 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (dry)
         dryInput.share(mOutputBuffer);
     // A host's unit that only reads says afterwards how many channels it has given.
-    const bool keepsChannels = inputChannels == format.channels && mProcess != processByRead;
-    if (keepsChannels && changesFormat(inputChannels, tick)) [[unlikely]]
+    const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
+    if (isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
         ZIRK_TRY(moveToNewChannels(length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
@@ -690,21 +691,20 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
     const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
     if (!isHead && inTime && connection->isUnity() && !mJob.goesOn() && !joins(*connection, tick) &&
-        !(connection->mFlags & CONNECTION_SIDECHAIN) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+        !(connection->mFlags & CONNECTION_SIDECHAIN) && connection->mMixedOutputs == mixed.mNumChannels &&
+        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        connection->mLastFrame.leaveOut(mixed.get(), mixed.mNumChannels, length);
+        mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
-        connection->mLastFrame.take(mixed.get(), mixed.mNumChannels, length);
-        mGave = connection->mLastFrame;
+        mGave.take(mixed.get(), mixed.mNumChannels, length);
         mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
     }
 
-    const ZIRK_SPEAKERMODE mode =
-        levels.mMixMatrixCurrent.mData ? ZIRK_SPEAKERMODE_DEFAULT : mOutputBuffer.mSpeakerMode;
+    const ZIRK_SPEAKERMODE mode = levels.mMixMatrix.mData ? ZIRK_SPEAKERMODE_DEFAULT : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle own;
     ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(inchannels), mode, false));
     ZIRK_TRY(mix(own, true));
@@ -752,10 +752,13 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         dropStale(target, tick);
         const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
         const bool joins = this->joins(*connection, tick);
-        if (isLate || (joins && mJob.goesOn() && !unit->hasSeam(unit->blockBefore(tick)))) // that unit went on alone
+        // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
+        // cable, and where that unit went on alone.
+        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
-            connection->mUnheard = kRampSamples + (isLate ? length : 0); // what has changed meanwhile settles first
+            if (mJob.goesOn()) // what has changed meanwhile settles first
+                connection->mUnheard = kRampSamples + (isLate ? length : 0);
         }
         else if (joins) [[unlikely]]
         {
@@ -764,38 +767,46 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         }
         connection->beginBlock(tick, mJob);
 
-        LastFrame &last = connection->mLastFrame;
-        last.mNumChannels = 0;
-        bool overwrite = false;
+        bool overwrite = false, isSame = false;
         if (target.isEmpty())
         {
-            const MixMatrix &matrix = connection->mMixMatrixCurrent;
             const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
-            const Format own =
-                matrix.mData ? Format{matrix.numout()} : Format{output.mNumChannels, output.mSpeakerMode};
+            const Format own = {connection->outChannels(output.mNumChannels),
+                                connection->hasMatrix() ? ZIRK_SPEAKERMODE_DEFAULT : output.mSpeakerMode};
             const Format format = unit->inputFormat(inputs, speakermode, own);
             if (connection->isUnity() &&
                 sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
             {
                 target.share(output);
                 target.mTick = tick;
-                last.set(target.get(), target.mNumChannels, length);
-                continue;
+                isSame = true;
             }
-            overwrite = frames == length && (!matrix.mData || matrix.numout() == format.channels);
-            ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
+            else
+            {
+                overwrite = frames == length && connection->outChannels(format.channels) == format.channels;
+                ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
+            }
         }
         else
-        {
             ZIRK_TRY(target.unshare());
-            last.leaveOut(target.get(), target.mNumChannels, length);
-        }
 
+        const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
+        if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick)) [[unlikely]]
+        {
+            // It goes on in other channels, in which another fold of it is heard.
+            const uint32_t last = unit->blockBefore(tick);
+            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, heardIn), last));
+            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, target.mNumChannels), last, -1));
+        }
+        if (isSame)
+        {
+            connection->mMixedInputs = int16_t(output.mNumChannels);
+            continue;
+        }
         const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
         ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
                                  output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
                                  output.mNumChannels, frames, overwrite));
-        last.take(target.get(), target.mNumChannels, length);
     }
     mGave.set(output.get(), output.mNumChannels, length);
     mGave.mTick = ownTick;

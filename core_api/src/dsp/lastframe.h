@@ -40,6 +40,7 @@ struct LastFrame
     static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
     ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length) const;
 
+    static constexpr uint32_t kLongAgo = UINT32_MAX - 1;
     uint32_t mTick = 0; // the block in which it was heard
     int mNumChannels = 0;
     float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};

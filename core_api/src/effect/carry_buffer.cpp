@@ -12,11 +12,11 @@ ZIRK_RESULT Carrier::prepare(SystemCore *system)
 
 bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
 {
-    const uint32_t turn = to ? to->turn(mLevel->mSystem->mMixerClock) : 0;
-    if (!hasBrought(turn) || !unit.mBlockLength) // or its time is over
-        fadeOutUnlessRun(to);
-    const bool hasMissed = std::exchange(mLastTurn, turn) + 1 < turn;
-    mEnd = unit.mBlockOffset + unit.mBlockLength;
+    const bool hasMissed = to && !hasBrought(to->turn(mLevel->mSystem->mMixerClock));
+    if (hasMissed || !unit.mBlockLength) // or its time is over
+        breakOff(to);
+    else if (!frames) // its sound has ended by itself
+        mLastFrame.mTick = 0;
     if (frames > 0) // at level 0 too: it rises from there while sound passes
     {
         const bool comesIn = mLevel->goesOn(unit) && hasMissed; // the buffer has gone on with others
@@ -28,28 +28,28 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
     return to && (level != 0 || !mLevel->isSilent());
 }
 
-ZIRK_RESULT Carrier::mix(CarryBuffer &to, const float *in, int channels, uint32_t frames)
+ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames)
 {
     bool overwrite = false;
     float *const samples = to.gather(mLevel->mSystem->mMixerClock, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
-    const uint32_t end = std::clamp(mEnd, 1u, frames);
+    const uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
         mLastFrame.leaveOut(samples, to.channels(), end);
     ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
     mLastFrame.take(samples, to.channels(), end);
-    mLastFrame.mTick = mLastTurn;
+    mLastFrame.mTick = to.turn();
     if (!to.mSounding.isLinked(this))
         to.mSounding.pushBack(this);
     if (end < frames)
-        breakOff(&samples[uint64_t(end) * to.channels()], frames - end);
+        endWithin(&samples[uint64_t(end) * to.channels()], frames - end);
     return ZIRK_OK;
 }
 
-// Its time ends within the block. Where a fade has no room, the last frame holds, and fades out in the next block.
-void Carrier::breakOff(float *samples, uint32_t frames)
+// Where a fade has no room, the last frame holds, and fades out in the next block.
+void Carrier::endWithin(float *samples, uint32_t frames)
 {
     const int channels = mLastFrame.mNumChannels;
     if (frames >= kRampSamples)
@@ -64,7 +64,7 @@ void Carrier::breakOff(float *samples, uint32_t frames)
 
 void Carrier::leave(CarryBuffer *from)
 {
-    fadeOutUnlessRun(from);
+    breakOff(from);
     forget();
 }
 
@@ -75,18 +75,20 @@ void Carrier::clear(CarryBuffer *to)
     leave(to);
 }
 
-void Carrier::fadeOutUnlessRun(CarryBuffer *to)
+void Carrier::breakOff(CarryBuffer *to)
 {
     const uint32_t last = std::exchange(mLastFrame.mTick, 0);
-    if (!to || !last || last != mLastTurn || to->channels() != mLastFrame.mNumChannels)
+    float *const samples = to && last ? to->late(last + 1) : nullptr;
+    if (!samples)
         return;
-    if (float *const samples = to->late(last + 1))
-        LastFrame::fadeOut(mLastFrame.mSamples, samples, mLastFrame.mNumChannels, mLevel->mSystem->mDSPBlockSize);
+    SystemCore *const system = mLevel->mSystem;
+    mLastFrame.convert(system, to->channels(), false); // a return may have another format now
+    LastFrame::fadeOut(mLastFrame.mSamples, samples, to->channels(), system->mDSPBlockSize);
 }
 
 void Carrier::forget()
 {
-    mLastFrame.mTick = mLastTurn = 0;
+    mLastFrame.mTick = 0;
     IntrusiveList<Carrier>::unlink(this);
     mLevel->setMixInternal(0, false, 0); // what passes in the next block, too, rises from there
 }

@@ -22,22 +22,20 @@ public:
     // --- The mixer. `to` may be null: nowhere.
     // Before each block of the unit, silent ones too (`frames` is 0). Is there anything to bring?
     bool begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
-    ZIRK_RESULT mix(CarryBuffer &to, const float *in, int channels, uint32_t frames);
+    ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
     void leave(CarryBuffer *from); // within a block that has begun there
     void clear(CarryBuffer *to);   // between two
     // In this turn of the buffer or the one before it.
     bool hasBrought(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    void fadeOutUnlessRun(CarryBuffer *to);
-    void forget(); // that it has brought something
+    void breakOff(CarryBuffer *to); // the last frame fades out, while the turn behind it is still to be heard
+    void forget();                  // that it has brought something
 
     DSPConnectionI &level() { return *mLevel; } // brings changes in as ramps
 
 private:
-    void breakOff(float *samples, uint32_t frames);
+    void endWithin(float *samples, uint32_t frames);
 
-    LastFrame mLastFrame;   // that it has brought
-    uint32_t mLastTurn = 0; // of the buffer, in which the unit has run
-    uint32_t mEnd = 0;      // of the unit's window in this block
+    LastFrame mLastFrame; // that it has brought, with the buffer's turn; 0 where its sound has ended
     Owned<DSPConnectionI> mLevel;
 };
 
@@ -99,7 +97,7 @@ public:
             if (carrier->hasBrought(now))
                 carrier.advance();
             else
-                carrier.removeAndAdvance()->fadeOutUnlessRun(this);
+                carrier.removeAndAdvance()->breakOff(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
     // Did what is read in this turn begin before it?

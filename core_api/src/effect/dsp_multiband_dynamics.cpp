@@ -96,7 +96,7 @@ struct Split
     bool operator==(const Split &) const = default;
 };
 
-// What moves to new settings within a block.
+// What moves to new settings.
 struct Values
 {
     Float4 preGain, makeUp;
@@ -243,7 +243,6 @@ public:
                                 advanceValues(count);
                         }
                     });
-        mValues.start(0);
         if (linked) // in case they part
             std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
@@ -260,6 +259,7 @@ public:
 
 private:
     static constexpr float kLoudest = 2;
+    static constexpr uint32_t kMoveFrames = 1024; // to new settings
 
     void advanceValues(int channels)
     {
@@ -340,7 +340,7 @@ private:
             mGain.restart();
         mGain.moveTo(mCurve);
         if (changed)
-            mValues.start(atOnce ? 0 : mSystem->mDSPBlockSize);
+            mValues.start(atOnce ? 0 : kMoveFrames);
         if (atOnce)
             mCrossovers = LaneFilter(mValues.now.crossovers);
     }

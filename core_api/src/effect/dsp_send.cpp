@@ -56,7 +56,7 @@ ZIRK_RESULT DSPSend::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, Z
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : brings ? ZIRK_OK : ZIRK_ERR_DSP_DONTPROCESS;
     }
     std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
-    return mReturn ? mCarrier.mix(*carried(), in->buffers[0], channels, frames) : ZIRK_OK;
+    return mReturn ? mCarrier.mix(*carried(), mJob, in->buffers[0], channels, frames) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPSend::getData(int, void **data, uint32_t *length, char *)

@@ -99,7 +99,7 @@ public:
     void clear()
     {
         mCarrier.clear(mTo);
-        mBreaksOff = true;
+        mHeard.mTick = 0;
     }
     ZIRK_RESULT event(uint32_t, void *, void *)
     {
@@ -127,7 +127,7 @@ public:
                     goesOn |= shared().find(mPlace, format)->goesOn();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            if (frames > 0 && goesOn && mCarrier.level().mMixTick != mJob.mTickBefore) // it joins in
+            if (frames > 0 && goesOn && mHeard.mTick != mJob.mTickBefore) // it joins in
                 mCarrier.level().setMixInternal(kRampSamples, true, level);
             mCarrier.begin(mTo, mJob, level, mTransmits && inputsIdle ? 0 : frames);
             if (!mTransmits && !heard) // a sound that begins has its attack
@@ -146,7 +146,7 @@ public:
             LastFrame::fadeOut(mHeard.mSamples, out->buffers[0], channels, frames);
         mBreaksOff = false;
         if (mTransmits)
-            return mTo ? mCarrier.mix(*mTo, in->buffers[0], channels, frames) : ZIRK_OK;
+            return mTo ? mCarrier.mix(*mTo, mJob, in->buffers[0], channels, frames) : ZIRK_OK;
         return receive(out->buffers[0], frames, channels);
     }
 

@@ -106,7 +106,7 @@ ZIRK_RESULT File::close()
     waitForFills();
     FileThread::leave(this);
     const ZIRK_RESULT result = reallyClose();
-    mGivenUp = false;
+    mGivenUp = mHeld = false;
     if (mObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
@@ -120,7 +120,7 @@ ZIRK_RESULT File::close()
 
 ZIRK_RESULT File::cancel()
 {
-    mCancelled = true;
+    mHeld = mCancelled = true;
     return reallyCancel(&mRequest);
 }
 
@@ -251,27 +251,47 @@ ZIRK_RESULT File::checkBufferedStatus()
     const uint64_t here = mCurrentPosition;
     if (!isHarmless(mFillResult))
         return mFillResult;
+    // A server brings a block piece by piece: what is needed may be there long before the rest. A fill that leads
+    // elsewhere is cut off; from one shortly before this place the source reads on.
+    const bool comesInPieces = isDoubleBuffered() && isFromNetwork();
+    const auto waitForPiece = [&]
+    {
+        while (mPendingFills.load(std::memory_order_acquire) && !heldFrom(here))
+        {
+            set(STARVING);
+            if (has(SEEKABLE) && (here < mFillBegin || here / mBlockSize > mFillBegin / mBlockSize + 1))
+                reallyCancel(&mRequest);
+            ZIRK_OS_Time_Sleep(kTurnMs);
+        }
+        unset(STARVING);
+    };
     if (!heldFrom(here))
-        waitForFills();
+        comesInPieces ? waitForPiece() : waitForFills();
     while (!heldFrom(here))
     {
         const uint64_t blockStart = here - here % mBlockSize;
         const bool continues =
             mFilePosition > blockStart && mFilePosition <= here && slotOf(mFilePosition).end == mFilePosition;
         if (has(SEEKABLE) && !continues)
-            ZIRK_TRY(moveSource(blockStart));
+            ZIRK_TRY(moveSource(comesInPieces ? std::max(blockStart, here - here % kMinimumBlock) : blockStart));
         ZIRK_REQUIRE(mFilePosition <= here, ZIRK_ERR_SEEK_FAILED);
-        const ZIRK_RESULT result = flip(true);
+        if (comesInPieces)
+        {
+            requestFill(mFilePosition);
+            waitForPiece();
+        }
+        const ZIRK_RESULT result = comesInPieces ? fillResult() : flip(true);
         if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && heldFrom(here)))
             return result;
     }
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
-        // The rest of this block, if the source stands there, or the next one.
-        const bool partial = slotOf(here).end == mFilePosition;
-        const uint64_t next = partial ? uint64_t(mFilePosition) : here - here % mBlockSize + mBlockSize;
-        if (next < windowEnd() && next <= lastPosition() && !heldFrom(next))
+        // The first byte that is missing in this block and the next one: a fill may have been cut off.
+        uint64_t next = here + heldFrom(here);
+        if (next % mBlockSize == 0)
+            next += heldFrom(next);
+        if (next < windowEnd() && next <= lastPosition() && next / mBlockSize <= here / mBlockSize + 1)
             requestFill(next);
     }
     return ZIRK_OK;
@@ -388,7 +408,8 @@ ZIRK_RESULT File::flip(bool blocking)
 ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
-    ZIRK_REQUIRE(!(mCancelled || mGivenUp) || mOutstanding, ZIRK_ERR_FILE_EOF);
+    mCancelled = isRefused(); // not by what ended the fill before
+    ZIRK_REQUIRE(!mCancelled || mOutstanding, ZIRK_ERR_FILE_EOF);
     ZIRK_RESULT result;
     if (mOutstanding)
     {

@@ -74,9 +74,10 @@ public:
     ZIRK_RESULT open(const char *name, uint32_t length, uint32_t startOffset, const char *key);
     // Waits for a fill that is under way.
     ZIRK_RESULT close();
-    // Ends a read that another thread waits for.
+    // Ends a read that another thread waits for, and refuses those that follow until goOn.
     ZIRK_RESULT cancel();
-    // And all that might follow: the file is about to be closed.
+    void goOn() { mHeld = false; }
+    // For good: the file is about to be closed.
     ZIRK_RESULT giveUp();
     // Only what follows: a host may take its time to cancel a read.
     void refuseReads() { mGivenUp = true; }
@@ -162,6 +163,7 @@ protected:
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
     bool isEnciphered() const { return mKeyLength; }
+    bool isRefused() const { return mHeld || mGivenUp; }
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
@@ -170,6 +172,7 @@ protected:
     uint32_t mStartOffset = 0;
     Relaxed<uint64_t> mCurrentPosition = 0; // of the reader, in the source
     std::atomic<bool> mCancelled = false;
+    std::atomic<bool> mHeld = false; // from cancel to goOn
     std::atomic<bool> mGivenUp = false;
     struct Request : ZIRK_ASYNCREADINFO
     {

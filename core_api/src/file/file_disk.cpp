@@ -17,7 +17,7 @@ ZIRK_RESULT DiskFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
     if (!mSystem || !isInternalThread(*mSystem))
         return ZIRK_OS_File_Read(mFile, buffer, size, read);
-    const DiskRead turn([this] { return mCancelled || mGivenUp; });
+    const DiskRead turn([this] { return mCancelled || isRefused(); });
     return turn.mayRead() ? ZIRK_OS_File_Read(mFile, buffer, size, read) : ZIRK_ERR_FILE_EOF;
 }
 

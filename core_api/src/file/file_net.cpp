@@ -180,7 +180,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     ZIRK_Net_GetTimeout(&timeoutMs);
     const NetServer &peer = usesProxy ? proxy : mTarget;
     const ZIRK_RESULT result =
-        ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mStopped, &mSocket);
+        ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mCut, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written); // a new socket takes it all
@@ -191,7 +191,7 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
     ZIRK_REQUIRE(line, ZIRK_ERR_NO_MEMORY);
-    const NetWait wait(&mStopped);
+    const NetWait wait(&mCut);
     ZIRK_TRY(ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait));
     ZIRK_TRY(head.readStatus(line.get()));
     for (int i = 0; i < kMostHeaders; ++i)
@@ -204,14 +204,23 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
     }
     if (head.isChunked)
         head.length = kUnknownLength; // whatever else was said
-    return mStopped ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    return mCut ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
 // --- Reading
 
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
+    forgetCut();
     return mKeepsAll ? readKept(buffer, size, read) : readNew(buffer, size, read);
+}
+
+// What ended the last read does not end the next one, unless it still holds.
+void FileNet::forgetCut()
+{
+    mCut = false;
+    if (isRefused())
+        mCut = true;
 }
 
 // All that lies before it comes first.
@@ -239,15 +248,19 @@ ZIRK_RESULT FileNet::readNew(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
     const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a station may play for days
-    if (mPosition < end && !mStopped)
+    if (mPosition < end && !mCut)
     {
         size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMostAtOnce}));
-        result = readAudio(buffer, size, read);
-        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mStopped)
+        if (mSocket != ZIRK_OS_NO_SOCKET)
+            result = readAudio(buffer, size, read);
+        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mCut)
             result = *read ? ZIRK_OK : readOn(buffer, size, read);
     }
-    if (mStopped)
-        mCancelled = true; // this is not the end of the stream
+    if (!mCut)
+        return result;
+    mCancelled = true; // this is not the end of the stream
+    if (mHasRanges && mSize != kUnknownLength)
+        disconnect(); // perhaps in the midst of a title: the next read asks anew
     return result;
 }
 
@@ -264,7 +277,7 @@ ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
         if (*read)
             return ZIRK_OK;
     }
-    return result == ZIRK_ERR_FILE_EOF && !mStopped ? ZIRK_ERR_NET_SOCKET_FAULT : result;
+    return result == ZIRK_ERR_FILE_EOF && !mCut ? ZIRK_ERR_NET_SOCKET_FAULT : result;
 }
 
 ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
@@ -285,7 +298,7 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 // What the server sends, without the marks of its chunks.
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
-    const NetWait wait(&mStopped);
+    const NetWait wait(&mCut);
     ZIRK_REQUIRE(mChunked, ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait));
     *read = 0;
     while (*read < size)
@@ -336,8 +349,8 @@ ZIRK_RESULT FileNet::getMetadata(Metadata **tags)
 
 ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 {
-    mStopped = false;
-    ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
+    forgetCut();
+    ZIRK_REQUIRE(!mCut, ZIRK_ERR_FILE_EOF);
     mPlace = position;
     if (mKeepsAll)
         return ZIRK_OK;
@@ -347,6 +360,6 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 
 ZIRK_RESULT FileNet::reallyCancel(ZIRK_ASYNCREADINFO *)
 {
-    mStopped = true;
+    mCut = true;
     return ZIRK_OK;
 }

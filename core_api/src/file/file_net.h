@@ -38,12 +38,13 @@ private:
     ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readBody(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readTitles();
+    void forgetCut();
     void disconnect();
 
     URL mURL;    // as the host gave it
     URL mTarget; // where redirects have led
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    std::atomic<bool> mStopped = false; // by another thread, until the next seek
+    std::atomic<bool> mCut = false; // the read under way, by another thread
     uint64_t mPosition = 0;             // bytes of audio
     uint32_t mSize = kUnknownLength;
     uint32_t mTitleInterval = 0;

@@ -116,7 +116,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     if (started != ZIRK_OK)
         answer(started); // it may have been answered with more detail
     letGoOfRequest();
-    if (mCancelled)
+    if (mCancelled || isRefused())
         reallyCancel(request);
     if (blocking)
         mRequestResult.wait(ZIRK_ERR_NOT_YET_READY, std::memory_order_acquire);

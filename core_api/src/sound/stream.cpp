@@ -173,7 +173,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         mPosition = mPosition + got;
         if (mPosition == kUnknownLength) // a station that plays for a day
             mPosition = 0;
-        const bool cancelled = mCodec->mFile && mCodec->mFile->isCancelled();
+        const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
         const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
         if (mPosition > mLength || (isGuess && loops && isOver))
         {

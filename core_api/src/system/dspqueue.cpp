@@ -86,7 +86,6 @@ static void run(SystemCore *system, const SetMatrixCmd &command)
     if (gSystemObjects<DSPConnectionI>.contains(command.mConnection))
         return command.mConnection->setMatrixInternal(command);
     system->mDSPLevelsPool.free(command.mMatrix);
-    system->mDSPLevelsPool.free(command.mCurrent);
 }
 
 static void run(SystemCore *, const RemoveMatrixCmd &command)

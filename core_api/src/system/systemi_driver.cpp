@@ -78,8 +78,11 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
 {
     getDSPBufferSize(nullptr, numBlocks);
     *additionalBlocks = 0;
+    const bool records = !mRecordDrivers.isEmpty();
     const auto open = [&]
     {
+        if (records && output.mDescription.searchdevices) // else the next update would wait for the microphones
+            output.mDescription.searchdevices(output.state());
         int count = 0;
         ZIRK_TRY(output.countDrivers(&count));
         ZIRK_REQUIRE(count > 0, ZIRK_ERR_NO_DEVICE);

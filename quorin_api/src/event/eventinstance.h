@@ -201,6 +201,7 @@ public:
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
+    void forgetPlannedEnds(ClockTime clock) override;
     ZIRK_RESULT rescheduleWaitingTriggers() override;
     ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;

@@ -136,6 +136,13 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
     return result;
 }
 
+void EventInstance::forgetPlannedEnds(ClockTime clock)
+{
+    for (TriggerState *trigger : mTriggers)
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isOnTimeline && !slot.isActive)
+            slot.isActive = managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock);
+}
+
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
 {
     FirstFailure result;

@@ -367,6 +367,15 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, Ti
     return first;
 }
 
+bool InstrumentInstanceManager::forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+{
+    bool goesOn = false;
+    for (InstrumentInstance *instance : trigger.instances)
+        if (instance->slot() == slot && instance->state() == InstrumentInstance::State::Stopping)
+            goesOn |= instance->forgetStop(clockFor(*instance, clock));
+    return goesOn;
+}
+
 void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)
 {
     for (InstrumentInstance *instance : trigger.instances)

@@ -96,6 +96,8 @@ public:
 
     virtual ClockTime getStopTime() const = 0;
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
+    // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
+    virtual bool forgetStop(ClockTime) { return false; }
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
@@ -230,6 +232,7 @@ public:
     ZIRK_RESULT fadeOut(bool sparesReleases);
     // What has not begun by then never does, and what is to end later ends then.
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
+    bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
                                   ClockTime clock); // that begin from then on
     void enterTransition(const TriggerState &trigger, ClockTime clock);

@@ -359,6 +359,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     return ZIRK_OK;
 }
 
+bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
+{
+    if (mEnd.asked() <= clock)
+        return false;
+    mEnd.ask(0, false);
+    mState = State::Playing;
+    return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK; // which takes a fade at the end away
+}
+
 ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
 {
     const ClockTime stop = mEnd.stop();

@@ -18,6 +18,7 @@ public:
     ZIRK::Channel *channel() const override { return mChannel; }
     ClockTime getStopTime() const override { return mEnd.stop(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    bool forgetStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor() override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;

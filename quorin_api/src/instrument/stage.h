@@ -82,6 +82,8 @@ public:
                                                      TimelineSlot slot) = 0;
     // The timeline goes elsewhere: what it has planned for later never begins, and ends that are planned come then.
     virtual ZIRK_RESULT dropPlannedTriggers(ClockTime clock) = 0;
+    // Before that, if it may stay in places whose ends it was to pass later: what plays there goes on.
+    virtual void forgetPlannedEnds(ClockTime clock) = 0;
     // The outermost timeline goes on elsewhere: what waits for a point of its grid, in inner events too, waits for
     // another one.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;

@@ -62,7 +62,10 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         when = std::max(when, latestRecord().clock);
     const ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
     if (!fromSustain)
+    {
+        mStage.forgetPlannedEnds(stop);
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
+    }
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())

@@ -7,7 +7,11 @@ class PacketStream
 public:
     template <class... T> void put(const T &...values) { (bytes(&values, sizeof values), ...); }
     void bytes(const void *data, uint32_t size);
-    void append(const PacketStream &other) { bytes(other.mBytes.get(), other.mSize); }
+    void append(const PacketStream &other)
+    {
+        bytes(other.mBytes.get(), other.mSize);
+        mIsWhole = mIsWhole && other.mIsWhole;
+    }
     // Below 2^30, in two bytes when they are enough; the form of bank files.
     void compact(uint32_t value) { shortened(value, value < 0x8000); }
     void compactSigned(int32_t value) { shortened(uint32_t(value), value >= -0x4000 && value < 0x4000); }
