@@ -328,6 +328,23 @@ TEST(ChainRemoval, LeavesNothingToTheNextSound)
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
+// Units come to the head of all and leave it, long after a loud sound.
+TEST(ChainRemoval, BringsNothingBackThatHasEnded)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *filter = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS, &filter), ZIRK_OK);
+    engine.play(engine.sound(stereo(constant(1, 2 * kBlock + 100), constant(1, 2 * kBlock + 100))));
+    engine.renderBlocks(5);
+    EXPECT_EQ(master->addDSP(0, filter), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
+    EXPECT_EQ(master->removeDSP(filter), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
+    EXPECT_EQ(filter->release(), ZIRK_OK);
+}
+
 static float largestStep(OfflineEngine &engine, int blocks, float &last)
 {
     float largest = 0;
@@ -395,23 +412,6 @@ TEST(ChainEnd, LetsAFilterRingOut)
             EXPECT_EQ(last, 0);
             EXPECT_EQ(filter->release(), ZIRK_OK);
         }
-}
-
-// Units come to the head of all and leave it, long after a loud sound.
-TEST(ChainRemoval, BringsNothingBackThatHasEnded)
-{
-    OfflineEngine engine;
-    ZIRK::ChannelGroup *master = nullptr;
-    ZIRK::DSP *filter = nullptr;
-    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS, &filter), ZIRK_OK);
-    engine.play(engine.sound(stereo(constant(1, 2 * kBlock + 100), constant(1, 2 * kBlock + 100))));
-    engine.renderBlocks(5);
-    EXPECT_EQ(master->addDSP(0, filter), ZIRK_OK);
-    EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
-    EXPECT_EQ(master->removeDSP(filter), ZIRK_OK);
-    EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
-    EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
 TEST_F(Chain, PlacesAndRefusals)

@@ -110,6 +110,49 @@ TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
     }
 }
 
+// Sound for six speakers that is folded into two and then into one is not what it is when it is folded into one.
+TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
+{
+    constexpr int kChannels = 6;
+    float half[] = {0.5f, 0, 0, 0.5f};
+    const std::function<ZIRK_RESULT(ZIRK::Channel *)> changes[] = {
+        [](ZIRK::Channel *channel) { return channel->setPan(0.5f); },
+        [&](ZIRK::Channel *channel) { return channel->setMixMatrix(half, 1, 1); },
+        [&](ZIRK::Channel *channel) { return channel->setMixMatrix(half, 2, 2); },
+        [](ZIRK::Channel *channel) { return channel->setMixMatrix(nullptr, 0, 0); }};
+    struct Host
+    {
+        Host(ZIRK_SPEAKERMODE mode, bool isIn3D) : engine({.speakermode = mode})
+        {
+            ZIRK::ChannelGroup *group = nullptr;
+            EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+            EXPECT_EQ(group->setMode(isIn3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
+            const Signal film{Samples(size_t(30 * kBlock * kChannels), 0.2f), kChannels};
+            EXPECT_EQ(engine->playSound(engine.sound(film), group, false, &channel), ZIRK_OK);
+            last = engine.renderBlocks(4).left().back();
+        }
+        OfflineEngine engine;
+        ZIRK::Channel *channel = nullptr;
+        float last = 0;
+    };
+    for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
+        for (const bool isIn3D : {false, true})
+        {
+            Host host(mode, isIn3D);
+            for (const auto &change : changes)
+            {
+                SCOPED_TRACE(testing::Message()
+                             << "mode " << mode << (isIn3D ? " in 3D, " : ", ") << &change - changes);
+                EXPECT_EQ(change(host.channel), ZIRK_OK);
+                for (const float sample : host.engine.renderBlocks(3).left())
+                    ASSERT_NEAR(sample, std::exchange(host.last, sample), 0.02f);
+                Host fresh(mode, isIn3D);
+                EXPECT_EQ(change(fresh.channel), ZIRK_OK);
+                EXPECT_NEAR(fresh.engine.renderBlocks(3).left().back(), host.last, 1e-5f);
+            }
+        }
+}
+
 TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 {
     play(stereo(one, half));

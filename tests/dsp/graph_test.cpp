@@ -502,6 +502,24 @@ TEST(Graph, LetsSoundThatPlaysGlideThroughACableAndOutOfIt)
         }
 }
 
+TEST(Graph, LetsTrebleRiseThroughANewCable)
+{
+    GraphRig rig(kBlock);
+    Samples treble;
+    for (int i = 0; i < 4 * kBlock; ++i)
+        treble.push_back(i % 2 ? -1.0f : 1.0f);
+    DSPI *head = rig.effect(), *muted = rig.effect(), *source = rig.source(both(treble));
+    DSPConnectionI *connection = nullptr;
+    head->addInput(muted, &connection);
+    connection->setMix(0);
+    muted->addInput(source);
+    rig.render(head);
+    head->addInput(source);
+    const Samples out = rig.render(head).left();
+    for (int i = 0; i < kBlock; ++i)
+        EXPECT_NEAR(out[i], treble[i] * float(i) / kRampSamples, 1e-5f) << i;
+}
+
 TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
 {
     GraphRig rig(kBlock);

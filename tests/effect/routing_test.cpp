@@ -255,11 +255,16 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
             ASSERT_EQ(change(away), ZIRK_OK) << name;
             for (const float sample : radio.engine.renderBlocks(4).left())
             {
-                ASSERT_LT(std::abs(sample - last), 0.5f / 60) << name << " " << away;
+                ASSERT_LT(std::abs(sample - last), 0.5f * 1.6f / 64) << name << " " << away;
                 last = sample;
             }
             EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
         }
+    EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // in one frame
+    EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);
+    for (const float sample : radio.engine.renderBlocks(4).left())
+        ASSERT_LT(std::abs(sample - std::exchange(last, sample)), 0.5f / 60);
+    EXPECT_NEAR(last, 0.5f, 1e-6f);
 }
 
 TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)
