@@ -248,6 +248,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
                     }},
                    {"the receiver's place", [&](bool away)
                     { return away ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
+    constexpr float kSteepest = 0.5f * 1.5f / 60; // in the middle of a fade that begins and ends level
     float last = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool away : {true, false})
@@ -255,7 +256,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
             ASSERT_EQ(change(away), ZIRK_OK) << name;
             for (const float sample : radio.engine.renderBlocks(4).left())
             {
-                ASSERT_LT(std::abs(sample - last), 0.5f / 60) << name << " " << away;
+                ASSERT_LT(std::abs(sample - last), kSteepest) << name << " " << away;
                 last = sample;
             }
             EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
@@ -263,7 +264,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
     EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // in one frame
     EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);
     for (const float sample : radio.engine.renderBlocks(4).left())
-        ASSERT_LT(std::abs(sample - std::exchange(last, sample)), 0.5f / 60);
+        ASSERT_LT(std::abs(sample - std::exchange(last, sample)), kSteepest);
     EXPECT_NEAR(last, 0.5f, 1e-6f);
 }
 
