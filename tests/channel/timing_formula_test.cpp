@@ -51,7 +51,7 @@ struct Timed
         if (!parent)
             startClock += (first - from) * increment;
         clock += (parent ? last - first : length) * increment;
-        time = std::max(time, delayStart);
+        time = std::max(parent ? time : startClock, delayStart); // the master's clock has run on to its first frame
         if (first < last)
             forgetPassedPoints();
     }

@@ -123,6 +123,25 @@ TEST_F(VirtualVoices, WhatIsSetAsTheVoiceReturnsHolds)
     EXPECT_EQ(position(first), before);
 }
 
+// Else it would be taken for one that has begun, and start in mid-wave when the host moves it at once.
+TEST(VirtualVoice, LeavesNoTimeToTheNextSoundOfItsChannel)
+{
+    OfflineEngine engine{{.flags = ZIRK_INIT_VOL0_VIRTUAL}};
+    const Samples tone = constant(0.5f, 20 * kBlock);
+    ZIRK::Sound *sound = engine.sound(stereo(tone, tone));
+    ZIRK::Channel *channel = engine.play(sound);
+    engine.renderBlocks(2);
+    channel->setVolume(0);
+    engine.renderBlocks(8);
+    channel->stop();
+    channel = engine.play(sound);
+    uint64_t clock = 1;
+    EXPECT_EQ(channel->getDSPClock(&clock, nullptr), ZIRK_OK);
+    EXPECT_EQ(clock, 0u);
+    EXPECT_EQ(channel->setPosition(5 * kBlock, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_LT(engine.renderBlocks(1).left()[0], 0.02f);
+}
+
 TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
 {
     ZIRK::Channel *loud = engine.playPaused(sound);

@@ -598,6 +598,26 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
     }
 }
 
+// One with a pitch of its own ends between two samples of the outer one. No sample has both sounds.
+TEST(Instruments, APlaylistWithAPitchLeavesWhereTheNextSoundBegins)
+{
+    Rig rig;
+    std::vector<uint32_t> entries;
+    const auto sound = [&](int length)
+    { return rig.bank.instrument(rig.bank.waveform(constant(0.25f, length)), rig.event, {.isEntry = true}); };
+    for (int length = 1000; length < 2200; length += 77)
+    {
+        entries.push_back(rig.bank.multi({sound(length)}, rig.event, 0, {.pitch = 5, .isEntry = true}));
+        entries.push_back(sound(length + 31));
+    }
+    rig.event.triggered = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = int(entries.size()) - 1}), 0, 480000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(80).left();
+    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.25f * kSide, 1e-3f);
+}
+
 // Whether they stand still for a while, become faster or slower: neither silence nor both of them lie between two.
 // Its sounds seldom last whole samples of the mixer. What is left over must neither add up nor leave a gap.
 TEST(Instruments, APlaylistKeepsTimeAtAnyRate)

@@ -104,7 +104,10 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
         engine.play(next);
         const Samples out = engine.renderBlocks(1).left();
         for (int i = 0; i < 512; ++i)
-            ASSERT_NEAR(out[size_t(i)], std::max(63 - i, 0) / 64.0f, 1e-6f) << i;
+        {
+            const float x = float(std::max(63 - i, 0)) / 64; // of a fade that begins and ends without a bend
+            ASSERT_NEAR(out[size_t(i)], x * x * (3 - 2 * x), 1e-6f) << i;
+        }
     }
 }
 

@@ -185,8 +185,12 @@ private:
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT tellVirtual(bool isVirtual);
     ZIRK_RESULT followGroup();
-    // That of the next block.
-    uint64_t ownClock() const { return mVirtualDSP.isResting() ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext; }
+    // That of the next block. What rested in the last play does so until then.
+    uint64_t ownClock() const
+    {
+        const bool rests = mVirtualDSP.isResting() && !mVirtualDSP.hasEnded();
+        return rests ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext;
+    }
     ZIRK_RESULT activate(bool paused, bool groupPaused);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;

@@ -6,19 +6,20 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
 {
     ZIRK_ASSERT(mOutput, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_CHECK(speakermode < ZIRK_SPEAKERMODE_MAX);
+    int channels = speakermode == ZIRK_SPEAKERMODE_RAW ? rawSpeakers : speakerModeChannels(speakermode);
     if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
     {
         // Raw and mono only when the host asks for them: there sounds have no place, and a headset in a call becomes a
         // stereo device later.
         const bool isFlat =
             mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_MONO;
-        mSpeakerMode = isFlat ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
-        mSpeakerModeChannels = isFlat ? 2 : mOutput->mChannels;
+        speakermode = isFlat ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
+        channels = isFlat ? 2 : mOutput->mChannels;
     }
-    else
+    if (speakermode != mSpeakerMode || channels != mSpeakerModeChannels) // from init on they stay, and any thread reads
     {
         mSpeakerMode = speakermode;
-        mSpeakerModeChannels = speakermode == ZIRK_SPEAKERMODE_RAW ? rawSpeakers : speakerModeChannels(speakermode);
+        mSpeakerModeChannels = channels;
     }
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
     const bool surroundsAtBack =

@@ -33,6 +33,12 @@ struct EndTime
     double rest = 0;     // and so much later, in parts of a clock: what follows takes it over, else it adds up
 
     static EndTime at(double time);
+    // Known, and no later: up to what is rounded between the clocks of playlists in each other.
+    bool isBy(ClockTime other) const
+    {
+        constexpr ClockTime kRounding = 4;
+        return state == Known && clock <= other + kRounding;
+    }
 };
 
 // Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.

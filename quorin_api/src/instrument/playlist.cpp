@@ -137,11 +137,13 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return end.state == EndTime::Known ? EndTime::at(toParentTime(double(end.clock) + end.rest)) : end;
 }
 
-// With a pitch of its own, its samples are not those of its parent: none of them is the one that both would have.
+// With a pitch of its own, its samples are not those of its parent: so all of it ends there.
 ZIRK_RESULT PlaylistInstrumentInstance::makeWay(ClockTime clock)
 {
+    if (getPitch() != 1)
+        return mIsFinished && getEndTime().isBy(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
     InstrumentInstance *last = mChildren.instances().last();
-    return last && getPitch() == 1 ? last->makeWay(toLocal(clock)) : ZIRK_OK;
+    return last ? last->makeWay(toLocal(clock)) : ZIRK_OK;
 }
 
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.

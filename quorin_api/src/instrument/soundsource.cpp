@@ -432,9 +432,7 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 // It may end in the midst of a sample, which belongs to the next sound. One that a scatterer has left plays on.
 ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
 {
-    constexpr ClockTime kRounding = 4; // between the clocks of playlists in each other
-    const EndTime end = getEndTime();
-    if (end.state != EndTime::Known || end.clock > clock + kRounding)
+    if (!getEndTime().isBy(clock))
         return ZIRK_OK;
     mSuccessor = clock;
     return unlessGone(mChannel->setDelay(mStart, channelStop(), true));

@@ -1,6 +1,7 @@
 #include "monitor/liveupdate.h"
 
 #include "manager/manager.h"
+#include "monitor/monitoring_metering.h"
 #include "system/systemi.h"
 
 enum LinkSubtype : uint8_t
@@ -234,7 +235,10 @@ void LiveUpdate::carryOutRequests()
     Map<ZIRK_GUID, bool> &metered = mManager.mPlayback->mMeteredEffects;
     for (auto each = mMeterChanges.begin(); each.isValid(); each.advance())
         if (!each->value)
+        {
             ZIRK_CHECK(metered.remove(each->key) == ZIRK_OK);
+            Monitoring::MeteringBuilder::leaveEffect(mManager, each->key);
+        }
         else if (metered.count() < kMostMetered)
             ZIRK_CHECK(metered.forceInsert(each->key, true) == ZIRK_OK);
     for (const String &path : mPushes)

@@ -44,15 +44,31 @@ void MeteringBuilder::build(Manager &manager, PacketStream &payload)
     mRecords.appendTo(payload);
 }
 
-void MeteringBuilder::switchOff(Manager &manager)
+template <class Step> static void eachBus(const PlaybackSystem &playback, Step step)
 {
-    const PlaybackSystem &playback = *manager.mPlayback;
     for (const auto *buses : {&playback.mGlobalBuses, &playback.mInputBuses, &playback.mEventBuses})
         for (BusInstance *bus : *buses)
-        {
-            bus->setMeteringEnabled(false);
-            bus->eachEffect([](EffectInstance &effect) { effect.setMetering(EffectInstance::Monitoring, 0); });
-        }
+            step(*bus);
+}
+
+void MeteringBuilder::switchOff(Manager &manager)
+{
+    eachBus(*manager.mPlayback,
+            [](BusInstance &bus)
+            {
+                bus.setMeteringEnabled(false);
+                bus.eachEffect([](EffectInstance &effect) { effect.setMetering(EffectInstance::Monitoring, 0); });
+            });
+}
+
+void MeteringBuilder::leaveEffect(Manager &manager, const ZIRK_GUID &effect)
+{
+    const auto leave = [&](EffectInstance &each)
+    {
+        if (each.effectModel().mID == effect)
+            each.setMetering(EffectInstance::Monitoring, 0);
+    };
+    eachBus(*manager.mPlayback, [&](BusInstance &bus) { bus.eachEffect(leave); });
 }
 
 // --- Buses

@@ -19,6 +19,7 @@ public:
     void build(Manager &manager, PacketStream &payload);
     // Nobody wants levels any more: then nothing is measured for them.
     static void switchOff(Manager &manager);
+    static void leaveEffect(Manager &manager, const ZIRK_GUID &effect); // that was measured in detail
 
 private:
     struct Record
