@@ -137,7 +137,8 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
 
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
-    if (fromSilence && (!mInputUnit || mInputUnit->hasJustSounded())) // what has not begun yet keeps its attack
+    const bool hasBegun = !mInputUnit || (mInputUnit->hasJustRun() && !mInputUnit->mJob.is(DSP_IDLE));
+    if (fromSilence && hasBegun) // else it keeps its attack
     {
         mFromSilence = true;
         mHasNewMatrix = false;
