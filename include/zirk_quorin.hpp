@@ -325,7 +325,7 @@ public:
 
     /* --- Sound. `final` values are what is heard, with all that events, parameters and VCAs do --- */
 
-    /* A factor, 1 at first. Below 0 is silence. */
+    /* A factor on the author's volume, 1 at first. Below 0 is silence, and so is an author's volume of -80 dB. */
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null, as in getPitch. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);

@@ -5,6 +5,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+
 namespace
 {
 constexpr int kBlock = 512;
@@ -340,6 +343,75 @@ TEST(ChainRemoval, BringsNothingBackThatHasEnded)
     EXPECT_EQ(master->removeDSP(filter), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(2).left(), silence(2 * kBlock));
     EXPECT_EQ(filter->release(), ZIRK_OK);
+}
+
+static float largestStep(OfflineEngine &engine, int blocks, float &last)
+{
+    float largest = 0;
+    for (const float sample : engine.renderBlocks(blocks).left())
+        largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
+    return largest;
+}
+
+// The first pan of a mono sound gives an effect behind it two channels, and the bypass of one that folds to mono as
+// well. A tone of 0.5 moves by 0.0131 at most from one sample to the next. Its level, what enters the effect and what
+// leaves it glide over 64.
+TEST(ChainFormat, ChangesWithoutAStep)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
+    {
+        SCOPED_TRACE(type);
+        const bool folds = type == ZIRK_DSP_TYPE_CHANNELMIX;
+        OfflineEngine engine;
+        const Samples tone = sine(200, 48000, 48000, 0.5f);
+        ZIRK::Channel *channel = engine.play(engine.sound(folds ? stereo(tone, silence(48000)) : mono(tone)));
+        ZIRK::DSP *unit = nullptr;
+        ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+        if (folds)
+            unit->setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1);
+        EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+        float last = engine.renderBlocks(8).left().back();
+        for (const bool isOn : {true, false})
+        {
+            EXPECT_EQ(folds ? unit->setBypass(isOn) : isOn ? channel->setPan(0.3f) : channel->setPan(0), ZIRK_OK);
+            EXPECT_LT(largestStep(engine, 8, last), 0.0132f + 3 * 0.5f * 1.5f / 64) << isOn;
+        }
+        EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
+// Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say
+// then, of which nothing breaks off.
+TEST(ChainEnd, LetsAFilterRingOut)
+{
+    Samples tone;
+    for (int i = 0; i < 400 * 10; ++i)
+        tone.push_back(0.4f - 0.4f * std::cos(float(i) * 2 * std::numbers::pi_v<float> / 400));
+    for (const bool isFaded : {false, true})
+        for (const int delay : {0, 100, 200, 300, 400, 500}) // the end is anywhere in a block
+        {
+            SCOPED_TRACE(testing::Message() << isFaded << " " << delay);
+            OfflineEngine engine;
+            ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(tone)));
+            ZIRK::DSP *filter = nullptr;
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS, &filter), ZIRK_OK);
+            filter->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 200);
+            EXPECT_EQ(channel->addDSP(0, filter), ZIRK_OK);
+            uint64_t now = 0;
+            EXPECT_EQ(channel->getDSPClock(nullptr, &now), ZIRK_OK);
+            const uint64_t start = now + 512 + uint64_t(delay), end = start + 2000;
+            if (isFaded)
+            {
+                channel->setFadePointRamp(end, 0);
+            }
+            EXPECT_EQ(channel->setDelay(start, isFaded ? end : 0), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+            float last = 0;
+            EXPECT_LT(largestStep(engine, 14, last), 0.0063f + 0.8f * 1.5f / 64);
+            EXPECT_EQ(last, 0);
+            EXPECT_EQ(filter->release(), ZIRK_OK);
+        }
 }
 
 TEST_F(Chain, PlacesAndRefusals)

@@ -215,7 +215,7 @@ TEST(Pause, NeitherItNorItsEndClicks)
                 float step = 0;
                 for (const float sample : runtime.renderBlocks(isPaused ? 300 : 2).left())
                     step = std::max(step, std::fabs(sample - std::exchange(last, sample)));
-                EXPECT_LT(step, 0.02f) << (isPaused ? "paused" : "resumed");
+                EXPECT_LT(step, 1.6f / 64) << (isPaused ? "paused" : "resumed"); // the steepest of a fade from 1
             }
         }
 }

@@ -25,8 +25,8 @@ struct Tones
 };
 
 // One tone on a group of the mixer, as the game has it.
-using Change = std::function<void(Tones &)>;
-EventBank tones(const Change &change = {})
+using Edit = std::function<void(Tones &)>;
+EventBank tones(const Edit &change = {})
 {
     Tones tones;
     tones.bank.section("changes"); // what has been there keeps its number
@@ -71,7 +71,7 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
     const struct
     {
         const char *name;
-        Change before, after;
+        Edit before, after;
         float expected; // in tones
     } cases[] = {
         {"a track's volume", {}, [&](Tones &t) { t.event.trackVolume = half; }, 0.5f},
@@ -255,7 +255,7 @@ TEST(LiveUpdate, FadesOutWhatItsAuthorTakesAway)
     const struct
     {
         const char *name;
-        Change before, after;
+        Edit before, after;
     } cases[] = {
         {"a triggered instrument",
          [](Tones &t) {

@@ -145,9 +145,12 @@ ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMO
         result = runUnit(length, tick, processed);
     }
     if (breaksOff) [[unlikely]] // whom the chain feeds has heard last what does not go on
+    {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
                 unit->leaveLastFrame(*output, unit->blockBefore(tick));
+        forgetSound();
+    }
     if (result == ZIRK_OK)
         result = push(jobs, length, speakermode, tick, head);
     if (!mForOthers.mOutput.isEmpty())
@@ -614,7 +617,9 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     DSPBufferHandle dryInput;
     if (dry)
         dryInput.share(mOutputBuffer);
-    if (inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
+    // A host's unit that only reads says afterwards how many channels it has given.
+    const bool keepsChannels = inputChannels == format.channels && mProcess != processByRead;
+    if (keepsChannels && changesFormat(inputChannels, tick)) [[unlikely]]
         ZIRK_TRY(moveToNewChannels(length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
