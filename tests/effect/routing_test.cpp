@@ -224,7 +224,7 @@ TEST(Transceiver, BringsAllChannelsToASilentGroup)
 // A sandbox moves all of this while it sounds.
 TEST(Transceiver, NeitherBreaksOffNorComesInHard)
 {
-    const Samples sound = constant(0.5f, 512 * 50);
+    const Samples sound = constant(0.5f, 512 * 60);
     Radio radio(stereo(sound, sound));
     ZIRK::DSP *const transmitter = radio.transmitter, *const receiver = radio.receiver;
     ZIRK::Channel *const channel = radio.channel;
@@ -248,7 +248,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
                     }},
                    {"the receiver's place", [&](bool away)
                     { return away ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
-    constexpr float kSteepest = 0.5f * 2 / 60; // behind a bypass its input and its level rise at once
+    constexpr float kSteepest = 0.5f * 2 / 64; // fades over 64 samples, which are not straight
     float last = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool away : {true, false})
