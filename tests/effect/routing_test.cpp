@@ -248,7 +248,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
                     }},
                    {"the receiver's place", [&](bool away)
                     { return away ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
-    constexpr float kSteepest = 0.5f * 2 / 64; // fades over 64 samples, which are not straight
+    constexpr float kSteepest = 0.5f * 2 / 60; // behind a bypass its input and its level rise at once
     float last = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool away : {true, false})

@@ -618,8 +618,8 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (dry)
         dryInput.share(mOutputBuffer);
     // A host's unit that only reads says afterwards how many channels it has given.
-    const bool keepsChannels = inputChannels == format.channels && mProcess != processByRead;
-    if (keepsChannels && changesFormat(inputChannels, tick)) [[unlikely]]
+    const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
+    if (isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
         ZIRK_TRY(moveToNewChannels(length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {

@@ -2,6 +2,7 @@
 
 #include "core/systemcore.h"
 
+#include <cmath>
 #include <functional>
 
 ZIRK_RESULT Carrier::prepare(SystemCore *system)
@@ -34,7 +35,10 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
     float *const samples = to.gather(mLevel->mSystem->mMixerClock, frames, &overwrite);
     if (!samples)
         return ZIRK_OK;
-    const uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
+    uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
+    const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
+    if (end < frames && std::any_of(&in[end * channels], &in[(end + 1) * channels], isHeard))
+        end = frames; // an effect below has more to say, and fades out by itself
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
         mLastFrame.leaveOut(samples, to.channels(), end);
