@@ -184,6 +184,32 @@ TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
         }
 }
 
+// A mono sound comes out as a pair from then on, which sounds the same.
+TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
+    {
+        play(mono(half));
+        ZIRK::DSP *unit = nullptr;
+        ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+        const int delays = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
+        for (int first = 0; first < delays; ++first) // of each channel, or of all
+            EXPECT_EQ(unit->setParameterFloat(first, 100), ZIRK_OK);
+        EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+        const float before = engine.renderBlocks(150).left().back(); // the last echoes count no more
+        EXPECT_EQ(channel->setPan(0), ZIRK_OK);
+        for (int block = 0; block < 20; ++block)
+        {
+            float last = before;
+            for (const float sample : engine.renderBlocks(1).left())
+                ASSERT_NEAR(sample, std::exchange(last, sample), 0.02f) << type << ", block " << block;
+            ASSERT_NEAR(last, before, 0.001f) << type << ", block " << block;
+        }
+        channel->stop();
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
 TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 {
     play(stereo(one, half));

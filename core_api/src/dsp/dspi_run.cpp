@@ -262,11 +262,12 @@ ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, 
     return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
 }
 
-// In other channels than in its last block. Faders move there by themselves.
+// In other channels than in its last block. Faders and delays move there by themselves.
 bool DSPI::changesFormat(int channels, uint32_t tick) const
 {
+    const int type = mDescription.mType;
     return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
-           !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+           !isGenerator() && type != ZIRK_DSP_TYPE_FADER && type != ZIRK_DSP_TYPE_ECHO && type != ZIRK_DSP_TYPE_DELAY;
 }
 
 // What a unit remembers of a channel is the signal that it had there before: the new one moves from that.

@@ -3,12 +3,15 @@
 // still lies.
 #pragma once
 #include "dsp/decibels.h"
+#include "dsp/mixmatrix.h"
 #include "runtime/convert.h"
 #include "runtime/debug.h"
 #include "runtime/handover.h"
 
 #include <algorithm>
 #include <bit>
+#include <type_traits>
+#include <utility>
 
 template <class Sample> class DelayRing
 {
@@ -38,7 +41,8 @@ public:
         return ZIRK_OK;
     }
 
-    // The mixer, before each block. `fresh` says that the ring is empty, since it had another number of channels.
+    // The mixer, before each block. What was written in another number of channels goes on in these; `fresh` says that
+    // nothing was.
     ZIRK_RESULT begin(int channels, bool *fresh)
     {
         if (Room *made = mRooms.take())
@@ -53,10 +57,12 @@ public:
         }
         if (mKnown == mMask)
             forgetOlder();
-        *fresh = channels != mChannels;
-        mChannels = channels;
+        const int before = std::exchange(mChannels, channels);
+        *fresh = before != channels && !mKnown;
         if (*fresh)
             clear();
+        else if (before != channels)
+            convert(before);
         return ZIRK_OK;
     }
     void clear()
@@ -101,6 +107,31 @@ private:
     Sample *frame(Sample *samples, uint32_t mask, uint32_t frames) const
     {
         return samples + size_t((mNow - frames) & mask) * mChannels;
+    }
+
+    // By the gains of the mix, so that echoes come from where their sound does now. In place: each frame is written
+    // where all have been read.
+    void convert(int before)
+    {
+        forgetOlder();
+        float gains[kKernelSize] = {};
+        buildDefaultMixMatrix(gains, false, mChannels, before, 1);
+        for (uint32_t i = 0; i <= mMask; ++i)
+        {
+            const size_t at = mChannels > before ? mMask - i : i;
+            Sample frame[ZIRK_MAX_CHANNEL_WIDTH];
+            std::copy_n(mSamples + at * before, before, frame);
+            for (int channel = 0; channel < mChannels; ++channel)
+            {
+                float sum = 0;
+                for (int in = 0; in < before; ++in)
+                    sum += gains[channel * kKernelStride + in] * float(frame[in]);
+                if constexpr (std::is_same_v<Sample, float>)
+                    mSamples[at * mChannels + channel] = sum;
+                else
+                    mSamples[at * mChannels + channel] = toInt16(sum);
+            }
+        }
     }
 
     // Goes on in another room; the old one is read until the new one is full.

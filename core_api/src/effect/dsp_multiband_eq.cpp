@@ -155,7 +155,6 @@ public:
             mBand[i].filters.clear();
             moveTo(i, settings(i), 0);
         }
-        mChannels = 0;
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
@@ -171,9 +170,6 @@ public:
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        if (mChannels && channels != mChannels)
-            begin();
-        mChannels = channels;
         for (int i = 0; i < kBands; ++i)
         {
             if (const Settings wanted = settings(i); wanted != mBand[i].applied)
@@ -220,7 +216,6 @@ private:
     }
 
     Band mBand[kBands];
-    int mChannels = 0; // 0 before the first block
 };
 
 constinit const BuiltInUnit kMultibandEQUnit = effectUnit<DSPMultibandEQ>();
