@@ -4,6 +4,7 @@
 #pragma once
 #include "dsp/decibels.h"
 #include "dsp/mixmatrix.h"
+#include "effect/effect.h"
 #include "runtime/convert.h"
 #include "runtime/debug.h"
 #include "runtime/handover.h"
@@ -116,22 +117,26 @@ private:
         forgetOlder();
         float gains[kKernelSize] = {};
         buildDefaultMixMatrix(gains, false, mChannels, before, 1);
-        for (uint32_t i = 0; i <= mMask; ++i)
+        const auto move = [&](auto ins, auto outs)
         {
-            const size_t at = mChannels > before ? mMask - i : i;
-            Sample frame[ZIRK_MAX_CHANNEL_WIDTH];
-            std::copy_n(mSamples + at * before, before, frame);
-            for (int channel = 0; channel < mChannels; ++channel)
+            for (uint32_t i = 0; i <= mMask; ++i)
             {
-                float sum = 0;
-                for (int in = 0; in < before; ++in)
-                    sum += gains[channel * kKernelStride + in] * float(frame[in]);
-                if constexpr (std::is_same_v<Sample, float>)
-                    mSamples[at * mChannels + channel] = sum;
-                else
-                    mSamples[at * mChannels + channel] = toInt16(sum);
+                const size_t at = outs > ins ? mMask - i : i;
+                float frame[ZIRK_MAX_CHANNEL_WIDTH];
+                std::copy_n(mSamples + at * ins, int(ins), frame);
+                for (int out = 0; out < outs; ++out)
+                {
+                    float sum = 0;
+                    for (int in = 0; in < ins; ++in)
+                        sum += gains[out * kKernelStride + in] * frame[in];
+                    if constexpr (std::is_same_v<Sample, float>)
+                        mSamples[at * outs + out] = sum;
+                    else
+                        mSamples[at * outs + out] = toInt16(sum);
+                }
             }
-        }
+        };
+        forChannels(before, [&](auto ins) { forChannels(mChannels, [&](auto outs) { move(ins, outs); }); });
     }
 
     // Goes on in another room; the old one is read until the new one is full.
