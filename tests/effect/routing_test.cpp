@@ -224,7 +224,7 @@ TEST(Transceiver, BringsAllChannelsToASilentGroup)
 // A sandbox moves all of this while it sounds.
 TEST(Transceiver, NeitherBreaksOffNorComesInHard)
 {
-    const Samples sound = constant(0.5f, 512 * 50);
+    const Samples sound = constant(0.5f, 512 * 60);
     Radio radio(stereo(sound, sound));
     ZIRK::DSP *const transmitter = radio.transmitter, *const receiver = radio.receiver;
     ZIRK::Channel *const channel = radio.channel;
