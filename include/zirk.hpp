@@ -292,8 +292,8 @@ public:
        ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
     /* Records into a sample that was created with the wanted format and length, from its start. Device 0 is the default
-       microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. After ZIRK_ERR_RECORD_LOST try again
-       now and then: not every microphone that comes back is announced. */
+       microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. RECORDLISTCHANGED tells when to try
+       again. Other threads go on with their calls while the device opens. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool *recording);

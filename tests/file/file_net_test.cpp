@@ -471,16 +471,26 @@ TEST(FileNet, GoesOnWhereAStopHasCutIt)
     HttpServer server({[&](HttpConnection &client)
                        {
                            client.send("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nContent-Length: 30000\r\n\r\n" +
-                                       bytes.substr(0, 10'000));
+                                       bytes.substr(0, 14'000));
                            client.fallSilent();
                        },
                        whole});
     NetFile file(server.url("/song"));
     ASSERT_EQ(file->enableDoubleBuffer(8192), ZIRK_OK);
-    char begin[100];
-    ASSERT_EQ(file->read(begin, 1, sizeof begin, nullptr), ZIRK_OK);
-    EXPECT_EQ(file->cancel(), ZIRK_OK);
-    EXPECT_EQ(file->read(begin, 1, 1, nullptr), ZIRK_OK) << "what is there already";
+    const auto isLoadedAhead = [&]
+    {
+        char byte;
+        EXPECT_EQ(file->read(&byte, 1, 1, nullptr), ZIRK_OK);
+        return file->percentBuffered() > 70;
+    };
+    EXPECT_TRUE(happens(isLoadedAhead));
+    usleep(20'000); // until it waits for more
+    const auto isCut = [&]
+    {
+        file->cancel();
+        return !file->has(File::BUSY);
+    };
+    EXPECT_TRUE(happens(isCut));
     file->goOn();
     ASSERT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
     EXPECT_TRUE(file.readAll() == bytes);

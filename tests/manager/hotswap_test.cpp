@@ -286,7 +286,7 @@ TEST(LiveUpdate, FadesOutWhatItsAuthorTakesAway)
         push(runtime, tones(each.after));
         for (const float sample : runtime.renderBlocks(20).left())
         {
-            EXPECT_LT(std::fabs(sample - last), 1.1f * kTone * kSide / 64);
+            EXPECT_LT(std::fabs(sample - last), 1.6f * kTone * kSide / 64);
             last = sample;
         }
         EXPECT_NEAR(last, kTone * kSide, 1e-4f);

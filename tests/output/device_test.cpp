@@ -207,6 +207,28 @@ TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
     EXPECT_NE(speakers.stream, nullptr);
 }
 
+// The host asks for microphones as soon as it starts, when a sound server may have no time for it.
+TEST_F(SoundDevice, HasItsMicrophonesOnceABusyServerAnswers)
+{
+    audio.plug({.id = "speakers", .format = {48000, 2}});
+    audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
+    audio.isLate = true;
+    init();
+    waitForNews();
+    int count = -1;
+    EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 0);
+    audio.isLate = false;
+    EXPECT_TRUE(happens(
+        [&]
+        {
+            EXPECT_EQ(system->update(), ZIRK_OK);
+            EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+            return count == 1;
+        }));
+    EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+}
+
 TEST_F(SoundDevice, ReturnsFromSilenceThoughTheHostIsToldOfDevices)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});

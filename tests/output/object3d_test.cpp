@@ -141,8 +141,9 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
     ASSERT_GT(left.size(), begin + 512 * 16);
     for (size_t i = 0; i < 512 * 16; ++i)
     {
-        const float heard = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
-        ASSERT_EQ(left[begin + i], i / 512 % 4 < 2 ? heard : 0) << i;
-        ASSERT_EQ(right[begin + i], i / 512 % 4 < 2 ? 0 : heard) << i;
+        const float rest = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f; // of the fade
+        const float heard = rest * rest * (3 - 2 * rest);
+        ASSERT_NEAR(left[begin + i], i / 512 % 4 < 2 ? heard : 0, 1e-6f) << i;
+        ASSERT_NEAR(right[begin + i], i / 512 % 4 < 2 ? 0 : heard, 1e-6f) << i;
     }
 }

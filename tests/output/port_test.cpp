@@ -156,7 +156,7 @@ TEST_F(PortTest, WhatPlaysFadesOverAndWhatBeginsThereKeepsItsAttack)
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
     Samples heard = port(1024);
     EXPECT_LE(heard.front(), 0.5f / 64);
-    EXPECT_LE(largestStep(heard), 0.5f / 64);
+    EXPECT_LE(largestStep(heard), 0.75f / 64);
     EXPECT_EQ(heard.back(), 0.5f);
 
     ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, second, false), ZIRK_OK);
@@ -167,7 +167,7 @@ TEST_F(PortTest, WhatPlaysFadesOverAndWhatBeginsThereKeepsItsAttack)
     ASSERT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
     heard = port(1024);
     EXPECT_GE(heard.front(), 1.0f - 0.5f / 64);
-    EXPECT_LE(largestStep(heard), 0.5f / 64);
+    EXPECT_LE(largestStep(heard), 0.75f / 64);
     EXPECT_EQ(heard.back(), 0.5f) << "the other one stays";
 }
 

@@ -97,6 +97,7 @@ public:
     ZIRK::System *engine = nullptr;         // that plays on them
     std::atomic<bool> answers = true;       // else it seems that there are no devices
     std::atomic<bool> keepsWaiting = false; // who asks for the devices
+    std::atomic<bool> isLate = false;       // who asks for microphones gets no answer in time
     std::atomic<bool> opensSlowly = false;  // as long as this is so
     std::atomic<int> opening = 0;           // threads that wait for that
 
@@ -117,6 +118,8 @@ private:
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
         EXPECT_TRUE(happens([&] { return !keepsWaiting; }));
+        if (inputs && isLate)
+            return -1;
         if (!answers)
             return 0;
         std::lock_guard lock(mMutex);

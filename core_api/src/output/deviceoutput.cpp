@@ -13,7 +13,7 @@ void DeviceList::refresh()
     if (count < 0) // a busy server has lost none
         return;
     mCount = count;
-    mHasNews = true;
+    mHasNews = mIsKnown = true;
 }
 
 const AudioEndpoint *DeviceList::find(int index) const
@@ -126,6 +126,7 @@ ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *num
     ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
     DeviceList &devices = from<DeviceOutput>(state)->mInputs;
     devices.refresh();
+    ZIRK_REQUIRE(devices.isKnown(), ZIRK_ERR_NOT_YET_READY);
     *enumerationChanged = devices.takeNews();
     *numDrivers = devices.count();
     return ZIRK_OK;

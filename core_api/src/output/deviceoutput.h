@@ -18,7 +18,7 @@ public:
             return *this;
         std::copy(std::begin(newer.mEndpoints), std::end(newer.mEndpoints), mEndpoints);
         mCount = newer.mCount;
-        mCurrent = mHasNews = true;
+        mCurrent = mHasNews = mIsKnown = true;
         return *this;
     }
 
@@ -28,6 +28,7 @@ public:
     // True once after each change.
     bool takeNews() { return std::exchange(mHasNews, false); }
 
+    bool isKnown() const { return mIsKnown; } // has anybody ever answered?
     int count() const { return mCount; }
     // Null when there is no such device; -1 means the default one.
     const AudioEndpoint *find(int index) const;
@@ -37,6 +38,7 @@ private:
     const bool mInputs;
     bool mCurrent = false;
     bool mHasNews = false;
+    bool mIsKnown = false;
     int mCount = 0;
     AudioEndpoint mEndpoints[32];
 };

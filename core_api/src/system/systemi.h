@@ -304,6 +304,7 @@ private:
     ZIRK_RESULT takeFoundDevices();
     bool hostFollowsDevices() const;
     ZIRK_RESULT expireDevices();
+    void askForDevicesAgain();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);

@@ -425,6 +425,12 @@ ZIRK_RESULT SystemI::expireDevices()
     return ZIRK_OK;
 }
 
+// As if there were news: the next update looks for them.
+void SystemI::askForDevicesAgain()
+{
+    gDeviceListChange[mSystemIndex].mCheckDriver = true;
+}
+
 ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 {
     const uint32_t now = nowMs();

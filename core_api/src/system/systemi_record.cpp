@@ -26,7 +26,11 @@ ZIRK_RESULT SystemI::updateRecordCache()
     if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kPollMs))
     {
         mLastRecordPollMs = now;
-        ZIRK_TRY(output.record_getnumdrivers(mOutput->state(), &count, &changed));
+        const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &changed);
+        if (result == ZIRK_ERR_NOT_YET_READY) // a busy server: the search waits for it, beside the host
+            askForDevicesAgain();
+        else
+            ZIRK_TRY(result);
     }
     if (changed || count != mNumRecordDriversConnected)
         ZIRK_TRY(enumerateRecordDrivers(count));
