@@ -262,11 +262,14 @@ ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, 
     return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
 }
 
-// In other channels than in its last block. Faders move there by themselves.
+// In other channels than in its last block. Faders move there by themselves, and who sends passes on what it gets.
 bool DSPI::changesFormat(int channels, uint32_t tick) const
 {
-    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
-           !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+    if (!mGave.mNumChannels || mGave.mNumChannels == channels || mGave.mTick != blockBefore(tick))
+        return false;
+    const int type = mDescription.mType;
+    return mProcess && !isGenerator() && type != ZIRK_DSP_TYPE_FADER && type != ZIRK_DSP_TYPE_SEND &&
+           type != ZIRK_DSP_TYPE_TRANSCEIVER;
 }
 
 // What a unit remembers of a channel is the signal that it had there before: the new one moves from that.
