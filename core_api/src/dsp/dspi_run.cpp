@@ -209,8 +209,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //
 // A sound that goes on from block to block is smooth by itself, and changes of a level are ramps. What is left are the
 // places where one unit hears something else than in its last block: a connection comes or goes, a chain gets or loses
-// a unit, a group is held. So each unit knows the last frame that it gave, and each connection the last one that was
-// heard through it. Then the step that the input of a unit would make is its seam:
+// a unit, a group is held. So each unit knows the last frame that it gave, and each connection in which block and at
+// which gains that was heard. Then the step that the input of a unit would make is its seam:
 //
 //     seam = last frames of the inputs that are cut - last frames of the inputs that join
 //
