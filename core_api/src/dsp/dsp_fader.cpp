@@ -349,6 +349,17 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
+// Effects behind the fader would lose what they remember of the other speakers.
+bool DSPFader::isTooNarrow() const
+{
+    if (!mConnection->hasMatrix() || mConnection->mMixMatrix.numout() >= mSystem->mSpeakerModeChannels)
+        return false;
+    for (const DSPConnectionI *output : mOutputs)
+        if (output->isInChain())
+            return true;
+    return false;
+}
+
 ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
     if (length)
@@ -358,10 +369,11 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     else if (length)
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
-    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
+    const bool isBetween = mConnection->isBetweenMatrices();
+    const bool isWide = length && !inputsIdle && (isBetween || isTooNarrow());
     if (length && !inputsIdle && !isBetween) // also where it passes unmixed
         mConnection->mMixedInputs = int16_t(out->buffernumchannels[0]);
-    if (isBetween)
+    if (isWide)
         askForBusFormat(out);
     else if (mConnection->hasMatrix())
     {
@@ -381,7 +393,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading || isBetween)
+    if (!wholeBlock || mIsFading || isWide)
         return ZIRK_OK;
     const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
