@@ -207,6 +207,29 @@ TEST(ChainEntrance, LeavesNoStep)
         }
 }
 
+// Nobody has heard other levels, however long the group has been silent.
+TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
+{
+    for (const bool isNewUnit : {true, false})
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *unit = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+        if (isNewUnit)
+            engine.renderBlocks(2);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        if (!isNewUnit)
+            engine.renderBlocks(2);
+        engine.play(engine.sound(stereo(constant(1, 4800), constant(1, 4800))))->setChannelGroup(group);
+        EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, 512)) << isNewUnit;
+        EXPECT_EQ(group->release(), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
 // A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
 //
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it

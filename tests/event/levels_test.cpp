@@ -155,6 +155,25 @@ TEST(Levels, FollowAVCAThatWasSetBeforeAnythingPlayed)
     EXPECT_NEAR(stage.render(1).front(), 0.25f, 1e-4f);
 }
 
+// Without lookahead all begins a little late, as after a hang.
+TEST(Levels, OfAPlaylistThatBeginsLateHoldFromItsFirstSampleOn)
+{
+    EventBank bank;
+    constexpr uint32_t kWithoutLookahead = 4;
+    EventItem event{.number = 100, .schedulingMode = kWithoutLookahead};
+    const uint32_t entry = bank.instrument(bank.waveform(constant(0.5f, 9600)), event, {.isEntry = true});
+    event.triggered = {{bank.multi({entry}, event, 0, {.volume = -12}), 1445, 48000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(12).left();
+    const auto first = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    ASSERT_NE(first, out.end());
+    for (auto sample = first; sample != out.end(); ++sample)
+        ASSERT_NEAR(*sample, 0.5f * std::sqrt(0.5f) * std::pow(10.0f, -12.0f / 20), 1e-4f) << sample - first;
+}
+
 TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
 {
     for (const float level : {1e30f, -1e30f}) // negative ones turn the signal over

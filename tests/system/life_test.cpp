@@ -237,6 +237,32 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
     EXPECT_EQ(other->release(), ZIRK_OK);
 }
 
+// As the options of a game do, while its other threads go on.
+TEST(SystemLife, MayBeginAnewWhileOtherThreadsCall)
+{
+    const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
+    ZIRK::System *system = create();
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    std::atomic<bool> end = false;
+    std::thread callers[3];
+    for (std::thread &caller : callers)
+        caller = std::thread(
+            [&]
+            {
+                while (!end)
+                    system->setDriver(0); // refused while it closes
+            });
+    for (int life = 0; life < 100; ++life)
+    {
+        EXPECT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+        EXPECT_EQ(system->close(), ZIRK_OK);
+    }
+    end = true;
+    for (std::thread &caller : callers)
+        caller.join();
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)
 {
     const int before = memoryInUse();

@@ -349,8 +349,8 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
-// In how many channels a matrix leads on what comes in so many. Echoes and reverbs behind the fader start afresh when
-// that changes: so it stays while a pan moves, and where a matrix has no room for all that comes in.
+// In how many channels a matrix leads on what comes in so many. Effects behind the fader lose what they remember of the
+// others when that changes: so it stays while a pan moves, and where a matrix has no room for all that comes in.
 constexpr int kThoseOfBus = 0;
 static int channelsBehind(const MixMatrix &matrix, int inputs)
 {

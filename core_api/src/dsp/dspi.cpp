@@ -246,10 +246,15 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
+    const auto hasSounded = [](const DSPI &unit)
+    { return unit.mGave.mNumChannels && unit.mGave.mTick == unit.mJob.mTick; };
+    bool isHeard = hasSounded(*this);
+    for (const DSPConnectionI *input : mJob.mInputs)
+        isHeard |= hasSounded(*input->mInputUnit);
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
-    if (rests) // it need not run for that: it finds them when it comes back
+    if (rests || !isHeard) // it need not run for that: what comes next begins with them
         settleLevels();
 }
 

@@ -209,8 +209,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //
 // A sound that goes on from block to block is smooth by itself, and changes of a level are ramps. What is left are the
 // places where one unit hears something else than in its last block: a connection comes or goes, a chain gets or loses
-// a unit, a group is held. So each unit knows the last frame that it gave, and each connection the last one that was
-// heard through it. Then the step that the input of a unit would make is its seam:
+// a unit, a group is held. So each unit knows the last frame that it gave, and each connection in which block and at
+// which gains that was heard. Then the step that the input of a unit would make is its seam:
 //
 //     seam = last frames of the inputs that are cut - last frames of the inputs that join
 //
@@ -262,12 +262,15 @@ ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, 
     return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
 }
 
-// In other channels than in its last block. Faders and delays move there by themselves.
+// In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
+// gets.
 bool DSPI::changesFormat(int channels, uint32_t tick) const
 {
+    if (!mGave.mNumChannels || mGave.mNumChannels == channels || mGave.mTick != blockBefore(tick))
+        return false;
     const int type = mDescription.mType;
-    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
-           !isGenerator() && type != ZIRK_DSP_TYPE_FADER && type != ZIRK_DSP_TYPE_ECHO && type != ZIRK_DSP_TYPE_DELAY;
+    return mProcess && !isGenerator() && type != ZIRK_DSP_TYPE_FADER && type != ZIRK_DSP_TYPE_ECHO &&
+           type != ZIRK_DSP_TYPE_DELAY && type != ZIRK_DSP_TYPE_SEND && type != ZIRK_DSP_TYPE_TRANSCEIVER;
 }
 
 // What a unit remembers of a channel is the signal that it had there before: the new one moves from that.

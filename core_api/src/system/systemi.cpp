@@ -94,6 +94,8 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
+    SystemCrit lock(this, CRIT_API); // a host that starts anew may have threads that go on with their calls
+    ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     const RebuildScope rebuild(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
              ZIRK_VERSION, ZIRK_BUILD_NUMBER, maxchannels, flags);
@@ -109,6 +111,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     if (result != ZIRK_OK)
     {
         trace(result, __FILE__, __LINE__);
+        lock.leave();
         closeInternal(true);
     }
     return result;

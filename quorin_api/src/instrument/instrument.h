@@ -156,6 +156,8 @@ protected:
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool isReleaseFinished() const { return true; }
     bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
+    // The first clock at which it can be heard: it may have been made late, or have found its sound late.
+    ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }
     // Where it can be cut: what is heard needs time to fade, also when a pass has come too late.
     ClockTime cutAt(ClockTime clock) const
     {

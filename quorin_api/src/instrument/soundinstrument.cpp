@@ -88,12 +88,12 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
-    const ClockTime when = std::max(mNow, clock);
-    if (when > mStart)
+    const ClockTime when = std::max(mNow, clock), start = firstHeard();
+    if (when > start)
         return unlessGone(target.setFadePointRamp(when + kFadeClocks, volume));
     ZIRK_TRY(unlessGone(target.removeFadePoints(when + 1, UINT64_MAX))); // as a ramp does: none leads elsewhere
     if (!mFadesIn || volume == 0)
         return unlessGone(target.addFadePoint(when, volume));
     ZIRK_TRY(unlessGone(target.addFadePoint(when, 0)));
-    return unlessGone(target.addFadePoint(mStart + kFadeClocks, volume));
+    return unlessGone(target.addFadePoint(start + kFadeClocks, volume));
 }
