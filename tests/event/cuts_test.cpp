@@ -225,22 +225,25 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
     }
 }
 
-// Its end is planned together with its start.
+// Its end is planned together with its start. The shortest are over before a whole fade.
 TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
 {
-    EventBank bank;
-    EventItem event{.number = 100};
-    constexpr int kLength = 4000;
-    event.triggered = {
-        {bank.instrument(bank.waveform(constant(kLevel, 9600)), event, {.volume = -12, .flags = 1}), 0, kLength}};
-    bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    const Samples out = runtime.renderBlocks(9).left();
-    for (int i = 0; i < kLength - 64; ++i)
-        ASSERT_NEAR(out[size_t(i)], kLevel * kSide * std::pow(10.0f, -12.0f / 20), 1e-4f) << i;
-    EXPECT_EQ(out[kLength], 0);
+    for (const int length : {4000, 60, 16})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        event.triggered = {{bank.instrument(bank.waveform(constant(kLevel, 9600)), event, {.volume = -12, .flags = 1}),
+                            0, uint32_t(length)}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(9).left();
+        const float level = kLevel * kSide * std::pow(10.0f, -12.0f / 20);
+        for (int i = 0; i < length; ++i)
+            ASSERT_NEAR(out[size_t(i)], level * std::min(float(length - i) / 64, 1.0f), 1e-4f) << length << ", " << i;
+        EXPECT_EQ(out[size_t(length)], 0);
+    }
 }
 
 TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)

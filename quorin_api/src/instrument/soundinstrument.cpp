@@ -91,9 +91,11 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     const ClockTime when = std::max(mNow, clock), start = firstHeard();
     if (when > start)
         return unlessGone(target.setFadePointRamp(when + kFadeClocks, volume));
-    ZIRK_TRY(unlessGone(target.removeFadePoints(when + 1, UINT64_MAX))); // as a ramp does: none leads elsewhere
-    if (!mFadesIn || volume == 0)
-        return unlessGone(target.addFadePoint(when, volume));
-    ZIRK_TRY(unlessGone(target.addFadePoint(when, 0)));
-    return unlessGone(target.addFadePoint(start + kFadeClocks, volume));
+    // Nothing of it has been heard. Its first level stands early enough for a fade at a near end to begin there.
+    const ClockTime early = when - std::min(when, kFadeClocks);
+    const float level = mFadesIn ? 0 : volume;
+    ZIRK_TRY(unlessGone(target.removeFadePoints(early + 1, UINT64_MAX))); // as a ramp does: none leads elsewhere
+    ZIRK_TRY(unlessGone(target.addFadePoint(early, level)));
+    ZIRK_TRY(unlessGone(target.addFadePoint(when, level)));
+    return level == volume ? ZIRK_OK : unlessGone(target.addFadePoint(start + kFadeClocks, volume));
 }
