@@ -177,7 +177,7 @@ TEST(Instruments, AreHeardLateAfterAHang)
         float most;      // so many are heard together
     } cases[] = {{1, 25, 1}, {30, 300, 6}};
     for (const auto &[shots, hang, most] : cases)
-        for (const std::string kind : {"sound", "multi", "nested"})
+        for (const std::string kind : {"sound", "multi", "scatterer", "nested"})
         {
             SCOPED_TRACE(testing::Message() << shots << " times a " << kind);
             Rig rig;
@@ -186,9 +186,10 @@ TEST(Instruments, AreHeardLateAfterAHang)
             rig.bank.add(inner);
             for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // behind what is planned already
                 rig.event.triggered.push_back(
-                    {kind == "nested"  ? rig.bank.nested(200, rig.event)
-                     : kind == "multi" ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
-                                       : rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), rig.event),
+                    {kind == "nested"      ? rig.bank.nested(200, rig.event)
+                     : kind == "multi"     ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
+                     : kind == "scatterer" ? rig.bank.scatterer({rig.blip(kLevel)}, 60, 1, rig.event)
+                                           : rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), rig.event),
                      4800 * i, 480});
             EventRuntime runtime;
             rig.play(runtime);

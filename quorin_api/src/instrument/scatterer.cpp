@@ -18,7 +18,7 @@ ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const In
 {
     mProcessed = std::max(mStart, toParent(start));
     ZIRK_TRY(resetOwnProperties());
-    const ClockTime until = mStart + std::max<ClockTime>(mStage.scheduleDelay(), 1);
+    const ClockTime until = mProcessed + std::max<ClockTime>(mStage.scheduleDelay(), 1);
     return scheduleUpTo(toLocal(until), until);
 }
 
