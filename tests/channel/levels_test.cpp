@@ -136,7 +136,9 @@ TEST(SurroundLevels, KeepTheirEchoesWhileAPanMoves)
                 EXPECT_EQ(control->setPan(-1 + 0.0001f * float(frame)), ZIRK_OK);
                 const float left = engine.renderBlocks(2).left().back();
                 if (frame > 5)
+                {
                     ASSERT_NEAR(left, 2 * kLevel * (isGroup && channels == 1 ? kHalfPower : 1), 0.01f) << frame;
+                }
             }
         }
 }
