@@ -327,6 +327,27 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     EXPECT_EQ(channel->setReverbProperties(4, 1), ZIRK_ERR_REVERB_BAD_INSTANCE);
 }
 
+TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
+{
+    const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    const auto rendered = [&](int pausedBlocks)
+    {
+        OfflineEngine engine;
+        EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+        ZIRK::ChannelGroup *master = nullptr;
+        EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        engine.play(engine.sound(mono(constant(0.5f, 100 * kBlock))));
+        engine.renderBlocks(20);
+        EXPECT_EQ(master->setPaused(pausedBlocks > 0), ZIRK_OK);
+        engine.renderBlocks(pausedBlocks);
+        EXPECT_EQ(master->setPaused(false), ZIRK_OK);
+        return engine.renderBlocks(20).left();
+    };
+    const auto through = rendered(0), paused = rendered(5);
+    for (size_t i = 0; i < through.size(); ++i)
+        ASSERT_NEAR(paused[i], through[i], 1e-5f) << i;
+}
+
 TEST(Sends, ComeBackAfterAHostHasCutThem)
 {
     OfflineEngine engine;

@@ -346,6 +346,9 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directPath();
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1)) * own);
+    }
+    if (!(mFlags & kControlMuted)) // a pause leaves the sends as they are: the reverb would hear them fade in after it
+    {
         // Of what is in the way, the reverbs have their own part.
         const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
         sendLevel =

@@ -216,7 +216,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
 
 ZIRK_RESULT ChannelI::followGroup()
 {
-    const float sendLevel = mChannelGroupParent->mSendLevel * mChannelGroupParent->mReverbPath;
+    const float sendLevel = mChannelGroupParent->reverbAudibility();
     if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == sendLevel)
         return ZIRK_OK;
     mGroupAudibility = mChannelGroupParent->mAudibility;
