@@ -1,4 +1,5 @@
 // Systems come, work and go: in any order that a host may try, and whatever fails on the way.
+#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "zirk.hpp"
@@ -328,7 +329,7 @@ int failAtEachRequest(bool heapIsEmpty)
             EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : repaired);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
-        EXPECT_EQ(gBlocksOut, 0);
+        EXPECT_TRUE(happens([] { return gBlocksOut == 0; })); // a search for devices may end later, on its own thread
         if (testing::Test::HasFailure())
             break;
     }
