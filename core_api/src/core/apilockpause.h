@@ -35,8 +35,6 @@ public:
     APILockPause(const APILockPause &) = delete;
     APILockPause &operator=(const APILockPause &) = delete;
 
-    explicit operator bool() const { return mStay.has_value(); }
-
 private:
     SystemCore *const mSystem;
     std::optional<OpeningScope> mStay; // close waits for its end

@@ -246,11 +246,9 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
-    const auto hasSounded = [](const DSPI &unit)
-    { return unit.mGave.mNumChannels && unit.mGave.mTick == unit.mJob.mTick; };
-    bool isHeard = hasSounded(*this);
+    bool isHeard = hasSounded();
     for (const DSPConnectionI *input : mJob.mInputs)
-        isHeard |= hasSounded(*input->mInputUnit);
+        isHeard |= input->mInputUnit->hasSounded();
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;

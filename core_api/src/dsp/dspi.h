@@ -327,9 +327,11 @@ public:
     // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
     ZIRK_RESULT runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
+    // Did it give any sound in the last block in which it ran?
+    bool hasSounded() const { return mGave.mNumChannels && mGave.mTick == mJob.mTick; }
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && mGave.mNumChannels && mGave.mTick == mJob.mTick; }
+    bool hasJustSounded() const { return hasJustRun() && hasSounded(); }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
