@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <list>
 #include <thread>
 
@@ -326,20 +327,24 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
 // What a host makes itself, such as a voice from the network, is heard from its first sample on and without a gap.
 TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
 {
-    static int made, seeks;
+    static int made, seeks, last;
     struct Case
     {
         const char *name;
         unsigned decodeBuffer, length;
         ZIRK_MODE loop;
+        int last = INT_MAX; // no more calls bring sound once so much has come
     };
     for (const Case &c : {Case{"short blocks", 256, 100000, ZIRK_LOOP_OFF},
                           {"odd blocks", 301, 100000, ZIRK_LOOP_OFF},
                           {"middling blocks", 800, 100000, ZIRK_LOOP_OFF},
                           {"shorter than the ring", 0, 4800, ZIRK_LOOP_NORMAL},
-                          {"over soon", 0, 4800, ZIRK_LOOP_OFF}})
+                          {"over soon", 0, 4800, ZIRK_LOOP_OFF},
+                          {"ended by the host", 256, 100000, ZIRK_LOOP_OFF, 15000},
+                          {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000}})
     {
         made = seeks = 0;
+        last = c.last;
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof info;
         info.length = c.length * sizeof(float);
@@ -349,6 +354,8 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
         info.decodebuffersize = c.decodeBuffer;
         info.pcmreadcallback = [](ZIRK_SOUND *, void *data, unsigned int bytes)
         {
+            if (made >= last)
+                return ZIRK_ERR_FILE_EOF;
             for (unsigned i = 0; i < bytes / sizeof(float); ++i)
                 static_cast<float *>(data)[i] = float(made++) / 262144;
             return ZIRK_OK;
@@ -358,10 +365,11 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
         ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | c.loop, &info, &sound), ZIRK_OK);
         seeks = 0;
         engine.play(sound);
+        const Samples out = render(80);
         const int frames = c.loop == ZIRK_LOOP_OFF ? std::min(int(c.length), 80 * kBlock) : 80 * kBlock;
-        Samples expected = heard(count(frames));
+        Samples expected = heard(count(std::min(frames, made)));
         expected.resize(80 * kBlock);
-        EXPECT_LT(difference(render(80), expected), 1e-6f) << c.name;
+        EXPECT_LT(difference(out, expected), 1e-6f) << c.name;
         EXPECT_TRUE(seeks == 0 || c.loop == ZIRK_LOOP_NORMAL) << c.name;
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
