@@ -34,6 +34,18 @@ protected:
             sample *= kMonoGain;
         return samples;
     }
+    // For a stream that the host makes itself, of so many samples.
+    static ZIRK_CREATESOUNDEXINFO ownSound(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK make)
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = length * sizeof(float);
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        info.pcmreadcallback = make;
+        return info;
+    }
     unsigned int position(ZIRK::Channel *channel)
     {
         unsigned int samples = 0;
@@ -293,13 +305,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
 TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
 {
     static int seeks;
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = 100000 * sizeof(float);
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    info.pcmreadcallback = [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; };
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -345,14 +351,7 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
     {
         made = seeks = 0;
         last = c.last;
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = c.length * sizeof(float);
-        info.numchannels = 1;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        info.decodebuffersize = c.decodeBuffer;
-        info.pcmreadcallback = [](ZIRK_SOUND *, void *data, unsigned int bytes)
+        const auto make = [](ZIRK_SOUND *, void *data, unsigned int bytes)
         {
             if (made >= last)
                 return ZIRK_ERR_FILE_EOF;
@@ -360,6 +359,8 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
                 static_cast<float *>(data)[i] = float(made++) / 262144;
             return ZIRK_OK;
         };
+        ZIRK_CREATESOUNDEXINFO info = ownSound(c.length, make);
+        info.decodebuffersize = c.decodeBuffer;
         info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | c.loop, &info, &sound), ZIRK_OK);
@@ -373,5 +374,26 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
         EXPECT_TRUE(seeks == 0 || c.loop == ZIRK_LOOP_NORMAL) << c.name;
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// Speech that is cut off by the next words: nothing of the old ones is left.
+TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
+{
+    static float word;
+    const auto speak = [](ZIRK_SOUND *, void *data, unsigned int bytes)
+    {
+        std::fill_n(static_cast<float *>(data), bytes / sizeof(float), word);
+        return ZIRK_OK;
+    };
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, speak);
+    ZIRK::Sound *sound = nullptr;
+    word = 0.1f;
+    ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+    for (; word < 0.5f; word += 0.1f)
+    {
+        engine.play(sound);
+        EXPECT_LT(difference(render(2), heard(constant(word, 2 * kBlock))), 1e-6f) << word;
+    }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 } // namespace

@@ -123,6 +123,8 @@ ZIRK_RESULT ChannelStream::stop()
             file->goOn();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(mDriven->stop());
+        if (stream.mMode & ZIRK_OPENUSER)
+            stream.setFlags(SOUND_RING_MOVED); // the host makes something new for each play
         mDriven->mSound = nullptr;
         mDriven->mChannel = nullptr;
         mDriven = nullptr;
