@@ -347,7 +347,8 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
                           {"shorter than the ring", 0, 4800, ZIRK_LOOP_NORMAL},
                           {"over soon", 0, 4800, ZIRK_LOOP_OFF},
                           {"ended by the host", 256, 100000, ZIRK_LOOP_OFF, 15000},
-                          {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000}})
+                          {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000},
+                          {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000}})
     {
         made = seeks = 0;
         last = c.last;
