@@ -149,6 +149,36 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
     }
 }
 
+// A machine gun, whose shots are planned some way ahead.
+TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
+{
+    constexpr int kShot = 1440;
+    for (const bool isScatterer : {false, true})
+    {
+        Rig rig;
+        const uint32_t fire = rig.bank.parameter({.name = "Fire", .value = 1});
+        const InstrumentItem whileFiring = {.loopCount = isScatterer ? 0 : -1,
+                                            .conditions = EventBank::within(rig.bank.parameterOf(fire), 0.5f, 1)};
+        Samples shot = constant(0.1f, kShot);
+        shot.back() = 0;
+        const std::vector<uint32_t> shots = {
+            rig.bank.instrument(rig.bank.waveform(shot), rig.event, {.isEntry = true})};
+        const uint32_t gun = isScatterer ? rig.bank.scatterer(shots, float(kShot) / 48000, 33, rig.event, whileFiring)
+                                         : rig.bank.multi(shots, rig.event, 0, whileFiring);
+        rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fire), {}, {gun})};
+        rig.event.sustainPoints = {480};
+        EventRuntime runtime;
+        rig.play(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(60);
+        EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
+        const std::vector<int> begins = beginsIn(runtime.renderBlocks(60).left());
+        constexpr int kHeardFrom = 2 * 512 + 64; // it takes two blocks and a fade
+        EXPECT_LE(begins.empty() ? 0 : begins.back(), kHeardFrom) << isScatterer;
+    }
+}
+
 // Its pitch follows a parameter: 0 stops it, and 1 leaves it as it is.
 TEST(Instruments, AScattererThatStandsStillGathersNothing)
 {

@@ -73,6 +73,18 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
     return scheduleEntry(entry, start);
 }
 
+// What was planned behind the stop never begins.
+ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immediate)
+{
+    const ClockTime unheard = std::max(local, mGroupClock + mStage.scheduleDelay(Change::Cut));
+    for (InstrumentInstance *child : mChildren.instances())
+        if (child->startClock() > unheard)
+            child->cancel();
+        else
+            ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+    return ZIRK_OK;
+}
+
 // --- Life.
 
 ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)

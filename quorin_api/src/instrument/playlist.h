@@ -41,6 +41,7 @@ protected:
     // ZIRK_ERR_NOT_FOUND when there is none.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
+    ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
     double toParentTime(double local) const;
