@@ -76,9 +76,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
 // What was planned behind the stop never begins.
 ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immediate)
 {
-    const ClockTime unheard = std::max(local, mGroupClock + mStage.scheduleDelay(Change::Cut));
     for (InstrumentInstance *child : mChildren.instances())
-        if (child->startClock() > unheard)
+        if (child->startClock() > std::max(local, mGroupClock))
             child->cancel();
         else
             ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
@@ -179,7 +178,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = cutAt(clock);
-    mFadesAtStop = !mIsCut; // else each entry does so by itself, where it has to
+    // Else each entry does so by itself, where it has to. A slow one may have no time for that.
+    mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
