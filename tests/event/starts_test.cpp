@@ -53,6 +53,34 @@ TEST(Starts, EndWithAllOthersOfTheirBus)
         }
 }
 
+// The mixer doesn't wait for the others.
+TEST(Starts, OfOneFrameAreHeardInOneBlock)
+{
+    EventBank bank;
+    bank.add(drone(bank, 1));
+    EventRuntime runtime;
+    EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    const auto mixOneBlock = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
+    {
+        Quorin::System *system = nullptr;
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(reinterpret_cast<Quorin::EventInstance *>(handle)->getSystem(&system), ZIRK_OK);
+        EXPECT_EQ(system->getCoreSystem(&engine), ZIRK_OK);
+        return engine->update();
+    };
+    for (int i = 0; i < 2; ++i)
+    {
+        Quorin::EventInstance *layer = runtime.create(100);
+        EXPECT_EQ(layer->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+        EXPECT_EQ(layer->start(), ZIRK_OK);
+    }
+    const Samples out = runtime.renderBlocks(8).left();
+    const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    ASSERT_NE(begin, out.end());
+    EXPECT_EQ(*begin, out.back());
+}
+
 TEST(Starts, CoolDownWhileTheGameHangs)
 {
     EventBank bank;
