@@ -1,4 +1,5 @@
 // Starts of events, and the calls that come with them in one frame.
+#include "event/hang.h"
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -61,14 +62,6 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
     EventRuntime runtime;
     EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
-    const auto mixOneBlock = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
-    {
-        Quorin::System *system = nullptr;
-        ZIRK::System *engine = nullptr;
-        EXPECT_EQ(reinterpret_cast<Quorin::EventInstance *>(handle)->getSystem(&system), ZIRK_OK);
-        EXPECT_EQ(system->getCoreSystem(&engine), ZIRK_OK);
-        return engine->update();
-    };
     for (int i = 0; i < 2; ++i)
     {
         Quorin::EventInstance *layer = runtime.create(100);

@@ -812,7 +812,6 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     if (isTimelineActive() && !goesOn())
         return ZIRK_OK;
     const BusyScope busy(*this);
-    ZIRK_TRY(cacheClocks());
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishFigures();
     return result;
