@@ -20,6 +20,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
 
 PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 {
+    cancelFrom(unheardFrom());
     mChildren.clear();
     mGroup->release();
 }
@@ -73,15 +74,28 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
     return scheduleEntry(entry, start);
 }
 
-// What was planned behind the stop never begins.
 ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immediate)
 {
+    cancelFrom(std::max(local, mGroupClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
-        if (child->startClock() > std::max(local, mGroupClock))
-            child->cancel();
-        else
+        if (child->state() != State::Idle)
             ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
     return ZIRK_OK;
+}
+
+void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
+{
+    const InstrumentInstance *first = nullptr, *last = nullptr;
+    for (InstrumentInstance *child : mChildren.instances())
+        if (child->startClock() >= local && child->state() != State::Idle)
+        {
+            child->cancel();
+            first = first ? first : child;
+            last = child;
+        }
+    if (first)
+        mOrder.giveBack(playlist().findEntry(first->instrumentModel().mID),
+                        playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.
@@ -138,6 +152,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 
 void PlaylistInstrumentInstance::stopNow()
 {
+    cancelFrom(unheardFrom());
     mChildren.cancelAll(); // one of them may be on the stack, in a callback
     mIsFinished = true;
 }
@@ -234,6 +249,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
+    cancelFrom(unheardFrom());
     return mChildren.fadeOut(sparesReleases); // each tells the host of its end
 }
 
