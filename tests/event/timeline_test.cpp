@@ -1,4 +1,5 @@
 // When instruments begin and end, and how the timeline moves.
+#include "event/hang.h"
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -563,6 +564,32 @@ TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
     runtime.load(bank);
     EXPECT_EQ(start(runtime)->setTimelinePosition(900), ZIRK_OK);
     EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
+}
+
+// The mixer goes on between two calls of one frame.
+TEST(Timeline, TwoThatAreSoughtInOneFrameStayInStep)
+{
+    EventBank bank;
+    const Samples song = count(96000), none = silence(96000);
+    const Signal layers[] = {stereo(song, none), stereo(none, song)};
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        EventItem event{.number = 100 + 10 * i};
+        event.timeLocked = {{bank.instrument(bank.waveform(layers[i]), event), 0, 96000}};
+        bank.add(event);
+    }
+    EventRuntime runtime;
+    EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *left = start(runtime), *right = start(runtime, 110);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(left->setTimelinePosition(1000), ZIRK_OK);
+    EXPECT_EQ(runtime.event(100)->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_CREATED), ZIRK_OK);
+    runtime.create(100);
+    EXPECT_EQ(right->setTimelinePosition(1000), ZIRK_OK);
+    const Signal out = runtime.renderBlocks(8);
+    EXPECT_GT(out.left().back(), song[48000]);
+    EXPECT_EQ(out.left().back(), out.right().back());
 }
 
 // The first sound calls back while the way up to the halt is being planned.
