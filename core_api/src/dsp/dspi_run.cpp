@@ -256,6 +256,12 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
+// Did only this one stand still? Then what it gave last has faded out there, and may not be what it goes on with.
+bool DSPI::wentOnWithout(const DSPI &unit) const
+{
+    return mJob.goesOn() && !unit.mJob.goesOn();
+}
+
 // What joins is heard from where it was: without this frame it would begin with a step.
 ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
 {
@@ -725,7 +731,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     if (mOutputBuffer.isEmpty())
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
-            if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == ownTick && joins(*connection, ownTick))
+            if (DSPI *const unit = connection->mOutputUnit;
+                unit->mJob.mTick == ownTick && !wentOnWithout(*unit) && joins(*connection, ownTick))
                 ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
@@ -758,7 +765,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
+        const bool mayRise = mJob.goesOn() || !connection->isBranch();
+        const bool rises = wentOnWithout(*unit) || (mayRise && !unit->hasSeam(unit->blockBefore(tick)));
+        if (isLate || (joins && rises))
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             if (mJob.goesOn()) // what has changed meanwhile settles first
