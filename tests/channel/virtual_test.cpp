@@ -466,6 +466,26 @@ TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
+// In a pause all are silent, and those with the higher priority come first.
+TEST_F(BusyVoices, AreKeptOverAPauseOfTheWholeGame)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, 40 * kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    for (int i = 0; i < 2 * kVoices; ++i)
+    {
+        ZIRK::Channel *channel = prepare(hum, i < kVoices ? 0 : 200);
+        channel->setVolume(i >= kVoices);
+        channel->setPaused(false);
+    }
+    const Samples before = engine.renderBlocks(4).left(3 * kBlock);
+    EXPECT_GT(before[0], 0.2f);
+    EXPECT_EQ(master->setPaused(true), ZIRK_OK);
+    engine.renderBlocks(4);
+    EXPECT_EQ(master->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(1).left(), before);
+}
+
 // What has faded out with the time of its group is not there to be cut when that goes on, though others end then.
 TEST_F(BusyVoices, AreLostWithoutAClickWhileTimeStandsStill)
 {
