@@ -503,7 +503,7 @@ private:
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
-    bool wentOnWithout(const DSPI &unit) const;
+    bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT takeUpSound(uint32_t last);

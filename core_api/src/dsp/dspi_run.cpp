@@ -256,10 +256,11 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
-// Did only this one stand still? Then what it gave last has faded out there, and may not be what it goes on with.
-bool DSPI::wentOnWithout(const DSPI &unit) const
+// Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
+// it goes on with.
+bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
 {
-    return mJob.goesOn() && !unit.mJob.goesOn();
+    return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
 }
 
 // What joins is heard from where it was: without this frame it would begin with a step.
@@ -732,7 +733,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
             if (DSPI *const unit = connection->mOutputUnit;
-                unit->mJob.mTick == ownTick && !wentOnWithout(*unit) && joins(*connection, ownTick))
+                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick))
                 ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
@@ -765,8 +766,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        const bool mayRise = mJob.goesOn() || !connection->isBranch();
-        const bool rises = wentOnWithout(*unit) || (mayRise && !unit->hasSeam(unit->blockBefore(tick)));
+        const bool rises =
+            hasFadedWithout(*unit, tick) || (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)));
         if (isLate || (joins && rises))
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
