@@ -707,9 +707,9 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
+        mGave.set(mOutputBuffer.get(), inchannels, length);
         ZIRK_TRY(mix(mixed, false));
-        mGave.take(mixed.get(), mixed.mNumChannels, length);
+        mGave = levels.heard(mGave);
         mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
