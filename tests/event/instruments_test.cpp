@@ -306,6 +306,29 @@ TEST(Instruments, AnEventPlaysWithinAnother)
     EXPECT_NE(out[9600], 0);
 }
 
+// A siren that sounds until it is to stop, and then winds down. That is asked for ahead, and heard in time.
+TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
+{
+    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103;
+    const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
+    EventBank bank;
+    EventItem siren{.number = 200, .flags = 1 | kStopsByConditions}, scene{.number = 100};
+    siren.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), siren,
+                                         {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
+                         bank.instrument(bank.waveform(constant(0.2f, 9600)), siren, {.conditions = when(kStopping)})};
+    bank.add(siren);
+    constexpr int kEnd = 24000;
+    scene.triggered = {{bank.nested(200, scene), 0, kEnd}};
+    bank.add(scene);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(80).left();
+    EXPECT_NEAR(out[kEnd - 100], 0.1f * kSide, 1e-4f);
+    EXPECT_NEAR(out[kEnd + 100], 0.2f * kSide, 1e-4f);
+    EXPECT_EQ(out[kEnd + 9600], 0);
+}
+
 // Unless the instrument has a curve for it.
 TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 {

@@ -216,6 +216,9 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     }
     if (!isFree && !trigger->isActive())
         return ZIRK_OK;
-    return mTimeline.scheduler(trigger->model->mQuantization)
-        .schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree, trigger->slots[kLeavingSlot].isActive);
+    Scheduler scheduler = mTimeline.scheduler(trigger->model->mQuantization);
+    if (clock > this->clock() + scheduleDelay() + kFadeClocks) // the end of an inner event, which is known ahead
+        scheduler.mAnchor.clock = clock - kFadeClocks;
+    return scheduler.schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree,
+                              trigger->slots[kLeavingSlot].isActive);
 }
