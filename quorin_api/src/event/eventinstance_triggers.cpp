@@ -217,8 +217,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     if (!isFree && !trigger->isActive())
         return ZIRK_OK;
     Scheduler scheduler = mTimeline.scheduler(trigger->model->mQuantization);
-    if (clock > this->clock() + scheduleDelay() + kFadeClocks) // the end of an inner event, which is known ahead
-        scheduler.mAnchor.clock = clock - kFadeClocks;
+    if (mIsStopping) // where the place of an inner event ends, which is known ahead
+        scheduler.mAnchor.clock = std::max(scheduler.mAnchor.clock, clock - std::min(clock, kFadeClocks));
     return scheduler.schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree,
                               trigger->slots[kLeavingSlot].isActive);
 }
