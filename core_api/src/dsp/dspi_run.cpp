@@ -256,6 +256,13 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
+// Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
+// it goes on with.
+bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
+{
+    return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
+}
+
 // What joins is heard from where it was: without this frame it would begin with a step.
 ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
 {
@@ -725,7 +732,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     if (mOutputBuffer.isEmpty())
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
-            if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == ownTick && joins(*connection, ownTick))
+            if (DSPI *const unit = connection->mOutputUnit;
+                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick))
                 ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
@@ -758,7 +766,9 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
+        const bool rises =
+            hasFadedWithout(*unit, tick) || (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)));
+        if (isLate || (joins && rises))
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             if (mJob.goesOn()) // what has changed meanwhile settles first
