@@ -348,7 +348,8 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
                           {"over soon", 0, 4800, ZIRK_LOOP_OFF},
                           {"ended by the host", 256, 100000, ZIRK_LOOP_OFF, 15000},
                           {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000},
-                          {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000}})
+                          {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000},
+                          {"ended a round ahead", 0, 20000, ZIRK_LOOP_NORMAL, 30000}})
     {
         made = seeks = 0;
         last = c.last;
