@@ -718,7 +718,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     int numchannels;         /* user and raw sounds: these three are needed */
     int defaultfrequency;    /* Hz */
     ZIRK_SOUND_FORMAT format;
-    unsigned int decodebuffersize; /* samples that a stream decodes at a time */
+    unsigned int decodebuffersize; /* samples that a stream decodes at a time; it is up to two such ahead. 0: 400 ms */
     int initialsubsound;           /* where a stream with subsounds begins */
     int numsubsounds;              /* user sounds; of a file, at most so many are loaded */
     int *inclusionlist;            /* the subsounds to load, by index; others are null */
