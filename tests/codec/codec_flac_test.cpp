@@ -131,6 +131,8 @@ TEST(CodecFLAC, SurvivesDamage)
     const std::string half = cut.read(1000);
     EXPECT_GT(half.size(), expected.size() / 3);
     EXPECT_TRUE(half == expected.substr(0, half.size()));
+    EXPECT_EQ(cut->setPosition(0, 40000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(cut.read(10, 10), "") << "it ends there";
 
     // A damaged block in the middle costs no more than itself and its neighbour.
     std::string damaged = file;

@@ -232,8 +232,8 @@ ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIME
         if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + passed))
             return ZIRK_OK;
         FLAC__stream_decoder_flush(mStreamDecoder); // else it refuses every later seek too
-        if (mFileResult != ZIRK_OK && mFileResult != ZIRK_ERR_FILE_EOF)
-            break;
+        ZIRK_REQUIRE(mFileResult == ZIRK_OK || mFileResult == ZIRK_ERR_FILE_EOF, ZIRK_ERR_SEEK_FAILED);
     }
-    return ZIRK_ERR_SEEK_FAILED;
+    ZIRK_REQUIRE(position < mWaveFormat.lengthpcm, ZIRK_ERR_SEEK_FAILED);
+    return mFile->seek(0, SEEK_FROM_END); // it was cut off, and the sound ends there
 }
