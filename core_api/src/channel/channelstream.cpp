@@ -523,6 +523,11 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
+    else if (canSeek(stream)) // the sound goes on where it was, which its codec has left
+    {
+        stream.mPosition = kUnknownLength;
+        set(kVoiceRefill);
+    }
     if (stream.isMediumGone())
         set(kVoiceMissed);
     if (!has(kVoiceHoldPause | kVoiceWaits)) // else finishSeek lets it go on
