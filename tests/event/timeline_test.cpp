@@ -417,6 +417,29 @@ TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
 }
 
+TEST(Timeline, ASeekEndsTheLoopsOfATransition)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.markers = {{50, 48000, "end"}};
+    event.transitions = {{.number = 51, .destination = 50, .start = 4800, .end = 4800}};
+    event.transitions[0].timeline = {
+        .length = 4800,
+        .triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event, {.loopCount = -1}), 0, 4800}}};
+    event.sustainPoints = {480000};
+    bank.add(event);
+    for (int block = 5; block < 25; ++block)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(block);
+        EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_TRUE(spansIn(runtime.renderBlocks(5).left()).empty()) << block;
+    }
+}
+
 TEST(Timeline, TellsOfMarkersAndBeats)
 {
     for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
