@@ -338,6 +338,34 @@ TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
     clock.join();
 }
 
+// A sound server that hangs says which devices there are when it goes on. Who asks waits alone.
+TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
+{
+    const FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
+    init();
+    const std::pair<const char *, std::function<ZIRK_RESULT()>> cases[] = {
+        {"microphones", [&] { return system->getRecordNumDrivers(nullptr, nullptr); }},
+        {"a mixer that resumes", [&] { return system->mixerResume(); }},
+    };
+    for (const auto &[what, call] : cases)
+    {
+        SCOPED_TRACE(what);
+        audio.keepsWaiting = true;
+        std::thread caller([&, call = call] { EXPECT_EQ(call(), ZIRK_OK); });
+        ZIRK_OS_Time_Sleep(50);
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        audio.keepsWaiting = false;
+        caller.join();
+        EXPECT_TRUE(movesTo(speakers));
+        EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+    }
+    EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+    int count = 0;
+    EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 1);
+}
+
 TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
