@@ -6,7 +6,6 @@
 
 ZIRK_RESULT DSPBufferHandle::alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear)
 {
-    ZIRK_CHECK(system->isInMixerThread());
     release();
     const uint64_t samples = uint64_t(channels) * system->mDSPBlockSize;
     DSPBufferPool &pool = system->mDSPBufferPool;
@@ -21,22 +20,9 @@ ZIRK_RESULT DSPBufferHandle::alloc(SystemCore *system, uint32_t tick, int channe
     return ZIRK_OK;
 }
 
-void DSPBufferHandle::release()
+void DSPBufferHandle::giveBack()
 {
-    if (mData && --mData->mRefCount == 0)
-        mSystem->mDSPBufferPool.free(mData);
-    mData = nullptr;
-    mNumChannels = 0;
-    mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    mTick = 0;
-}
-
-void DSPBufferHandle::take(DSPBufferHandle &from)
-{
-    if (&from == this)
-        return;
-    share(from);
-    from.release();
+    mSystem->mDSPBufferPool.free(mData);
 }
 
 void DSPBufferHandle::share(const DSPBufferHandle &other)
@@ -45,10 +31,7 @@ void DSPBufferHandle::share(const DSPBufferHandle &other)
         ++other.mData->mRefCount;
     release();
     mData = other.mData;
-    mSystem = other.mSystem;
-    mNumChannels = other.mNumChannels;
-    mSpeakerMode = other.mSpeakerMode;
-    mTick = other.mTick;
+    copyFormat(other);
 }
 
 ZIRK_RESULT DSPBufferHandle::unshare()

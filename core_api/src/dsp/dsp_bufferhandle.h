@@ -3,6 +3,8 @@
 #pragma once
 #include "core/dspbufferpool.h"
 
+#include <utility>
+
 class SystemCore;
 
 class DSPBufferHandle
@@ -15,9 +17,25 @@ public:
 
     // A buffer of one mixer block for so many interleaved channels; its samples are anything unless `clear` is set.
     ZIRK_RESULT alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear);
-    void release();
+    void release()
+    {
+        if (mData && --mData->mRefCount == 0)
+            giveBack();
+        mData = nullptr;
+        mNumChannels = 0;
+        mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
+        mTick = 0;
+    }
     // Moves what `from` holds here.
-    void take(DSPBufferHandle &from);
+    void take(DSPBufferHandle &from)
+    {
+        if (&from == this)
+            return;
+        release();
+        mData = std::exchange(from.mData, nullptr);
+        copyFormat(from);
+        from.release();
+    }
     // Refers to the same buffer as `other`.
     void share(const DSPBufferHandle &other);
 
@@ -32,6 +50,15 @@ public:
     uint32_t mTick = 0; // the mixer block in which the buffer was taken
 
 private:
+    void giveBack();
+    void copyFormat(const DSPBufferHandle &other)
+    {
+        mSystem = other.mSystem;
+        mNumChannels = other.mNumChannels;
+        mSpeakerMode = other.mSpeakerMode;
+        mTick = other.mTick;
+    }
+
     DSPBuffer *mData = nullptr;
     SystemCore *mSystem = nullptr;
 };

@@ -350,7 +350,7 @@ ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
     mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave), last));
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;
@@ -404,7 +404,10 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
     bool hasSound = false;
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
-        hasSound |= input->mInputUnit->hasJustSounded();
+    {
+        const DSPI *const source = input->mInputUnit;
+        hasSound |= source->hasSounded() && (source->hasJustRun() || hasStoodStill(source)); // which goes on
+    }
     const bool isNew = oldIndex < 0;
     if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
         ZIRK_TRY(unit->takeUpSound(head->mHasRun ? uint32_t(head->mJob.mTick) : 0));

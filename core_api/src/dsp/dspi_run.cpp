@@ -256,10 +256,17 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
-// What joins is heard from where it was: without this frame it would begin with a step.
-ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
+// Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
+// it goes on with.
+bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
 {
-    return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
+    return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
+}
+
+// What joins is heard from where it was: without this frame it would begin with a step.
+ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
+{
+    return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
 }
 
 // In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
@@ -358,7 +365,8 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
         return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
     }
     const int speakers = mSystem->mSpeakerModeChannels;
-    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !mChannels
+    const bool isFixed = mChannels || (mJob.is(DSP_BUS) && mFormatAround.channels);
+    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !isFixed
                ? convert(mOutputBuffer, mSystem, speakers, mSystem->mSpeakerMode, length)
                : ZIRK_OK;
 }
@@ -700,9 +708,9 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
+        mGave.set(mOutputBuffer.get(), inchannels, length);
         ZIRK_TRY(mix(mixed, false));
-        mGave.take(mixed.get(), mixed.mNumChannels, length);
+        mGave = levels.heard(mGave);
         mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
@@ -725,7 +733,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     if (mOutputBuffer.isEmpty())
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
-            if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == ownTick && joins(*connection, ownTick))
+            if (DSPI *const unit = connection->mOutputUnit;
+                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick))
                 ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
@@ -758,17 +767,16 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
+        const bool rises = isLate || (joins && (hasFadedWithout(*unit, tick) ||
+                                                (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
+        if (rises)
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             if (mJob.goesOn()) // what has changed meanwhile settles first
                 connection->mUnheard = kRampSamples + (isLate ? length : 0);
         }
         else if (joins) [[unlikely]]
-        {
-            ZIRK_TRY(unit->takeOff(*connection, *this, tick));
             connection->mMixTick = tick - 1; // a change of its level goes on, too
-        }
         connection->beginBlock(tick, mJob);
 
         bool overwrite = false, isSame = false;
@@ -795,7 +803,10 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             ZIRK_TRY(target.unshare());
 
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
-        if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick)) [[unlikely]]
+        if (joins && !rises) [[unlikely]]
+            ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
+        else if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick) &&
+                 mGave.mNumChannels == output.mNumChannels) [[unlikely]]
         {
             // It goes on in other channels, in which another fold of it is heard.
             const uint32_t last = unit->blockBefore(tick);

@@ -187,9 +187,9 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
     uint64_t at = *position;
     const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8; // from which nine samples may be read
     Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
-    Lanes<int32_t, 8> whole; // samples up to each position, where the fractions carry none over
+    Lanes<int32_t, 8> carried; // samples up to each position, where the fractions carry one over
     for (int i = 0; i < 8; ++i)
-        whole[i] = int32_t(i * step >> 32);
+        carried[i] = int32_t(i * step >> 32) + 1;
 
     uint32_t made = 0;
     for (; indexOf(at) <= last; at += 8 * step, low += uint32_t(8 * step), made += 8)
@@ -200,7 +200,7 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
         for (int i = 0; i < 8; ++i)
             next[i] = Format::read(source, indexOf(at) + i + 1);
         const Lanes<uint32_t, 8> first = __builtin_shuffle(low, Lanes<uint32_t, 8>{});
-        const Lanes<int32_t, 8> index = whole - (low < first);
+        const Lanes<int32_t, 8> index = carried + (low >= first);
         const Floats f = __builtin_convertvector((Lanes<int32_t, 8>)(low >> 1), Floats) * (0x1p-31f * kScale);
         const Floats start = __builtin_shuffle(__builtin_convertvector(here, Floats), index);
         const Floats rise = __builtin_shuffle(__builtin_convertvector(next - here, Floats), index);
