@@ -353,10 +353,11 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
         SCOPED_TRACE(what);
         audio.keepsWaiting = true;
         std::thread caller([&, call = call] { EXPECT_EQ(call(), ZIRK_OK); });
-        ZIRK_OS_Time_Sleep(50);
+        ZIRK_OS_Time_Sleep(150);
         EXPECT_EQ(system->update(), ZIRK_OK);
         audio.keepsWaiting = false;
         caller.join();
+        EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
         EXPECT_TRUE(movesTo(speakers));
         EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
     }

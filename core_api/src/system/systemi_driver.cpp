@@ -562,14 +562,14 @@ ZIRK_RESULT SystemI::takeFoundDevices()
     return ZIRK_OK;
 }
 
-// For one that was closed with the mixer: until it plays, or silence stands in for it. Other threads go on with their
-// calls, and their updates may take what was found.
+// For one that was closed with the mixer: until it plays, or nobody finds it. Other threads go on with their calls, and
+// their updates may take what was found. Silence for the meantime would end the recordings.
 ZIRK_RESULT SystemI::awaitDevice()
 {
     const OutputDescription wanted = mOutput->mDescription;
-    mLastSearchMs = nowMs();
     for (mOutput->mResetRequested = true; mOutput->mResetRequested && !mMixerSuspended && !mCloses;)
     {
+        mLastSearchMs = nowMs();
         ZIRK_TRY(searchDevices(wanted));
         const APILockPause pause(this);
         ZIRK_OS_Time_Sleep(1);
