@@ -255,6 +255,15 @@ TEST_F(SoundDevice, ReturnsFromSilenceThoughTheHostIsToldOfDevices)
     EXPECT_TRUE(movesTo(speakers));
     waitForNews();
     EXPECT_EQ(told, 2);
+
+    audio.keepsWaiting = true;
+    audio.plug({.id = "headset", .format = {48000, 2}});
+    waitForNews();
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    audio.keepsWaiting = false;
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
+    waitForNews();
+    EXPECT_EQ(told, 3) << "though the host chose another output before anybody knew the news";
 }
 
 TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)

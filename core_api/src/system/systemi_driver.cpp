@@ -530,7 +530,8 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
         return isLost && nowMs() - mLastSearchMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE)
                                                                           : ZIRK_OK;
 
-    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false);
+    // The host has yet to be told when it gave up the last search.
+    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mTellsOfDevices;
     if (!isSearchDue(hasNews || isLost || std::exchange(mLacksMicrophones, false)))
         return ZIRK_OK;
     mTellsOfDevices = hasNews;
