@@ -539,7 +539,11 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
     for (int i = 0; i < 10; ++i)
         audio.run(480);
+    audio.keepsWaiting = true;
     audio.unplug(headset);
+    for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
+        EXPECT_EQ(system->update(), ZIRK_OK);
+    audio.keepsWaiting = false;
     EXPECT_TRUE(movesTo(screen));
     for (int i = 0; i < 10; ++i)
         audio.run(480);

@@ -10,6 +10,7 @@
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
 
+#include <algorithm>
 #include <cstring>
 
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
@@ -527,8 +528,12 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     const bool isLost = mOutput->mResetRequested;
     ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
     if (!mSearch.isIdle())
-        return isLost && nowMs() - mLastSearchMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE)
-                                                                          : ZIRK_OK;
+    {
+        const bool isLate = nowMs() - mLastSearchMs >= kLostDevicePatienceMs;
+        const bool records = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
+                                         [](const RecordDriver &driver) { return driver.mRecordInfo; });
+        return isLost && isLate && !records ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK; // which can't record
+    }
 
     // The host has yet to be told when it gave up the last search.
     const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mTellsOfDevices;
