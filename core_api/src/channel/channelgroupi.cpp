@@ -285,6 +285,8 @@ ZIRK_RESULT ChannelGroupI::hold(bool held)
 
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
+    if (!(mFlags & kGroupPaused)) // who gets a voice at once depends on how much all of them matter
+        ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.weigh(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 

@@ -404,14 +404,21 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     const bool hadVoice = hasVoice();
     if (goesOn && !isInternal())
     {
-        ZIRK_TRY(updateOverallGain(false));
-        ZIRK_TRY(followGroup());
-        ZIRK_TRY(updateSortKey());
+        ZIRK_TRY(weigh());
         if (!hadVoice && isAmongHeard())
             ZIRK_TRY(claimVoice());
     }
     ZIRK_TRY(activate(paused, groupPaused));
     return !starts && !hadVoice && hasVoice() ? tellVirtual(false) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::weigh()
+{
+    if (isInternal())
+        return ZIRK_OK;
+    ZIRK_TRY(updateOverallGain(false));
+    ZIRK_TRY(followGroup());
+    return updateSortKey();
 }
 
 ZIRK_RESULT ChannelI::activate(bool paused, bool groupPaused)
