@@ -214,7 +214,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->reverbAudibility();
+    mGroupSendLevel = group->sendLevel();
     return ZIRK_OK;
 }
 
@@ -482,7 +482,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->reverbAudibility();
+    mGroupSendLevel = group->sendLevel();
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
     if (hasLeft(play))
