@@ -211,6 +211,35 @@ TEST(ChainEntrance, LeavesNoStep)
         }
 }
 
+// A bright tone would show each frame that is heard twice.
+TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
+{
+    for (const int channels : {1, 2})
+        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        {
+            Samples expected;
+            for (const bool hasUnit : {false, true})
+            {
+                OfflineEngine engine;
+                engine.play(engine.sound(mono(constant(0.1f, 10 * kBlock))));
+                const Samples tone = sine(9000, 48000, 10 * kBlock);
+                ZIRK::Channel *channel = engine.play(engine.sound(channels == 1 ? mono(tone) : stereo(tone, tone)));
+                EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
+                engine.renderBlocks(3);
+                ZIRK::DSP *unit = nullptr;
+                ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &unit), ZIRK_OK);
+                if (hasUnit)
+                    EXPECT_EQ(channel->addDSP(place, unit), ZIRK_OK);
+                const Samples heard = engine.renderBlocks(3).samples;
+                if (hasUnit)
+                    EXPECT_LT(difference(heard, expected), 1e-4f) << channels << " channels, at " << place;
+                expected = heard;
+                channel->stop();
+                EXPECT_EQ(unit->release(), ZIRK_OK);
+            }
+        }
+}
+
 // Nobody has heard other levels, however long the group has been silent.
 TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
 {

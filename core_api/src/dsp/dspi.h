@@ -504,7 +504,7 @@ private:
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
-    ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
+    ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT takeUpSound(uint32_t last);
     // Does it give what it gets?

@@ -350,7 +350,7 @@ ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
     mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave), last));
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;

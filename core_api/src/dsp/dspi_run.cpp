@@ -264,9 +264,9 @@ bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
 }
 
 // What joins is heard from where it was: without this frame it would begin with a step.
-ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
+ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
 {
-    return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
+    return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
 }
 
 // In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
@@ -365,7 +365,8 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
         return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
     }
     const int speakers = mSystem->mSpeakerModeChannels;
-    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !mChannels
+    const bool isFixed = mChannels || (mJob.is(DSP_BUS) && mFormatAround.channels);
+    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !isFixed
                ? convert(mOutputBuffer, mSystem, speakers, mSystem->mSpeakerMode, length)
                : ZIRK_OK;
 }
@@ -707,9 +708,9 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
     {
         connection->beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
+        mGave.set(mOutputBuffer.get(), inchannels, length);
         ZIRK_TRY(mix(mixed, false));
-        mGave.take(mixed.get(), mixed.mNumChannels, length);
+        mGave = levels.heard(mGave);
         mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
@@ -766,19 +767,16 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        const bool rises =
-            hasFadedWithout(*unit, tick) || (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)));
-        if (isLate || (joins && rises))
+        const bool rises = isLate || (joins && (hasFadedWithout(*unit, tick) ||
+                                                (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
+        if (rises)
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             if (mJob.goesOn()) // what has changed meanwhile settles first
                 connection->mUnheard = kRampSamples + (isLate ? length : 0);
         }
         else if (joins) [[unlikely]]
-        {
-            ZIRK_TRY(unit->takeOff(*connection, *this, tick));
             connection->mMixTick = tick - 1; // a change of its level goes on, too
-        }
         connection->beginBlock(tick, mJob);
 
         bool overwrite = false, isSame = false;
@@ -805,7 +803,10 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             ZIRK_TRY(target.unshare());
 
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
-        if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick)) [[unlikely]]
+        if (joins && !rises) [[unlikely]]
+            ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
+        else if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick) &&
+                 mGave.mNumChannels == output.mNumChannels) [[unlikely]]
         {
             // It goes on in other channels, in which another fold of it is heard.
             const uint32_t last = unit->blockBefore(tick);
