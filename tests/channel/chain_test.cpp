@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 namespace
 {
@@ -435,6 +436,31 @@ TEST(ChainFormat, ChangesWithoutAStep)
         EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }
+}
+
+// Eight samples of such a tone add up to nothing, at any level. While that glides over 64 samples, their mean is at
+// most 0.01.
+TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR})
+        for (const int start : {0, 1, 2, 3})
+        {
+            OfflineEngine engine;
+            Samples tone = sine(6000, 48000, 48000, 0.5f);
+            tone.erase(tone.begin(), tone.begin() + start);
+            ZIRK::Channel *channel = engine.play(engine.sound(mono(tone)));
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+            EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+            engine.renderBlocks(8);
+            EXPECT_EQ(channel->setPan(0.3f), ZIRK_OK);
+            const Samples heard = engine.renderBlocks(2).left();
+            for (size_t i = 8; i <= heard.size(); ++i)
+                ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.02f)
+                    << type << ", " << start;
+            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
 }
 
 // Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say

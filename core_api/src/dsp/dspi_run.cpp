@@ -280,20 +280,36 @@ bool DSPI::changesFormat(int channels, uint32_t tick) const
            type != ZIRK_DSP_TYPE_DELAY && type != ZIRK_DSP_TYPE_SEND && type != ZIRK_DSP_TYPE_TRANSCEIVER;
 }
 
-// What a unit remembers of a channel is the signal that it had there before: the new one moves from that.
-ZIRK_RESULT DSPI::moveToNewChannels(uint32_t length)
+// Does it make the same of a channel, whatever others there are? Who mixes them or begins anew gives another sound. So
+// may the units of hosts.
+static bool worksByChannel(const DSPRegistration &unit)
 {
-    const int channels = mOutputBuffer.mNumChannels;
-    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(mOutputBuffer.unshare());
-    LastFrame first, before;
-    first.set(mOutputBuffer.get(), channels, 1);
-    before = first;
-    ZIRK_TRY(before.convert(mSystem, mGave.mNumChannels, raw));
-    for (int channel = 0; channel < channels; ++channel)
-        first.mSamples[channel] =
-            (channel < before.mNumChannels ? before.mSamples[channel] : 0) - first.mSamples[channel];
-    LastFrame::fadeOut(first.mSamples, mOutputBuffer.get(), channels, length);
+    const int type = unit.mType;
+    return unit.mConstruct && type != ZIRK_DSP_TYPE_CHORUS && type != ZIRK_DSP_TYPE_FLANGE &&
+           type != ZIRK_DSP_TYPE_SFXREVERB && type != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+}
+
+// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is.
+static ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length)
+{
+    float gains[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(gains, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW, to, from, 1));
+    ZIRK_TRY(buffer.unshare());
+    const int channels = buffer.mNumChannels;
+    const uint32_t ramp = std::min(length, kRampSamples);
+    float *samples = buffer.get();
+    for (uint32_t left = ramp; left > 0; --left, samples += channels)
+    {
+        float frame[ZIRK_MAX_CHANNEL_WIDTH];
+        std::copy_n(samples, channels, frame);
+        for (int out = 0; out < channels; ++out)
+        {
+            float before = 0;
+            for (int in = 0; in < channels; ++in)
+                before += gains[out * kKernelStride + in] * frame[in];
+            samples[out] += (before - frame[out]) * float(left) / float(ramp);
+        }
+    }
     return ZIRK_OK;
 }
 
@@ -631,8 +647,10 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         dryInput.share(mOutputBuffer);
     // A host's unit that only reads says afterwards how many channels it has given.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
-    if (isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
-        ZIRK_TRY(moveToNewChannels(length));
+    const int before =
+        isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
+    if (before) [[unlikely]] // it remembers the old channels in the first ones
+        ZIRK_TRY(glide(mOutputBuffer, inputChannels, before, length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -644,6 +662,11 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (!output.isEmpty())
     {
         const int channels = output.mNumChannels;
+        if (before && before < channels && worksByChannel(mDescription)) [[unlikely]]
+        {
+            ZIRK_TRY(glide(output, before, channels, length));
+            ZIRK_TRY(mGave.convert(mSystem, channels, output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+        }
         float *const window = output.get() + uint64_t(offset) * channels;
         if (offset)
             std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
