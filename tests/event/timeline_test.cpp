@@ -321,17 +321,23 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
-    EventBank bank;
-    EventItem event{.number = 100};
-    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event), 0, 48000}};
-    event.markers = {{50, 9600, "again"}};
-    event.transitions = {{51, 50, 24000, 24000}};
-    bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    start(runtime);
-    const Samples heard = runtime.renderBlocks(150).left();
-    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+    for (const bool isInPlaylist : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        uint32_t song = bank.instrument(bank.waveform(constant(0.5f, 48000)), event, {.isEntry = isInPlaylist});
+        if (isInPlaylist)
+            song = bank.multi({song}, event);
+        event.timeLocked = {{song, 0, 48000}};
+        event.markers = {{50, 9600, "again"}};
+        event.transitions = {{51, 50, 24000, 24000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(150).left();
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << isInPlaylist;
+    }
 }
 
 // Its bars end with the round, what lies under them goes over evenly, and the loud one behind the loop never begins.

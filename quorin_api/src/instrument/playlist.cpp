@@ -211,6 +211,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
     return fadeOutAtStop();
 }
 
+ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor()
+{
+    if (!mIsCut || mFadesAtStop)
+        return ZIRK_OK;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->overlapSuccessor());
+    mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
+    return mGroup->setDelay(mStart, mEffectiveStop, true);
+}
+
 void PlaylistInstrumentInstance::resolvePendingStop()
 {
     if (!mPendingStop)
