@@ -843,6 +843,38 @@ TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
     }
 }
 
+// With all that it still has to play, wherever the halt lies in its entries and between the passes.
+TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
+{
+    for (const uint32_t speed : {1u, 2u}) // of its track
+        for (uint32_t halt = 6000; halt < 12000; halt += 350)
+        {
+            Rig rig;
+            const uint32_t track = rig.bank.track(rig.event, {.pitch = speed == 2 ? 12.0f : 0.0f});
+            const uint32_t inner =
+                rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f)}, rig.event, 0, {.loopCount = 1, .isEntry = true});
+            const uint32_t song =
+                rig.bank.multi({inner, rig.blip(0.3f)}, rig.event, 0, {.loopCount = 7, .track = track});
+            rig.event.timeLocked = {{song, 0, 48000}};
+            rig.event.sustainPoints = {halt};
+            EventRuntime runtime;
+            rig.play(runtime);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(40);
+            EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(80).left();
+            const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+            for (uint32_t i = 0; i <= 12; ++i)
+            {
+                const float level = i < 12 ? 0.1f * float(1 + i % 3) : 0;
+                const uint32_t middle = (i * 2400 + 1200) / speed;
+                const float heard = middle > halt + 100 ? begin[middle - halt] / kSide : level;
+                EXPECT_NEAR(heard, level, 1e-3f) << "entry " << i << ", halt " << halt << ", speed " << speed;
+            }
+        }
+}
+
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
     Rig rig;

@@ -22,6 +22,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     {
         // After a halt of the timeline the same entry goes on where it stood.
         mEntry = place.entry;
+        mEntriesLeft = place.entriesLeft;
         mOrder.recordSelection(mEntry);
         first.offset = place.offset;
         first.percent = place.percent;
@@ -107,9 +108,10 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
 {
+    ZIRK_TRY(scheduleUpTo(toLocal(clock), clock)); // the halt may lie behind all that is planned
     if (mEntry < 0)
         return ZIRK_OK;
-    PlaylistPlace place = {mEntry};
+    PlaylistPlace place = {.entry = mEntry, .entriesLeft = mEntriesLeft};
     for (InstrumentInstance *child : mChildren.instances())
         if (child->instrumentModel().mID == playlist().mEntries[mEntry].instrument)
         {

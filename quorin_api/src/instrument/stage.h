@@ -40,6 +40,7 @@ struct PlaylistPlace
     int entry = 0;
     Ticks offset = 0;  // into it
     float percent = 0; // of it, on top
+    int32_t entriesLeft = 0;
 };
 using PlaylistPlaces = Map<ZIRK_GUID, PlaylistPlace>; // by their models
 

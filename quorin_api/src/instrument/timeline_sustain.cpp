@@ -23,8 +23,9 @@ void TimelineInstance::updateKeyOffCounter(const TickWindow &window)
 ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const TimelineAnchor &anchor)
 {
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
-    for (InstrumentInstance *instrument : mStage.timeLockedInstruments().instances())
-        instrument->savePlaylistPlaces(halt.clock, mSustainedPlaylists);
+    const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
+    for (InstrumentInstance *instrument : manager.instances())
+        instrument->savePlaylistPlaces(manager.clockFor(*instrument, halt.clock), mSustainedPlaylists);
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock));
     return addRecord({halt, CursorRecord::Sustain});
 }
