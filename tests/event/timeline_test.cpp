@@ -845,6 +845,77 @@ TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
     EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
 }
 
+// The timeline is laid out some 100 ms ahead. A condition that changes 41 ms before a place begins or ends counts
+// there.
+TEST(Timeline, ConditionsCountInWhatIsPlannedAhead)
+{
+    constexpr int kChange = 43 * kBlock, kBegin = 24000, kLength = 24000; // of the sound
+    constexpr int kFade = 64;
+    const struct
+    {
+        const char *name;
+        bool isTimeLocked;
+        TriggerItem place;
+        float before, after;
+        Span heard;
+    } cases[] = {
+        {"met before a place", false, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + kLength}},
+        {"met before a time-locked place", true, {0, kBegin, 9600}, 0, 1, {kBegin, kBegin + 9600}},
+        {"met before the end", false, {0, 0, kBegin}, 0, 1, {kChange, kChange + kLength}},
+        {"met before the time-locked end", true, {0, 0, kBegin}, 0, 1, {kChange, kBegin}},
+        {"no longer before a short place", false, {0, kBegin, 1200}, 1, 0, {}},
+        {"no longer before a short time-locked place", true, {0, kBegin, 1200}, 1, 0, {}},
+        {"no longer before the time-locked end", true, {0, 0, kBegin}, 1, 0, {0, kChange + kFade}},
+    };
+    for (const auto &each : cases)
+        for (const float release : {0.0f, 10.0f}) // ms; of an envelope
+        {
+            EventBank bank;
+            EventItem event{.number = 100};
+            const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+            InstrumentItem item{.conditions = EventBank::within(danger, 0.5f, 1), .number = bank.next()};
+            if (release > 0)
+                item.properties = {
+                    {.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, release, -80)}}};
+            TriggerItem place = each.place;
+            place.instrument = bank.instrument(bank.waveform(constant(0.5f, kLength)), event, item);
+            (each.isTimeLocked ? event.timeLocked : event.triggered) = {place};
+            event.parameters = {bank.use(danger, {}, {place.instrument})};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setParameterByName("Danger", each.before), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            Samples heard = runtime.renderBlocks(kChange / kBlock).left();
+            EXPECT_EQ(instance->setParameterByName("Danger", each.after), ZIRK_OK);
+            const Samples more = runtime.renderBlocks(80).left();
+            heard.insert(heard.end(), more.begin(), more.end());
+            const std::vector<Span> spans = spansIn(heard);
+            const Span all = spans.empty() ? Span{} : Span{spans.front().first, spans.back().second};
+            EXPECT_NEAR(all.first, each.heard.first, 2) << each.name << ", release " << release;
+            const int placeEnd = int(place.position + place.length); // where a release begins
+            const int end = release > 0 ? std::min(each.heard.second, placeEnd) : each.heard.second;
+            EXPECT_NEAR(all.second, end, release > 0 ? 480 + 2 * kBlock : 2) << each.name << ", release " << release;
+        }
+}
+
+TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    InstrumentItem item{.number = bank.next()};
+    item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 50, -80)}}};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000)), event, item), 24000, 1200}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(43);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(40).left()), 0);
+}
+
 // Music leads back to itself through a fill, wherever the passes over the timeline have their borders.
 TEST(Timeline, ARegionThatBeginsAtALoopsEndComesFirst)
 {

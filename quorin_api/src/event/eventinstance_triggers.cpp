@@ -79,7 +79,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     if (trigger->slots[slot].isActive)
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
-    trigger->slots[slot] = {true, false, timeLockedStart};
+    const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
+    trigger->slots[slot] = {true, false, timeLockedStart, begin};
     return trigger->mayPlay() ? scheduler.schedule(*trigger, slot == kMainSlot, slot == kLeavingSlot) : ZIRK_OK;
 }
 
@@ -101,7 +102,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     if (!state.isActive)
         return ZIRK_OK;
     const bool wasStopped = state.wasStopped;
-    state = {};
+    state = {.timeLockedStart = state.timeLockedStart, .begin = state.begin, .end = clock};
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
     if (wasStopped) // by its conditions, already; what was still to come never will
@@ -132,6 +133,7 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
                 result.note(managerOf(*trigger).dropPlans(*trigger, slot, clock, &wasDropped));
                 if (wasDropped)
                     trigger->slots[slot] = {}; // it may begin anew
+                trigger->slots[slot].end = 0;
             }
     return result;
 }
@@ -204,6 +206,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     trigger->areConditionsMet = isMet;
     if (wasMet == isMet)
         return ZIRK_OK;
+    const ClockTime when = std::max(clock, this->clock());
     if (!isMet)
     {
         for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
@@ -212,13 +215,21 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
                 trigger->slots[slot].wasStopped = trigger->slots[slot].isActive;
             }
+            else if (bool wasDropped; trigger->slots[slot].end > when) // its end is planned, maybe its start, too
+                ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
         return ZIRK_OK;
     }
-    if (!isFree && !trigger->isActive())
+    const TriggerState::Slot main = trigger->slots[kMainSlot], leaving = trigger->slots[kLeavingSlot];
+    const bool onMain = isFree || main.isWantedAt(when), onLeaving = leaving.isWantedAt(when);
+    if (!onMain && !onLeaving)
         return ZIRK_OK;
     Scheduler scheduler = mTimeline.scheduler(trigger->model->mQuantization);
+    ClockTime &earliest = scheduler.mAnchor.clock;
+    earliest = std::max(earliest, (onMain ? main : leaving).begin);
     if (mIsStopping) // where the place of an inner event ends, which is known ahead
-        scheduler.mAnchor.clock = std::max(scheduler.mAnchor.clock, clock - std::min(clock, kFadeClocks));
-    return scheduler.schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree,
-                              trigger->slots[kLeavingSlot].isActive);
+        earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
+    ZIRK_TRY(scheduler.schedule(*trigger, onMain, onLeaving));
+    if (main.end > when)
+        ZIRK_TRY(stopInstruments(*trigger, main.end, kMainSlot, false));
+    return leaving.end > when ? stopInstruments(*trigger, leaving.end, kLeavingSlot, false) : ZIRK_OK;
 }

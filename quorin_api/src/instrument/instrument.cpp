@@ -103,7 +103,7 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
-    if (mState >= State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
+    if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
     mState = State::Releasing;
     return mModulators.stop(mNow);
@@ -363,7 +363,7 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, Ti
             *wasDropped = true;
             cancelInstance(*instance);
         }
-        else if (isCut || state == InstrumentInstance::State::Stopping)
+        else if (state >= InstrumentInstance::State::Releasing)
             first.note(stopInstance(*instance, {.clock = clock, .immediate = isCut}));
     }
     return first;

@@ -94,7 +94,7 @@ public:
     // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
-    virtual bool isReleasing() const { return mState == State::Releasing; }
+    virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mNow; }
     virtual ZIRK_RESULT fadeOut(bool sparesReleases);
     // Once for each pass. What begins before the horizon is placed now.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);

@@ -28,6 +28,9 @@ struct TriggerState : ListNode<TriggerState>
         bool isActive = false;
         bool wasStopped = false;     // by its conditions, while it was active
         int64_t timeLockedStart = 0; // the clock where its place begins, which may be older than all clocks
+        // The timeline is planned ahead: it comes to the place then, and has left it by the end, once that is known.
+        ClockTime begin = 0, end = 0;
+        bool isWantedAt(ClockTime clock) const { return isActive || end > clock; }
     };
     Slot slots[2]; // by TimelineSlot
     bool isActive() const { return slots[kMainSlot].isActive || slots[kLeavingSlot].isActive; }

@@ -20,12 +20,20 @@ ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime time)
+// One that is planned may come earlier, never later.
+void ModulatorManager::beginRelease(ClockTime time)
 {
-    if (mState >= State::Releasing)
-        return ZIRK_OK;
+    if (mState >= State::Releasing && (isStopReached() || time >= mStop))
+        return;
     mStop = time;
     mGlobalStop = toGlobal(time);
+}
+
+ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime time)
+{
+    beginRelease(time);
+    if (mState >= State::Releasing)
+        return ZIRK_OK;
     mState = State::Releasing;
     for (ModulatorInstance *modulator : mModulators)
         if (modulator->hasRelease())
@@ -35,13 +43,9 @@ ZIRK_RESULT ModulatorManager::triggerRelease(ClockTime time)
 
 ZIRK_RESULT ModulatorManager::stop(ClockTime time)
 {
+    beginRelease(time);
     if (mState == State::Stopped)
         return ZIRK_OK;
-    if (mState != State::Releasing) // else it keeps the moment at which the release began
-    {
-        mStop = time;
-        mGlobalStop = toGlobal(time);
-    }
     mState = State::Stopped;
     for (ModulatorInstance *modulator : mModulators)
         ZIRK_TRY(modulator->stop());

@@ -42,6 +42,7 @@ public:
     IntrusiveList<ModulatorInstance> mModulators;
 
 private:
+    void beginRelease(ClockTime time);
     ClockTime toGlobal(ClockTime time) const;
     double secondsBetween(ClockTime from, ClockTime to) const { return to > from ? double(to - from) / mRate : 0; }
 
