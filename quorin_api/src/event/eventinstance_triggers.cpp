@@ -225,7 +225,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
         return ZIRK_OK;
     Scheduler scheduler = mTimeline.scheduler(trigger->model->mQuantization);
     ClockTime &earliest = scheduler.mAnchor.clock;
-    earliest = std::max(earliest, (onMain ? main : leaving).begin);
+    earliest = std::max({earliest, this->clock(), (onMain ? main : leaving).begin});
     if (mIsStopping) // where the place of an inner event ends, which is known ahead
         earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
     ZIRK_TRY(scheduler.schedule(*trigger, onMain, onLeaving));
