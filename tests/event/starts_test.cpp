@@ -57,21 +57,25 @@ TEST(Starts, EndWithAllOthersOfTheirBus)
 // The mixer doesn't wait for the others.
 TEST(Starts, OfOneFrameAreHeardInOneBlock)
 {
-    EventBank bank;
-    bank.add(drone(bank, 1));
-    EventRuntime runtime;
-    EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
-    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
-    for (int i = 0; i < 2; ++i)
+    for (const bool isLoaded : {true, false})
     {
-        Quorin::EventInstance *layer = runtime.create(100);
-        EXPECT_EQ(layer->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
-        EXPECT_EQ(layer->start(), ZIRK_OK);
+        EventBank bank;
+        bank.add(drone(bank, 1));
+        EventRuntime runtime;
+        Quorin::Bank *loaded = runtime.load(bank);
+        EXPECT_EQ(isLoaded ? loaded->loadSampleData() : ZIRK_OK, ZIRK_OK);
+        EXPECT_EQ(isLoaded ? runtime->flushSampleLoading() : ZIRK_OK, ZIRK_OK);
+        for (int i = 0; i < 2; ++i)
+        {
+            Quorin::EventInstance *layer = runtime.create(100);
+            EXPECT_EQ(layer->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+            EXPECT_EQ(layer->start(), ZIRK_OK);
+        }
+        const Samples out = runtime.renderBlocks(8).left();
+        const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+        ASSERT_NE(begin, out.end()) << isLoaded;
+        EXPECT_EQ(*begin, out.back()) << isLoaded;
     }
-    const Samples out = runtime.renderBlocks(8).left();
-    const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-    ASSERT_NE(begin, out.end());
-    EXPECT_EQ(*begin, out.back());
 }
 
 TEST(Starts, CoolDownWhileTheGameHangs)

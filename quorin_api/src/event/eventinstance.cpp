@@ -333,10 +333,10 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    if (mSystem.mPhase == PlaybackCore::Starting) // in one block with all others of the frame
-        mMasterTrack->hold(mIsPaused);
-    else
+    if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
+    else
+        mMasterTrack->hold(mIsPaused); // to begin in one block with all others of the phase
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);

@@ -136,11 +136,13 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
+    result.note(applyPauses());
     result.note(endPhase());
     mPhase = StartingLate;
     if (!mLateStarts.isEmpty()) // in callbacks of their own
     {
         result.note(startLateOnes());
+        result.note(applyPauses());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
