@@ -264,6 +264,31 @@ TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
     }
 }
 
+// So with a bypass that ends or begins in the frame of the sound, however long it has been there.
+TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
+{
+    for (const bool isBypassed : {false, true})
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *unit = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+        EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        const Samples ones = constant(1, 2 * kBlock);
+        for (const bool isNow : {!isBypassed, isBypassed}) // the first sound hears it, too
+        {
+            EXPECT_EQ(unit->setBypass(isNow), ZIRK_OK);
+            engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
+            EXPECT_EQ(engine.renderBlocks(2).left(), constant(isNow ? 1 : 0.25f, 2 * kBlock)) << isNow;
+            engine.renderBlocks(4);
+        }
+        EXPECT_EQ(group->release(), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
 // A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
 //
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it

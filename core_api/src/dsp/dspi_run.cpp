@@ -177,6 +177,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         ZIRK_TRY(fadeOutSeam(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
+    if (!mOutputBuffer.isEmpty())
+        mGotTick = tick;
     const bool rests = mIsBypassed && !mWetDryRamp;
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
@@ -390,19 +392,23 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
 // --- What of a unit is heard: bypass, wet and dry.
 
 // A bypassed unit fades to its input, then rests. It comes back the same way, and without what it remembers of that
-// time: none would know it again.
+// time: none would know it again. A sound that begins finds it where it is wanted.
 void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
+    const uint32_t last = blockBefore(mJob.mTick);
+    const bool begins = !mOutputBuffer.isEmpty() && mGotTick != last && mGave.mTick != last;
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
         return settleLevels();
-    mWetDryRamp = kRampSamples;
-    if (!rested)
-        return;
-    enter();
+    if (begins)
+        settleLevels();
+    else if (rested)
+        enter();
+    else
+        mWetDryRamp = kRampSamples;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
-    if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
+    if (rested && description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
 }
 
