@@ -467,7 +467,8 @@ TEST(ChainFormat, ChangesWithoutAStep)
 // most 0.01.
 TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
 {
-    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR})
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,
+                                     ZIRK_DSP_TYPE_CHORUS, ZIRK_DSP_TYPE_FLANGE})
         for (const int start : {0, 1, 2, 3})
         {
             OfflineEngine engine;

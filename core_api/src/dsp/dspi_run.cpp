@@ -271,24 +271,25 @@ ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, 
     return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
 }
 
-// In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
-// gets.
-bool DSPI::changesFormat(int channels, uint32_t tick) const
+// Faders and delays move to other channels by themselves, and who sends passes on what it gets.
+static bool movesByItself(int type)
 {
-    if (!mGave.mNumChannels || mGave.mNumChannels == channels || mGave.mTick != blockBefore(tick))
-        return false;
-    const int type = mDescription.mType;
-    return mProcess && !isGenerator() && type != ZIRK_DSP_TYPE_FADER && type != ZIRK_DSP_TYPE_ECHO &&
-           type != ZIRK_DSP_TYPE_DELAY && type != ZIRK_DSP_TYPE_SEND && type != ZIRK_DSP_TYPE_TRANSCEIVER;
+    constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
+                              ZIRK_DSP_TYPE_FLANGE, ZIRK_DSP_TYPE_SEND, ZIRK_DSP_TYPE_TRANSCEIVER};
+    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
-// Does it make the same of a channel, whatever others there are? Who mixes them or begins anew gives another sound. So
-// may the units of hosts.
+// Does a unit make the same of a channel, whatever others there are? Reverbs mix them, and units of hosts may.
 static bool worksByChannel(const DSPRegistration &unit)
 {
-    const int type = unit.mType;
-    return unit.mConstruct && type != ZIRK_DSP_TYPE_CHORUS && type != ZIRK_DSP_TYPE_FLANGE &&
-           type != ZIRK_DSP_TYPE_SFXREVERB && type != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+    return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+}
+
+// In other channels than in its last block.
+bool DSPI::changesFormat(int channels, uint32_t tick) const
+{
+    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
+           !isGenerator() && !movesByItself(mDescription.mType);
 }
 
 // Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is.
