@@ -221,7 +221,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //
 // What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
 // itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
-// unit gave when it works in other channels from now on, and what it gives there joins.
+// reverb gave when it works in other channels from now on, and what it gives there joins: other units glide there.
 //
 // "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
 // between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
