@@ -274,6 +274,9 @@ TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
     audio.run(3000);
     ASSERT_EQ(system->mixerSuspend(), ZIRK_OK);
     EXPECT_EQ(speakers.stream, nullptr);
+    ASSERT_EQ(system->lockDSP(), ZIRK_OK);
+    EXPECT_EQ(system->mixerResume(), ZIRK_ERR_WRONG_THREAD) << "it would wait for the mixer that is kept here";
+    ASSERT_EQ(system->unlockDSP(), ZIRK_OK);
     ASSERT_EQ(system->mixerResume(), ZIRK_OK);
     speakers.signal.samples.clear();
     audio.run(3000);

@@ -488,6 +488,7 @@ ZIRK_RESULT SystemI::mixerResume()
 {
     if (!mInitialized || !mMixerSuspended)
         return ZIRK_OK;
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // nor could it start a device there
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
     bool isStarted = false;
