@@ -336,7 +336,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     else
-        mMasterTrack->hold(mIsPaused); // to begin in one block with all others of the phase
+        mMasterTrack->hold(mIsPaused); // to begin in one block with all others of the pass
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);

@@ -136,16 +136,15 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->update());
             result.note(container->refreshVirtualEvents());
         });
-    result.note(applyPauses());
     result.note(endPhase());
     mPhase = StartingLate;
     if (!mLateStarts.isEmpty()) // in callbacks of their own
     {
         result.note(startLateOnes());
-        result.note(applyPauses());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
+    result.note(applyPauses()); // all that has started in this pass begins
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
