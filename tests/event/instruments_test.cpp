@@ -312,26 +312,29 @@ TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
     constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kOnTheSample = 1;
     const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
-    {
-        EventBank bank;
-        EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kOnTheSample};
-        EventItem scene{.number = 100, .schedulingMode = kOnTheSample};
-        const uint32_t wail = bank.waveform(constant(0.1f, 4800)), end = bank.waveform(constant(0.2f, 9600));
-        siren.instruments = {
-            bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
-            bank.instrument(end, siren, {.conditions = when(kStopping)})};
-        bank.add(siren);
-        scene.triggered = {{bank.nested(200, scene), 0, uint32_t(length)}};
-        bank.add(scene);
-        EventRuntime runtime;
-        runtime.load(bank);
-        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        const Samples out = runtime.renderBlocks(80).left();
-        const int start = beginsIn(out).at(0);
-        EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length;
-        EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length;
-        EXPECT_EQ(out[start + length + 9600], 0) << length;
-    }
+        for (const bool isTimeLocked : {false, true})
+        {
+            EventBank bank;
+            EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kOnTheSample};
+            EventItem scene{.number = 100, .schedulingMode = kOnTheSample};
+            const uint32_t wail = bank.waveform(constant(0.1f, 4800)), end = bank.waveform(constant(0.2f, 9600));
+            siren.instruments = {
+                bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
+                bank.instrument(end, siren, {.conditions = when(kStopping)})};
+            bank.add(siren);
+            const TriggerItem place = {bank.nested(200, scene), 0, uint32_t(length)};
+            (isTimeLocked ? scene.timeLocked : scene.triggered) = {place};
+            bank.add(scene);
+            EventRuntime runtime;
+            runtime.load(bank);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(80).left();
+            const int start = beginsIn(out).at(0);
+            EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length;
+            EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length;
+            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSide, 1e-4f) << length;
+            EXPECT_EQ(out[start + length + 9600], 0) << length;
+        }
 }
 
 // Unless the instrument has a curve for it.

@@ -454,7 +454,7 @@ bool EventInstance::hasEnded() const
     const bool mayEnd = !(mModel.mFlags & EventModel::DoesNotEnd) || mIsStopping ||
                         (mStopDelayClock && mParentClock >= mStopDelayClock);
     return mayEnd && mTriggeredInstruments.instances().isEmpty() && !mTimeLockedInstruments.isReleasing() &&
-           mTimeline.isStopPending();
+           !mTimeLockedInstruments.isPlayingOut() && mTimeline.isStopPending();
 }
 
 void EventInstance::release()

@@ -332,6 +332,14 @@ bool InstrumentInstanceManager::isReleasing() const
     return false;
 }
 
+bool InstrumentInstanceManager::isPlayingOut() const
+{
+    for (const InstrumentInstance *instance : mInstances)
+        if (instance->state() == InstrumentInstance::State::Stopping)
+            return true;
+    return false;
+}
+
 ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
 {
     FirstFailure first;

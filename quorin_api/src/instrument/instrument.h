@@ -237,6 +237,7 @@ public:
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
+    bool isPlayingOut() const; // one of them: behind its place, to its own end
     ZIRK_RESULT fadeOut(bool sparesReleases);
     // What has not begun by then never does, and what is to end later ends then.
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
