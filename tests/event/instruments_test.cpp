@@ -878,6 +878,54 @@ TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
         }
 }
 
+// As one that has played from its place on. Each entry rises, so that all its samples differ.
+TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
+{
+    const auto play = [](int frame, bool isNested)
+    {
+        Rig rig;
+        const auto entry = [&](float level, int length, int loops, float pitch)
+        {
+            Samples rise(static_cast<size_t>(length));
+            for (int i = 0; i < length; ++i)
+                rise[size_t(i)] = level + 0.1f * float(i) / float(length);
+            return rig.bank.instrument(rig.bank.waveform(rise), rig.event,
+                                       {.pitch = pitch, .loopCount = loops, .isEntry = true});
+        };
+        std::vector<uint32_t> entries = {entry(0.1f, 3000, 0, 0), rig.bank.silence(40, rig.event, {.isEntry = true}),
+                                         entry(0.3f, 4100, 1, -3), entry(0.5f, 5200, 0, 0)};
+        if (isNested)
+            entries = {rig.bank.multi({entries[0], entries[1]}, rig.event, 0, {.loopCount = 1, .isEntry = true}),
+                       rig.bank.multi({entries[2], entries[3]}, rig.event, 0, {.loopCount = 2, .isEntry = true})};
+        const uint32_t power = rig.bank.parameterOf(rig.bank.parameter({.name = "Power"}));
+        const InstrumentItem item{.pitch = 5, .loopCount = -1, .conditions = EventBank::within(power, 0.5f, 1)};
+        const uint32_t song = rig.bank.multi(entries, rig.event, 0, item);
+        rig.event.timeLocked = {{song, 0, 480000}};
+        rig.event.parameters = {rig.bank.use(power, {}, {song})};
+        EventRuntime runtime;
+        rig.play(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->setParameterByName("Power", frame == 0), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(frame);
+        EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
+        runtime.renderBlocks(100 - frame);
+        return runtime.renderBlocks(80).left();
+    };
+    for (const bool isNested : {false, true})
+    {
+        const Samples whole = play(0, isNested);
+        for (const int frame : {5, 17, 40, 80})
+        {
+            const Samples late = play(frame, isNested);
+            long others = 0; // but for the borders of entries, which may be a sample off
+            for (size_t i = 0; i < late.size(); ++i)
+                others += std::fabs(late[i] - whole[i]) > 1e-3f;
+            EXPECT_LT(others, 200) << "frame " << frame << ", nested " << isNested;
+        }
+    }
+}
+
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
     Rig rig;

@@ -30,7 +30,9 @@ struct EndTime
     };
     State state = Known;
     ClockTime clock = 0; // if it is known
-    double rest = 0;     // and so much later, in parts of a clock: what follows takes it over, else it adds up
+    // And so much later, in parts of a clock: what follows takes it over, else it adds up. Below 0 for what was to
+    // begin behind its end: so many clocks further on is what follows.
+    double rest = 0;
 
     static EndTime at(double time);
     // Known, and no later: up to what is rounded between the clocks of playlists in each other.

@@ -1,6 +1,7 @@
 // An instrument that plays one entry after the other.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
+#include "runtime/convert.h"
 
 #include <cmath>
 
@@ -66,8 +67,22 @@ void MultiInstrumentInstance::refreshEntryEnd()
     }
 }
 
+// A playlist among the entries knows its end when it has planned all that it plays.
+ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
+{
+    InstrumentInstance *latest = mChildren.instances().last();
+    PlaylistInstrumentInstance *inner = latest ? latest->asPlaylist() : nullptr;
+    for (int i = 0; i < 2 && inner && mChildrenEnd.state == EndTime::Unknown; ++i) // the second time it is finished
+    {
+        ZIRK_TRY(inner->planUpTo(limit));
+        mChildrenEnd = inner->getEndTime();
+    }
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
+    ZIRK_TRY(planEntry(limit));
     constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
     for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
@@ -81,7 +96,10 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         }
         if (InstrumentInstance *latest = mChildren.instances().last())
             ZIRK_TRY(latest->makeWay(start));
-        const ZIRK_RESULT result = scheduleNext({.start = start, .stop = mLocalStop, .rest = mChildrenEnd.rest});
+        const double rest = mChildrenEnd.rest;
+        const Ticks passed = mCore.mRate.ticks(saturate<ClockTime>(-rest));
+        const ZIRK_RESULT result =
+            scheduleNext({.start = start, .stop = mLocalStop, .offset = passed, .rest = std::max(rest, 0.0)});
         if (result == ZIRK_ERR_NOT_FOUND)
             mEntriesLeft = 0;
         else
@@ -89,7 +107,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         mEntry = mOrder.previousEntry();
         if (mEntriesLeft > 0)
             --mEntriesLeft;
-        if (mChildrenEnd.clock <= start) // entries without length would never come to an end
+        ZIRK_TRY(planEntry(limit));
+        if (mChildrenEnd.clock <= start && mChildrenEnd.rest >= 0) // those without length would never come to an end
             break;
     }
     return ZIRK_OK;

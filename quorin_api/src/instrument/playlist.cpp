@@ -160,7 +160,12 @@ void PlaylistInstrumentInstance::stopNow()
 EndTime PlaylistInstrumentInstance::getEndTime()
 {
     const EndTime end = childrenEnd();
-    return end.state == EndTime::Known ? EndTime::at(toParentTime(double(end.clock) + end.rest)) : end;
+    if (end.state != EndTime::Known)
+        return end;
+    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.rest, 0.0)));
+    if (end.rest < 0 && getPitch() > 0)
+        result.rest = end.rest / getPitch();
+    return result;
 }
 
 // With a pitch of its own, its samples are not those of its parent: so all of it ends there.

@@ -26,6 +26,7 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidChaining() { mIsLast = true; }
+    ZIRK_RESULT planUpTo(ClockTime clock) { return mIsFinished ? ZIRK_OK : scheduleUpTo(toLocal(clock), clock); }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
@@ -99,6 +100,7 @@ private:
     EndTime childrenEnd() override { return mIsFinished ? mChildrenEnd : EndTime{EndTime::Unknown, 0}; }
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     void refreshEntryEnd();
+    ZIRK_RESULT planEntry(ClockTime limit);
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless

@@ -18,7 +18,7 @@ ZIRK_RESULT SilenceInstrumentInstance::startHook(const InstrumentStart &start)
     if (mLengthMs < 0 || pitch <= 0)
         return ZIRK_OK;
     const double length = double(mLengthMs) * kTicksPerMs;
-    const double left = std::max(length * (1 - start.percent * 0.01) - start.offset, 0.0) / pitch;
+    const double left = (length * (1 - start.percent * 0.01) - start.offset) / pitch;
     mNaturalEnd = double(mStart) + start.rest + left * mCore.mRate.hz / kTicksPerSecond;
     return ZIRK_OK;
 }
@@ -27,6 +27,8 @@ EndTime SilenceInstrumentInstance::getEndTime()
 {
     if (!mNaturalEnd)
         return mStop ? EndTime{EndTime::Known, mStop} : EndTime{EndTime::Never, 0};
+    if (mNaturalEnd < double(mStart))
+        return {EndTime::Known, mStart, mNaturalEnd - double(mStart)};
     return EndTime::at(mIsCut && mStop ? std::min(double(mStop), mNaturalEnd) : mNaturalEnd);
 }
 

@@ -124,6 +124,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     const uint64_t offset = uint64_t(mBegin.offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond + percent;
     if (offset == 0)
         return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
+    if (const uint64_t all = SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
+        mInfo.length && mBegin.loopCount != kEndless && offset > all)
+        mBehindEnd = double(offset - all) * clocksPerSample();
     const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
     ZIRK_REQUIRE(start.position, ZIRK_OK);
@@ -423,6 +426,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
 {
     if (!mChannel)
         return {EndTime::Unknown, 0};
+    if (mBehindEnd > 0)
+        return {EndTime::Known, mStart, -mBehindEnd};
     measureEnd();
     if (!mEnd.asked() && (mBegin.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};

@@ -86,6 +86,7 @@ private:
     SourceState mSourceState = SourceState::Stopped;
     InstrumentStart mBegin; // with its own offsets; a late one, or a loop that leaves, changes them
     SoundEnd mEnd;
+    double mBehindEnd = 0;    // so many clocks its start lies there; see EndTime
     ClockTime mSuccessor = 0; // another sound begins there, where this one ends; 0: none
     // Of an endless loop that has lost its channel, or found no memory; on the master clock.
     ClockTime mReturnClock = 0; // when it comes back; 0: it has always played
