@@ -926,6 +926,39 @@ TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
     }
 }
 
+// Its place begins while the game hangs. Each sample of the sound says how far into it it is.
+TEST(Instruments, TimeLockedOnesStayInStepAfterAHang)
+{
+    Samples ruler(96000);
+    for (size_t i = 0; i < ruler.size(); ++i)
+        ruler[i] = float(i) / 96000;
+    for (const char *kind : {"sound", "playlist", "inner event"})
+    {
+        Rig rig;
+        const uint32_t wave = rig.bank.waveform(ruler);
+        uint32_t instrument = 0;
+        if (kind == std::string("playlist"))
+            instrument = rig.bank.multi({rig.bank.instrument(wave, rig.event, {.isEntry = true})}, rig.event);
+        else if (kind == std::string("inner event"))
+        {
+            EventItem inner{.number = 200};
+            inner.timeLocked = {{rig.bank.instrument(wave, inner), 0, 96000}};
+            rig.bank.add(inner);
+            instrument = rig.bank.nested(200, rig.event);
+        }
+        else
+            instrument = rig.bank.instrument(wave, rig.event);
+        rig.event.timeLocked = {{instrument, 12000, 96000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(1);
+        letHang(runtime, 60);
+        const Samples out = runtime.renderBlocks(20).left();
+        EXPECT_NEAR(out.back() / kSide * 96000, 81 * 512 - 1 - 12000, 4) << kind;
+    }
+}
+
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
     Rig rig;

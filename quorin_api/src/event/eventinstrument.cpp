@@ -87,10 +87,11 @@ ZIRK::ChannelGroup *EventInstrumentInstance::innerGroup() const
 
 // --- Life.
 
-ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &start)
+ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
 {
     if (!mInner)
         return ZIRK_OK;
+    const InstrumentStart start = catchUp(wanted);
     ZIRK_TRY(updateClocks());
     ZIRK_TRY(mInner->setDelay(start.start, start.stop, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));

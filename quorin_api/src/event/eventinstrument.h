@@ -37,7 +37,7 @@ private:
                                    ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
     ZIRK_RESULT linkParameters();
     ZIRK_RESULT replaceInner();
-    ZIRK_RESULT startHook(const InstrumentStart &start) override;
+    ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
     ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return ZIRK_OK; }
     bool isPlaying() override;
     void stopNow() override;

@@ -64,6 +64,19 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     return startHook(scaled);
 }
 
+InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
+{
+    InstrumentStart all = start;
+    if (!start.keepsTime || mNow <= mStart)
+        return all;
+    all.start = mNow + mStage.scheduleDelay(Change::Seek);
+    const auto passed = saturate<ClockTime>(double(all.start - mStart) * getPitch() + 0.5);
+    all.offset = addTicks(all.offset, mCore.mRate.ticks(passed));
+    all.stop = all.stop ? std::max(all.stop, all.start + 1) : 0;
+    mStart = all.start;
+    return all;
+}
+
 ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
 {
     *isOver = false;

@@ -157,6 +157,8 @@ protected:
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool isReleaseFinished() const { return true; }
+    // What is late and keeps time begins as soon as it can be heard, where it would be by then.
+    InstrumentStart catchUp(const InstrumentStart &start);
     bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
     // The first clock at which it can be heard: it may have been made late, or have found its sound late.
     ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }

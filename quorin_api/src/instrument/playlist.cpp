@@ -100,7 +100,7 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
 
 // --- Life.
 
-ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
+ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
 {
     if (const ClockTime delay = mStage.scheduleDelay(); delay && mNow > mStart)
     {
@@ -111,6 +111,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &start)
             IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
             double(mCore.mRate.seconds(delay)) * 1000);
     }
+    const InstrumentStart start = catchUp(wanted);
     ZIRK_TRY(applyPitch());
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));

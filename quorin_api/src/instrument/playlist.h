@@ -62,7 +62,7 @@ protected:
     bool mKeepsTime = false;                      // see InstrumentStart
 
 private:
-    ZIRK_RESULT startHook(const InstrumentStart &start) override;
+    ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
