@@ -438,6 +438,8 @@ protected:
 
     // The channels in which the bus that the unit's chain feeds mixes.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
+    int busChannels() const { return busFormat().channels; }
+    bool feedsBus() const;
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
@@ -478,6 +480,7 @@ private:
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
+    void passBusOn(DSPI *to);
     ZIRK_RESULT detach(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
     template <class Read> ZIRK_RESULT query(Read read);
@@ -525,6 +528,8 @@ private:
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     Format formatAround() const;
+    Format givenFormat() const;
+    Format busFormat() const;
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();

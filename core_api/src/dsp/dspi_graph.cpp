@@ -120,12 +120,13 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
 }
 
 // What feeds a group enters at another unit now.
-static void passBusOn(DSPI *from, DSPI *to)
+void DSPI::passBusOn(DSPI *to)
 {
-    if (!from->mJob.is(DSP_BUS))
+    if (!mJob.is(DSP_BUS))
         return;
-    from->mJob.set(DSP_BUS, false);
+    mJob.set(DSP_BUS, false);
     to->mJob.set(DSP_BUS);
+    to->mFormatAround = to->formatAround();
 }
 
 // Another unit leads the chain: it is held in its place.
@@ -350,7 +351,7 @@ ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
     mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave), last));
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, givenFormat().channels), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;
@@ -400,7 +401,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         while (DSPConnectionI *input = firstBranch(neighbour->wakeInputs()))
             ZIRK_TRY(changeOutput(input, bottom));
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
-        passBusOn(neighbour, bottom);
+        neighbour->passBusOn(bottom);
     }
     bool hasSound = false;
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
@@ -478,7 +479,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)
-        passBusOn(bottom, output->mOutputUnit);
+        bottom->passBusOn(output->mOutputUnit);
     if (leadsIn)
     {
         DSPI *above = output ? output->mOutputUnit : nullptr;

@@ -259,7 +259,7 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 // What joins is heard from where it was: without this frame it would begin with a step.
 ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
 {
-    return addToSeam(connection.heard(source.mGave), blockBefore(tick), -1);
+    return addToSeam(connection.heard(source.mGave, givenFormat().channels), blockBefore(tick), -1);
 }
 
 // In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
@@ -282,6 +282,8 @@ ZIRK_RESULT DSPI::moveToNewChannels(uint32_t length)
     LastFrame first, before;
     first.set(mOutputBuffer.get(), channels, 1);
     before = first;
+    if (mGave.mNumChannels == 1 && (mJob.is(DSP_BUS) || busChannels() > 1) && !raw) // it is the same on the front pair
+        ZIRK_TRY(before.convert(mSystem, 2, raw));
     ZIRK_TRY(before.convert(mSystem, mGave.mNumChannels, raw));
     for (int channel = 0; channel < channels; ++channel)
         first.mSamples[channel] =
@@ -357,9 +359,9 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
         const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {channels});
         return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
     }
-    const int speakers = mSystem->mSpeakerModeChannels;
-    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !mChannels
-               ? convert(mOutputBuffer, mSystem, speakers, mSystem->mSpeakerMode, length)
+    const Format further = busFormat();
+    return mOutputBuffer.mNumChannels < std::min(channels, further.channels) && !givenFormat().channels
+               ? convert(mOutputBuffer, mSystem, further.channels, further.mode, length)
                : ZIRK_OK;
 }
 
@@ -474,15 +476,20 @@ DSPI::Format DSPI::formatAround() const
     return {};
 }
 
+// What the unit takes whatever comes in. For most there is none.
+DSPI::Format DSPI::givenFormat() const
+{
+    const Format own = ownFormat();
+    return own.channels || !mJob.is(DSP_BUS) ? own : mFormatAround;
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (const Format own = ownFormat(); own.channels)
-        return own;
+    if (const Format given = givenFormat(); given.channels)
+        return given;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (mJob.is(DSP_BUS) && mFormatAround.channels)
-        return mFormatAround;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -502,13 +509,24 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
 }
 
 // There the gains of any matrix can move to those of any other.
-void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+DSPI::Format DSPI::busFormat() const
 {
     const DSPI *bus = nextInTree(this);
     while (bus && !bus->mJob.is(DSP_BUS))
         bus = nextInTree(bus);
-    const Format format = bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
-                              : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+    return bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
+               : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+}
+
+bool DSPI::feedsBus() const
+{
+    const DSPI *const next = nextInTree(this);
+    return next && next->mJob.is(DSP_BUS);
+}
+
+void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+{
+    const Format format = busFormat();
     out->buffernumchannels[0] = format.channels;
     out->speakermode = format.mode;
 }
@@ -699,6 +717,7 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
         levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
+        connection->mMixedInputs = int16_t(levels.outChannels(inchannels));
         ZIRK_TRY(mixed.unshare());
         mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
         ZIRK_TRY(mix(mixed, false));
@@ -795,12 +814,17 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             ZIRK_TRY(target.unshare());
 
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
-        if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick)) [[unlikely]]
+        if (heardIn != target.mNumChannels && connection->mMixedInputs == output.mNumChannels && !joins && !sidechain &&
+            mGave.mTick == blockBefore(tick)) [[unlikely]]
         {
-            // It goes on in other channels, in which another fold of it is heard.
+            // What it gives as before is heard in other channels, by another fold. What left through levels was folded
+            // already, and can't tell that.
             const uint32_t last = unit->blockBefore(tick);
+            LastFrame now = mGave;
+            if (now.mNumChannels != output.mNumChannels)
+                now.set(output.get(), output.mNumChannels, 1);
             ZIRK_TRY(unit->addToSeam(connection->heard(mGave, heardIn), last));
-            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, target.mNumChannels), last, -1));
+            ZIRK_TRY(unit->addToSeam(connection->heard(now, target.mNumChannels), last, -1));
         }
         if (isSame)
         {
