@@ -130,7 +130,7 @@ public:
     /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
     ZIRK_RESULT setNetworkProxy(const char *proxy);
     ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
-    /* Milliseconds that a server may keep a sound waiting: 5000 at first. */
+    /* Milliseconds that a server may keep a sound waiting, 5000 at first: then ZIRK_ERR_NET_SOCKET_FAULT. */
     ZIRK_RESULT setNetworkTimeout(int timeoutms);
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 

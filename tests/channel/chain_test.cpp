@@ -169,13 +169,14 @@ TEST(ChainEntrance, LeavesNoStep)
     for (const int type : {kHum, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
                            int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
                            int(ZIRK_DSP_TYPE_SFXREVERB)})
-        for (const char *const way : {"added", "added and reset", "back from bypass"})
+        for (const char *const way : {"added", "added and reset", "added while time stands still", "back from bypass"})
         {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << way);
             const bool isBypassed = way == std::string("back from bypass");
             OfflineEngine engine;
-            ZIRK::ChannelGroup *group = nullptr;
-            ASSERT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+            ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
+            ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
             Step hum = {1, 0.5f};
             ZIRK_DSP_DESCRIPTION description = {};
             description.sdkversion = ZIRK_DSP_SDK_VERSION;
@@ -192,18 +193,50 @@ TEST(ChainEntrance, LeavesNoStep)
                 EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
             }
             const Samples steady = constant(0.5f, 60 * kBlock);
-            engine.play(engine.sound(stereo(steady, steady)));
-            float last = engine.renderBlocks(4).left().back(), largest = 0;
+            engine.play(engine.sound(stereo(steady, steady)))->setChannelGroup(group);
+            engine.renderBlocks(4);
+            master->setPitch(way != std::string("added while time stands still"));
+            float last = engine.renderBlocks(2).left().back(), largest = 0;
             EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
             if (way == std::string("added and reset"))
             {
                 EXPECT_EQ(unit->reset(), ZIRK_OK);
             }
+            master->setPitch(1);
             for (const float sample : engine.renderBlocks(50).left())
                 largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
             EXPECT_LE(largest, 0.5f * 2 / 64);
-            EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(group->release(), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+}
+
+// A bright tone would show each frame that is heard twice.
+TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
+{
+    for (const int channels : {1, 2})
+        for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
+        {
+            Samples expected;
+            for (const bool hasUnit : {false, true})
+            {
+                OfflineEngine engine;
+                engine.play(engine.sound(mono(constant(0.1f, 10 * kBlock))));
+                const Samples tone = sine(9000, 48000, 10 * kBlock);
+                ZIRK::Channel *channel = engine.play(engine.sound(channels == 1 ? mono(tone) : stereo(tone, tone)));
+                EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
+                engine.renderBlocks(3);
+                ZIRK::DSP *unit = nullptr;
+                ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &unit), ZIRK_OK);
+                if (hasUnit)
+                    EXPECT_EQ(channel->addDSP(place, unit), ZIRK_OK);
+                const Samples heard = engine.renderBlocks(3).samples;
+                if (hasUnit)
+                    EXPECT_LT(difference(heard, expected), 1e-4f) << channels << " channels, at " << place;
+                expected = heard;
+                channel->stop();
+                EXPECT_EQ(unit->release(), ZIRK_OK);
+            }
         }
 }
 

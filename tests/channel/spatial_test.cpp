@@ -237,6 +237,34 @@ TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
     }
 }
 
+// From one frame to the next, with what plays in the groups below.
+TEST(Spatial3DRoom, TakesAGroupInWithThoseInItAsOne)
+{
+    for (const int channels : {1, 2, 6})
+    {
+        Samples expected;
+        for (const int depth : {0, 1, 2})
+        {
+            OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+            ZIRK::ChannelGroup *groups[3] = {};
+            for (int i = 0; i <= depth; ++i)
+            {
+                ASSERT_EQ(engine->createChannelGroup("", &groups[i]), ZIRK_OK);
+                if (i)
+                    EXPECT_EQ(groups[i - 1]->addGroup(groups[i]), ZIRK_OK);
+            }
+            ZIRK::Sound *sound = engine.sound({constant(0.2f, 10 * kBlock * channels), channels});
+            engine->playSound(sound, groups[depth], false, nullptr);
+            engine.renderBlocks(3);
+            EXPECT_EQ(groups[0]->setMode(ZIRK_3D), ZIRK_OK);
+            const Samples heard = engine.renderBlocks(3).samples;
+            if (depth)
+                EXPECT_LT(difference(heard, expected), 1e-5f) << channels << " channels, " << depth << " below";
+            expected = heard;
+        }
+    }
+}
+
 TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});

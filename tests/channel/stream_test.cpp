@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <list>
 #include <thread>
 
@@ -32,6 +33,18 @@ protected:
         for (float &sample : samples)
             sample *= kMonoGain;
         return samples;
+    }
+    // For a stream that the host makes itself, of so many samples.
+    static ZIRK_CREATESOUNDEXINFO ownSound(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK make)
+    {
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof info;
+        info.length = length * sizeof(float);
+        info.numchannels = 1;
+        info.defaultfrequency = 48000;
+        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+        info.pcmreadcallback = make;
+        return info;
     }
     unsigned int position(ZIRK::Channel *channel)
     {
@@ -292,13 +305,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
 TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
 {
     static int seeks;
-    ZIRK_CREATESOUNDEXINFO info = {};
-    info.cbsize = sizeof info;
-    info.length = 100000 * sizeof(float);
-    info.numchannels = 1;
-    info.defaultfrequency = 48000;
-    info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-    info.pcmreadcallback = [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; };
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -326,44 +333,68 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
 // What a host makes itself, such as a voice from the network, is heard from its first sample on and without a gap.
 TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
 {
-    static int made, seeks;
+    static int made, seeks, last;
     struct Case
     {
         const char *name;
         unsigned decodeBuffer, length;
         ZIRK_MODE loop;
+        int last = INT_MAX; // no more calls bring sound once so much has come
     };
     for (const Case &c : {Case{"short blocks", 256, 100000, ZIRK_LOOP_OFF},
                           {"odd blocks", 301, 100000, ZIRK_LOOP_OFF},
                           {"middling blocks", 800, 100000, ZIRK_LOOP_OFF},
                           {"shorter than the ring", 0, 4800, ZIRK_LOOP_NORMAL},
-                          {"over soon", 0, 4800, ZIRK_LOOP_OFF}})
+                          {"over soon", 0, 4800, ZIRK_LOOP_OFF},
+                          {"ended by the host", 256, 100000, ZIRK_LOOP_OFF, 15000},
+                          {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000},
+                          {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000}})
     {
         made = seeks = 0;
-        ZIRK_CREATESOUNDEXINFO info = {};
-        info.cbsize = sizeof info;
-        info.length = c.length * sizeof(float);
-        info.numchannels = 1;
-        info.defaultfrequency = 48000;
-        info.format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        info.decodebuffersize = c.decodeBuffer;
-        info.pcmreadcallback = [](ZIRK_SOUND *, void *data, unsigned int bytes)
+        last = c.last;
+        const auto make = [](ZIRK_SOUND *, void *data, unsigned int bytes)
         {
+            if (made >= last)
+                return ZIRK_ERR_FILE_EOF;
             for (unsigned i = 0; i < bytes / sizeof(float); ++i)
                 static_cast<float *>(data)[i] = float(made++) / 262144;
             return ZIRK_OK;
         };
+        ZIRK_CREATESOUNDEXINFO info = ownSound(c.length, make);
+        info.decodebuffersize = c.decodeBuffer;
         info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int, ZIRK_TIMEUNIT) { return ++seeks, ZIRK_OK; };
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM | c.loop, &info, &sound), ZIRK_OK);
         seeks = 0;
         engine.play(sound);
+        const Samples out = render(80);
         const int frames = c.loop == ZIRK_LOOP_OFF ? std::min(int(c.length), 80 * kBlock) : 80 * kBlock;
-        Samples expected = heard(count(frames));
+        Samples expected = heard(count(std::min(frames, made)));
         expected.resize(80 * kBlock);
-        EXPECT_LT(difference(render(80), expected), 1e-6f) << c.name;
+        EXPECT_LT(difference(out, expected), 1e-6f) << c.name;
         EXPECT_TRUE(seeks == 0 || c.loop == ZIRK_LOOP_NORMAL) << c.name;
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// Speech that is cut off by the next words: nothing of the old ones is left.
+TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
+{
+    static float word;
+    const auto speak = [](ZIRK_SOUND *, void *data, unsigned int bytes)
+    {
+        std::fill_n(static_cast<float *>(data), bytes / sizeof(float), word);
+        return ZIRK_OK;
+    };
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, speak);
+    ZIRK::Sound *sound = nullptr;
+    word = 0.1f;
+    ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+    for (; word < 0.5f; word += 0.1f)
+    {
+        engine.play(sound);
+        EXPECT_LT(difference(render(2), heard(constant(word, 2 * kBlock))), 1e-6f) << word;
+    }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 } // namespace

@@ -458,6 +458,8 @@ TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
                 EXPECT_EQ(channel->setFrequency(float(-rate)), ZIRK_OK);
                 EXPECT_EQ(channel->setPosition(kLength - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             }
+            else // a part of a sample, for a join between two: it still begins at its start
+                EXPECT_EQ(channel->setPosition(1 << 28, ZIRK_TIMEUNIT_PCMFRACTION), ZIRK_OK);
             EXPECT_EQ(channel->setDelay(from, to, true), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         }

@@ -466,6 +466,60 @@ TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
+// In a pause all are silent, and those with the higher priority come first.
+TEST_F(BusyVoices, AreKeptOverAPauseOfTheWholeGame)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, 40 * kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    for (int i = 0; i < 2 * kVoices; ++i)
+    {
+        ZIRK::Channel *channel = prepare(hum, i < kVoices ? 0 : 200);
+        channel->setVolume(i >= kVoices);
+        channel->setPaused(false);
+    }
+    const Samples before = engine.renderBlocks(4).left(3 * kBlock);
+    EXPECT_GT(before[0], 0.2f);
+    EXPECT_EQ(master->setPaused(true), ZIRK_OK);
+    engine.renderBlocks(4);
+    EXPECT_EQ(master->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(1).left(), before);
+}
+
+// What has faded out with the time of its group is not there to be cut when that goes on, though others end then.
+TEST_F(BusyVoices, AreLostWithoutAClickWhileTimeStandsStill)
+{
+    ZIRK::ChannelGroup *master = nullptr, *game = nullptr, *menu = nullptr;
+    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ZIRK::Sound *hum = engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+    for (const bool comesBack : {false, true})
+    {
+        EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("menu", &menu), ZIRK_OK);
+        ZIRK::Channel *channel = prepare(hum, 200), *inMenu[kVoices];
+        channel->setChannelGroup(game);
+        channel->setPaused(false);
+        engine.renderBlocks(2);
+        game->setPitch(0);
+        for (ZIRK::Channel *&other : inMenu)
+            (other = prepare(hum, 100))->setPaused(false);
+        float last = engine.renderBlocks(6).left().back();
+        bool isVirtual = false;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_TRUE(isVirtual);
+
+        game->setPitch(1);
+        inMenu[0]->setChannelGroup(menu);
+        if (comesBack)
+            channel->setPriority(0);
+        for (const float sample : engine.renderBlocks(4).left())
+            ASSERT_NEAR(sample, std::exchange(last, sample), 1.0f / 64) << comesBack;
+        master->stop();
+        EXPECT_EQ(game->release(), ZIRK_OK);
+        EXPECT_EQ(menu->release(), ZIRK_OK);
+    }
+}
+
 TEST_F(BusyVoices, AreBackWithTheNextBlockOfAPausedStream)
 {
     const Samples some = count(100 * kBlock);

@@ -253,6 +253,13 @@ TEST(CodecMPEG, KeepsTimeThroughDamage)
     const Samples samples = decode(damaged);
     EXPECT_EQ(samples.size(), whole.size());
     EXPECT_TRUE(sameFrom(samples, 0, missing + 4 * 2 * 1152));
+
+    // Behind a gap the frames begin in bytes that are gone: taken from those before it, they would be loud noise.
+    const auto loudest = [](const Samples &samples)
+    { return std::abs(*std::ranges::max_element(samples, {}, [](int16_t sample) { return std::abs(sample); })); };
+    const std::string song = lame("-V 4 -t");
+    for (const size_t gap : {1000, 2000, 3333, 5000})
+        EXPECT_LT(loudest(decode(song.substr(0, 6000) + song.substr(6000 + gap))), loudest(decode(song)) + 500) << gap;
 }
 
 // Sample banks hold more than two channels as frames for pairs of them, and fill them up to 16 bytes.

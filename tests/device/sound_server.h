@@ -105,6 +105,8 @@ public:
         ask("set-default-source microphone");
     }
     void unplugMicrophone() const { ask("unload-module module-null-source"); }
+    // Without any, programs have nowhere to play.
+    void unplugSpeakers() const { ask("unload-module module-pipe-sink"); }
     // Speakers that nobody hears, and what they play as the default input: programs that change a voice play it there.
     void plugCable() const
     {

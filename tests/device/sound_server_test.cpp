@@ -323,6 +323,26 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
     target->unlock(data, none, length, noLength);
 }
 
+TEST(SoundServer, PlaysAndRecordsWhereTheUsersOwnChoiceHasGone)
+{
+    SoundServer server;
+    server.plugMicrophone();
+    LogCapture log;
+    setenv("PULSE_SINK", "gone", 1);
+    setenv("PULSE_SOURCE", "gone", 1);
+    {
+        Engine engine;
+        engine.play(mono(constant(0.5f, 4800)));
+        EXPECT_EQ(engine->recordStart(0, engine.sound(mono(silence(4800))), false), ZIRK_OK);
+        const Signal recorded = engine.listen(server, 0.5);
+        EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
+    }
+    unsetenv("PULSE_SINK");
+    unsetenv("PULSE_SOURCE");
+    server.unplugSpeakers();
+    EXPECT_EQ(Engine().output(), ZIRK_OUTPUTTYPE_NOSOUND) << "until there are speakers";
+}
+
 TEST(SoundServer, MayHangOrEndAndComeBack)
 {
     SoundServer server;

@@ -225,6 +225,35 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
     }
 }
 
+// A slow playlist has less time left until then than the event around it.
+TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
+{
+    for (const float pitch : {0.0f, -3.0f, -24.0f})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t on = bank.parameter({.name = "On", .value = 1});
+        const uint32_t drone =
+            bank.instrument(bank.waveform(constant(kLevel, 9600)), event, {.loopCount = -1, .isEntry = true});
+        const uint32_t playlist =
+            bank.multi({drone}, event, 0,
+                       {.pitch = pitch, .flags = 1, .conditions = EventBank::within(bank.parameterOf(on), 0.5f, 1)});
+        event.parameters = {bank.use(bank.parameterOf(on), {}, {playlist})};
+        event.sustainPoints = {480};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        EXPECT_EQ(instance->setParameterByName("On", 0), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(10).left();
+        EXPECT_NEAR(out.front(), kLevel * kSide, 1e-4f);
+        EXPECT_EQ(out.back(), 0);
+        EXPECT_LT(largestStep(out), 1.1f * kLevel * kSide / 64) << pitch;
+    }
+}
+
 // Its end is planned together with its start. The shortest are over before a whole fade.
 TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
 {

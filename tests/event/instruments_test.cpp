@@ -149,6 +149,56 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
     }
 }
 
+// A machine gun, whose shots are planned some way ahead: none is fired behind its end, and none is left out for that.
+TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
+{
+    constexpr int kShot = 1440, kShots = 5;
+    constexpr uint32_t kGoesOn = 4; // where the last burst has ended
+    for (const bool isScatterer : {false, true})
+    {
+        SCOPED_TRACE(isScatterer);
+        Rig rig;
+        const uint32_t fire = rig.bank.parameter({.name = "Fire"});
+        const InstrumentItem whileFiring = {.loopCount = isScatterer ? 0 : -1,
+                                            .conditions = EventBank::within(rig.bank.parameterOf(fire), 0.5f, 1)};
+        std::vector<uint32_t> shots;
+        for (int i = 1; i <= kShots; ++i)
+        {
+            Samples shot = constant(0.1f * float(i), kShot);
+            shot.back() = 0;
+            shots.push_back(rig.bank.instrument(rig.bank.waveform(shot), rig.event, {.isEntry = true}));
+        }
+        constexpr float kInterval = float(kShot) / 48000;
+        const ScattererItem spawn = {.minimumInterval = kInterval, .maximumInterval = kInterval, .playMode = kGoesOn};
+        const uint32_t gun = isScatterer ? rig.bank.scatterer(shots, spawn, rig.event, whileFiring)
+                                         : rig.bank.multi(shots, rig.event, kGoesOn, whileFiring);
+        rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fire), {}, {gun})};
+        rig.event.sustainPoints = {480};
+        EventRuntime runtime;
+        rig.play(runtime);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        std::vector<float> heard;
+        for (int burst = 0; burst < 3; ++burst)
+        {
+            EXPECT_EQ(instance->setParameterByName("Fire", 1), ZIRK_OK);
+            const Samples firing = runtime.renderBlocks(20).left();
+            EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
+            const Samples behind = runtime.renderBlocks(20).left();
+            constexpr int kHeardFrom = 2 * 512 + 64; // it takes two blocks and a fade
+            const std::vector<int> begins = beginsIn(behind);
+            EXPECT_LE(begins.empty() ? 0 : begins.back(), kHeardFrom);
+            for (const Samples *samples : {&firing, &behind})
+                for (const float level : levelsIn(*samples))
+                    if (heard.empty() || level != heard.back())
+                        heard.push_back(level);
+        }
+        ASSERT_GT(heard.size(), 15u);
+        for (size_t i = 0; i < heard.size(); ++i)
+            EXPECT_NEAR(heard[i], 0.1f * float(1 + i % kShots), 1e-3f) << i;
+    }
+}
+
 // Its pitch follows a parameter: 0 stops it, and 1 leaves it as it is.
 TEST(Instruments, AScattererThatStandsStillGathersNothing)
 {
@@ -254,6 +304,34 @@ TEST(Instruments, AnEventPlaysWithinAnother)
     EXPECT_EQ(levelsIn(out), (std::vector{0.2f}));
     EXPECT_EQ(out[9599], 0);
     EXPECT_NE(out[9600], 0);
+}
+
+// A siren that sounds until it is to stop, and then winds down. That is asked for ahead, and heard in time.
+TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
+{
+    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kOnTheSample = 1;
+    const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
+    for (const int length : {600, 24000})
+    {
+        EventBank bank;
+        EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kOnTheSample};
+        EventItem scene{.number = 100, .schedulingMode = kOnTheSample};
+        const uint32_t wail = bank.waveform(constant(0.1f, 4800)), end = bank.waveform(constant(0.2f, 9600));
+        siren.instruments = {
+            bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
+            bank.instrument(end, siren, {.conditions = when(kStopping)})};
+        bank.add(siren);
+        scene.triggered = {{bank.nested(200, scene), 0, uint32_t(length)}};
+        bank.add(scene);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(80).left();
+        const int start = beginsIn(out).at(0);
+        EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length;
+        EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length;
+        EXPECT_EQ(out[start + length + 9600], 0) << length;
+    }
 }
 
 // Unless the instrument has a curve for it.

@@ -1,4 +1,5 @@
 // Starts of events, and the calls that come with them in one frame.
+#include "event/hang.h"
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -51,6 +52,26 @@ TEST(Starts, EndWithAllOthersOfTheirBus)
             EXPECT_EQ(gStopped + gRefused, 1) << stealingMode << ", " << others;
             EXPECT_EQ(stateOf(last), ZIRK_QUORIN_PLAYBACK_STOPPED);
         }
+}
+
+// The mixer doesn't wait for the others.
+TEST(Starts, OfOneFrameAreHeardInOneBlock)
+{
+    EventBank bank;
+    bank.add(drone(bank, 1));
+    EventRuntime runtime;
+    EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    for (int i = 0; i < 2; ++i)
+    {
+        Quorin::EventInstance *layer = runtime.create(100);
+        EXPECT_EQ(layer->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
+        EXPECT_EQ(layer->start(), ZIRK_OK);
+    }
+    const Samples out = runtime.renderBlocks(8).left();
+    const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    ASSERT_NE(begin, out.end());
+    EXPECT_EQ(*begin, out.back());
 }
 
 TEST(Starts, CoolDownWhileTheGameHangs)

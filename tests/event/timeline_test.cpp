@@ -1,4 +1,5 @@
 // When instruments begin and end, and how the timeline moves.
+#include "event/hang.h"
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -320,17 +321,23 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
-    EventBank bank;
-    EventItem event{.number = 100};
-    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event), 0, 48000}};
-    event.markers = {{50, 9600, "again"}};
-    event.transitions = {{51, 50, 24000, 24000}};
-    bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    start(runtime);
-    const Samples heard = runtime.renderBlocks(150).left();
-    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+    for (const bool isInPlaylist : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        uint32_t song = bank.instrument(bank.waveform(constant(0.5f, 48000)), event, {.isEntry = isInPlaylist});
+        if (isInPlaylist)
+            song = bank.multi({song}, event);
+        event.timeLocked = {{song, 0, 48000}};
+        event.markers = {{50, 9600, "again"}};
+        event.transitions = {{51, 50, 24000, 24000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(150).left();
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << isInPlaylist;
+    }
 }
 
 // Its bars end with the round, what lies under them goes over evenly, and the loud one behind the loop never begins.
@@ -563,6 +570,32 @@ TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
     runtime.load(bank);
     EXPECT_EQ(start(runtime)->setTimelinePosition(900), ZIRK_OK);
     EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
+}
+
+// The mixer goes on between two calls of one frame.
+TEST(Timeline, TwoThatAreSoughtInOneFrameStayInStep)
+{
+    EventBank bank;
+    const Samples song = count(96000), none = silence(96000);
+    const Signal layers[] = {stereo(song, none), stereo(none, song)};
+    for (uint32_t i = 0; i < 2; ++i)
+    {
+        EventItem event{.number = 100 + 10 * i};
+        event.timeLocked = {{bank.instrument(bank.waveform(layers[i]), event), 0, 96000}};
+        bank.add(event);
+    }
+    EventRuntime runtime;
+    EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *left = start(runtime), *right = start(runtime, 110);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(left->setTimelinePosition(1000), ZIRK_OK);
+    EXPECT_EQ(runtime.event(100)->setCallback(mixOneBlock, ZIRK_QUORIN_EVENT_CALLBACK_CREATED), ZIRK_OK);
+    runtime.create(100);
+    EXPECT_EQ(right->setTimelinePosition(1000), ZIRK_OK);
+    const Signal out = runtime.renderBlocks(8);
+    EXPECT_GT(out.left().back(), song[48000]);
+    EXPECT_EQ(out.left().back(), out.right().back());
 }
 
 // The first sound calls back while the way up to the halt is being planned.

@@ -88,6 +88,30 @@ TEST(Values, AnEnvelopeRisesAndFalls)
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
+// Where a place is so short that its end is planned together with its start, too.
+TEST(Values, AnEnvelopeIsReleasedBehindPlacesOfAnyLength)
+{
+    for (const int length : {2400, 24000})
+        for (const InstrumentItem &sound : {InstrumentItem{.loopCount = -1}, InstrumentItem{.flags = 1}}) // or cut
+        {
+            EventBank bank;
+            EventItem event{.number = 100};
+            InstrumentItem item = sound;
+            item.number = bank.next();
+            item.properties = {
+                {.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}}; // ms
+            const uint32_t tone = bank.waveform(constant(0.5f, sound.flags ? 48000 : 900));
+            event.triggered = {{bank.instrument(tone, event, item), 0, uint32_t(length)}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(80).left();
+            EXPECT_NEAR(out[size_t(length) + 4800] / (0.5f * kSide), decibels(-10), 0.05f) << length;
+            EXPECT_EQ(out[size_t(length) + 9600 + 2 * kBlock], 0) << length;
+        }
+}
+
 TEST(Values, AnOscillatorSwingsAroundTheValue)
 {
     Drone drone;

@@ -201,7 +201,9 @@ TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
     waitForNews(); // a listing in the host's call would not come back
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "nor does the host wait until somebody does";
     audio.keepsWaiting = false;
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForNews();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
     EXPECT_NE(speakers.stream, nullptr);
@@ -294,6 +296,25 @@ TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
     EXPECT_EQ(system->close(), ZIRK_OK);
     ZIRK_OS_Time_GetMs(&after);
     EXPECT_LT(after - before, 20'000u);
+}
+
+TEST_F(SoundDevice, ThatRanOutOfSoundIsToldOf)
+{
+    FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    static std::atomic<int> told;
+    told = 0;
+    const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        ++told;
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(count, ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED), ZIRK_OK);
+    init();
+    audio.run(3000);
+    EXPECT_EQ(told, 0);
+    speakers.stream->starved = true;
+    audio.run(3000);
+    EXPECT_EQ(told, 1);
 }
 
 // As on a machine that has too much to do.

@@ -217,6 +217,39 @@ TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
     EXPECT_EQ(device.played.left(0, 4000), ramp(4000).left());
 }
 
+// Whoever stops an output waits for its thread, and holds what calls of the engine wait for.
+TEST(HostOutput, MayCallTheEngineBetweenTwoBlocks)
+{
+    LogCapture log;
+    static ZIRK::System *system;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ZIRK_OUTPUT_DESCRIPTION description = {.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION, .name = "Curious output"};
+    description.init = [](ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *mode, int *channels,
+                          ZIRK_SOUND_FORMAT *, int, int *, int *, void *)
+    {
+        *mode = ZIRK_SPEAKERMODE_STEREO;
+        *channels = 2;
+        return ZIRK_OK;
+    };
+    description.mixer = [](ZIRK_OUTPUT_STATE *)
+    {
+        int playing = 0;
+        for (int i = 0; i < 1000; ++i)
+            system->getChannelsPlaying(&playing, nullptr);
+        return ZIRK_OK;
+    };
+    unsigned int handle = 0;
+    ASSERT_EQ(system->registerOutput(&description, &handle), ZIRK_OK);
+    ASSERT_EQ(system->setOutputByPlugin(handle), ZIRK_OK);
+    ASSERT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    for (int i = 0; i < 20; ++i)
+    {
+        EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+        EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+    }
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST_F(DeviceTest, TellsTheHostBeforeAndAfterEachBlock)
 {
     LogCapture log;

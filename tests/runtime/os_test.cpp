@@ -11,6 +11,7 @@
 #include <sched.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <thread>
 #include <unistd.h>
@@ -339,6 +340,8 @@ TEST(File, ReachesPositionsAboveTwoGigabytes)
 
 TEST(File, SaysWhyItCannotBeOpened)
 {
+    const std::string pipe = tempFile("pipe");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
     const struct
     {
         std::string name;
@@ -350,6 +353,7 @@ TEST(File, SaysWhyItCannotBeOpened)
         {tempFile("missing/file"), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_MISSING, ""},
         {tempFile("missing/file"), ZIRK_OS_FILE_WRITE, ZIRK_ERR_FILE_LOAD,
          "/file' can't be written: No such file or directory.\n"},
+        {pipe, ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "can't be read: Not a regular file.\n"},
         {testing::TempDir(), ZIRK_OS_FILE_READ, ZIRK_ERR_FILE_LOAD, "can't be read: Is a directory.\n"},
         {"bad\xC3(name", ZIRK_OS_FILE_READ, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
         {"overlong\xC0\x80", ZIRK_OS_FILE_WRITE, ZIRK_ERR_INTERNAL_FAULT, "Path is not a valid UTF-8 string.\n"},
@@ -364,6 +368,7 @@ TEST(File, SaysWhyItCannotBeOpened)
         EXPECT_EQ(log.text().empty(), !*c.logged) << log.text();
         EXPECT_TRUE(log.contains(c.logged)) << log.text();
     }
+    std::filesystem::remove(pipe);
 }
 
 TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)

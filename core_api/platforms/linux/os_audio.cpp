@@ -340,7 +340,7 @@ class PulseSink final : public Sink
 public:
     PulseSink(const Bell &bell, const Farewell &farewell) : mBell(bell), mFarewell(farewell) {}
 
-    // The server takes the format as it is. False when ALSA must try.
+    // The server takes the format as it is.
     bool open(const AudioRequest &request)
     {
         const Shares shares(request, request.format.rate);
@@ -348,6 +348,9 @@ public:
         chunk = shares.chunkOf(share);
         return mServer.open(request.format, share, chunk, mBell.file(), mFarewell.isWanted);
     }
+
+    // Else ALSA must try.
+    bool isConnected() const { return mServer.isConnected(); }
 
 private:
     // Behind some devices, as those without a wire, it takes more at once than its share. That counts as empty then.
@@ -516,11 +519,15 @@ private:
         if (configuration.leadsToPulse(mId))
         {
             Owned<PulseSink> server = make<PulseSink>(mBell, mFarewell);
-            if (server && server->open(mRequest))
+            if (!server)
+                return -ENOMEM;
+            if (server->open(mRequest))
             {
                 mSink.reset(server.release());
                 return 0;
             }
+            if (server->isConnected())
+                return -ENODEV;
         }
         if (mFarewell.isWanted)
             return -ENODEV;

@@ -65,7 +65,8 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
 {
     ZIRK_TRY(checkName(name));
     const bool reading = mode == ZIRK_OS_FILE_READ;
-    const int file = open(name, (reading ? O_RDONLY : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
+    // A pipe would keep whoever reads it waiting, if only for somebody to open its other end.
+    const int file = open(name, (reading ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
     if (file < 0)
     {
         if (reading && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG))
@@ -75,10 +76,10 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
         return ZIRK_ERR_FILE_LOAD;
     }
     struct stat status = {};
-    if (reading && (fstat(file, &status) != 0 || S_ISDIR(status.st_mode)))
+    if (reading && (fstat(file, &status) != 0 || !S_ISREG(status.st_mode)))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, __func__, "'%s' can't be read: %s.\n", name,
-                 strerror(S_ISDIR(status.st_mode) ? EISDIR : errno));
+                 S_ISDIR(status.st_mode) ? strerror(EISDIR) : "Not a regular file");
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
@@ -90,13 +91,6 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
     return ZIRK_OK;
 }
 
-bool ZIRK_OS_File_IsSpecial(const char *name)
-{
-    struct stat status = {};
-    return stat(name, &status) == 0 && !S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode);
-}
-
-// A pipe would keep whoever opens it waiting.
 ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_OS_FILE **handle)
 {
     ZIRK_TRY(checkName(name));

@@ -171,23 +171,36 @@ public:
     }
 
 protected:
-    // Makes a stream that is not connected to a device yet.
-    bool begin(const char *name, const AudioFormat &format, int bell, const std::atomic<bool> &stop)
+    bool begin(const AudioFormat &format, int bell, const std::atomic<bool> &stop)
     {
-        if (!pa.isComplete || !connect(bell, stop))
-            return false;
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
+        return pa.isComplete && connect(bell, stop);
+    }
+    // Makes a stream, and calls `connectTo` for each of these devices until one takes it. Null is the one that the
+    // environment names, which may have gone, else the default one.
+    template <class Connect>
+    bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
+                    const std::atomic<bool> &stop, Connect connectTo)
+    {
         const PulseLibrary::SampleSpec sample = {pa.kSampleFloat32, uint32_t(format.rate), uint8_t(format.channels)};
         PulseLibrary::ChannelMap map;
-        if (pa.channel_map_init_extend(&map, unsigned(format.channels), pa.kChannelMapAlsa))
+        if (!pa.channel_map_init_extend(&map, unsigned(format.channels), pa.kChannelMapAlsa))
+            return false;
+        for (const char *device : devices)
+        {
+            if (mStream)
+                pa.stream_unref(mStream);
             mStream = pa.stream_new(mContext, name, &sample, &map);
-        return mStream;
-    }
-    bool becomesReady(const std::atomic<bool> &stop)
-    {
-        while (state() == pa.kStreamCreating && !stop)
-            wait(-1);
-        return isReady();
+            if (!mStream || stop)
+                return false;
+            if (connectTo(device) < 0)
+                continue;
+            while (state() == pa.kStreamCreating && !stop)
+                wait(-1);
+            if (isReady())
+                return true;
+        }
+        return false;
     }
     bool isReady() const { return state() == pa.kStreamReady; }
 
@@ -232,7 +245,7 @@ public:
     // The default device, which is to hold `frames`, and to ask for `blockFrames` at once.
     bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int bell, const std::atomic<bool> &stop)
     {
-        if (!begin("Playback", format, bell, stop))
+        if (!begin(format, bell, stop))
             return false;
         // It starts when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
@@ -240,9 +253,12 @@ public:
                                                        .prebuf = (frames - blockFrames + 1) * mFrameBytes,
                                                        .minreq = blockFrames * mFrameBytes,
                                                        .fragsize = uint32_t(-1)};
-        pa.stream_set_underflow_callback(mStream, hearUnderflow, this);
-        if (pa.stream_connect_playback(mStream, nullptr, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr) < 0 ||
-            !becomesReady(stop))
+        const auto connectTo = [&](const char *device)
+        {
+            pa.stream_set_underflow_callback(mStream, hearUnderflow, this);
+            return pa.stream_connect_playback(mStream, device, &buffer, pa.kStreamEarlyRequests, nullptr, nullptr);
+        };
+        if (!openStream("Playback", format, {nullptr, "@DEFAULT_SINK@"}, stop, connectTo))
             return false;
         followDevices();
         return true;
@@ -304,12 +320,16 @@ public:
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int bell,
               const std::atomic<bool> &stop)
     {
-        if (!begin("Recording", format, bell, stop) || !findSpeakers(stop))
+        if (!begin(format, bell, stop) || !findSpeakers(stop))
             return false;
         constexpr auto any = uint32_t(-1);
         const PulseLibrary::BufferAttributes buffer = {any, any, any, any, blockFrames * mFrameBytes};
-        const char *const wanted = fromSpeakers ? mSpeakers : nullptr;
-        if (pa.stream_connect_record(mStream, wanted, &buffer, pa.kStreamEarlyRequests) < 0 || !becomesReady(stop))
+        const auto connectTo = [&](const char *device)
+        { return pa.stream_connect_record(mStream, device, &buffer, pa.kStreamEarlyRequests); };
+        const bool isOpen = fromSpeakers
+                                ? openStream("Recording", format, {mSpeakers}, stop, connectTo)
+                                : openStream("Recording", format, {nullptr, "@DEFAULT_SOURCE@"}, stop, connectTo);
+        if (!isOpen)
             return false;
         mFromSpeakers = fromSpeakers;
         if (!fromSpeakers && device() != mSpeakers)

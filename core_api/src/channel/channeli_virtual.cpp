@@ -213,6 +213,7 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     bool wanted = false;
     ZIRK_TRY(wantsVirtual(use, &wanted));
     ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
+    mSystem->mPlaying.setVoice(int(mIndex), hasVoice());
     return hasVoice() == hadVoice ? ZIRK_OK : tellVirtual(hadVoice);
 }
 

@@ -220,7 +220,7 @@ ZIRK_RESULT ChannelSoftware::startAt(uint64_t position)
     const bool isStarting = mChannel->mFlags & kChannelStarting;
     if (!isStarting && (has(kVoiceInternal) || mChannel->hasBegun()))
         return ZIRK_OK;
-    set(kVoiceMoved, position != 0);
+    set(kVoiceMoved, frameOf(position) != 0);
     return isStarting ? ZIRK_OK : fadeInIfMoved(); // it waits for its start clock
 }
 

@@ -123,6 +123,8 @@ ZIRK_RESULT ChannelStream::stop()
             file->goOn();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ZIRK_TRY(mDriven->stop());
+        if (stream.mMode & ZIRK_OPENUSER)
+            stream.setFlags(SOUND_RING_MOVED); // the host makes something new for each play
         mDriven->mSound = nullptr;
         mDriven->mChannel = nullptr;
         mDriven = nullptr;
@@ -356,7 +358,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     const bool loops = mMode & ZIRK_LOOP_NORMAL && getLoopCount() != 0;
     const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : stream.mLength;
     ZIRK_REQUIRE(!position || position < end || unit != ZIRK_TIMEUNIT_PCM, ZIRK_ERR_BAD_POSITION);
-    ZIRK_TRY(mDriven->startAt(position));
+    ZIRK_TRY(mDriven->startAt(positionOf(position)));
     bool moved = false;
     if (unit == ZIRK_TIMEUNIT_PCM)
         ZIRK_TRY(moveWithinRing(stream, position, &moved));

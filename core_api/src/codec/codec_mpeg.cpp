@@ -315,8 +315,9 @@ bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
            (isNext || result == ZIRK_ERR_FILE_EOF);
 }
 
-// Passes over what is no frame. Where it had to look for one, only what another follows counts.
-ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *header)
+// Passes over what is no frame. Where it had to look for one, only what another follows counts, and what came before
+// that gap is not what the frame begins in.
+ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t most = has(POOLED) ? kMostMissed : UINT32_MAX;
     for (uint32_t missed = 0; missed < most; ++missed)
@@ -328,6 +329,8 @@ ZIRK_RESULT CodecMPEG::nextFrame(const Pair &pair, int channels, MPEGHeader *hea
         if (fits &&
             (sure ? !mLayer || header->layer == mLayer : isFollowed(*header, storedBytes(*header, pair.storedBytes))))
         {
+            if (missed)
+                pair.decoder.forgetReservoir();
             mLayer = header->layer;
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;

@@ -41,7 +41,7 @@ private:
     // `position` counts from the start of the data. ZIRK_ERR_FORMAT when there is no frame.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
     ZIRK_RESULT passOther(uint32_t *passed, uint32_t most);
-    ZIRK_RESULT nextFrame(const Pair &pair, int channels, MPEGHeader *header);
+    ZIRK_RESULT nextFrame(Pair &pair, int channels, MPEGHeader *header);
     bool isFollowed(const MPEGHeader &header, uint32_t stored);
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 

@@ -24,7 +24,8 @@ void PlayingChannels::add(int channel)
                           .mPool = 0,
                           .mQueued = true,
                           .mInaudible = false,
-                          .mSilent = true};
+                          .mSilent = true,
+                          .mHasVoice = false};
     ++mNumSilent;
     mOrder[mCount++] = uint16_t(channel);
     mSorted = false;

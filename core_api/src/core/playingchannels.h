@@ -67,6 +67,10 @@ public:
     void setInaudible(int channel, bool inaudible) { mChannels[channel].mInaudible = inaudible; }
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
+    // As of the last update that looked at it.
+    void setVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
+    bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
+
     // A channel may leave while one walks over them; who lets others start walks over a copy.
     class Iterator
     {
@@ -101,6 +105,7 @@ private:
         bool mQueued : 1;
         bool mInaudible : 1;
         bool mSilent : 1;
+        bool mHasVoice : 1;
     };
 
     void closeGaps();

@@ -509,13 +509,23 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
 
 LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
 {
-    float gains[kKernelSize];
+    const int own = outChannels(given.mNumChannels);
     LastFrame frame;
-    frame.mNumChannels = channels ? channels : outChannels(given.mNumChannels);
+    frame.mNumChannels = channels ? channels : own;
+    const auto fill = [&](auto gainOf)
+    {
+        for (int out = 0; out < frame.mNumChannels; ++out)
+            for (int in = 0; in < given.mNumChannels; ++in)
+                frame.mSamples[out] += gainOf(out, in) * given.mSamples[in] * mEnvelopeVolume;
+    };
+    if (frame.mNumChannels == own && !mHasNewMatrix && !mRampCount) // as most do, in each block
+    {
+        fill([this](int out, int in) { return mMixMatrix.at(out, in) * mVolumePrevious; });
+        return frame;
+    }
+    float gains[kKernelSize];
     fillGainsInForce(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
-    for (int out = 0; out < frame.mNumChannels; ++out)
-        for (int in = 0; in < given.mNumChannels; ++in)
-            frame.mSamples[out] += gains[out * kKernelStride + in] * mEnvelopeVolume * given.mSamples[in];
+    fill([&gains](int out, int in) { return gains[out * kKernelStride + in]; });
     return frame;
 }
 

@@ -331,7 +331,6 @@ public:
     bool hasSounded() const { return mGave.mNumChannels && mGave.mTick == mJob.mTick; }
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    bool hasJustSounded() const { return hasJustRun() && hasSounded(); }
     // Only who holds the graph, which owns all buffers.
     void releaseBuffers();
 
@@ -480,7 +479,6 @@ private:
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
-    void passBusOn(DSPI *to);
     ZIRK_RESULT detach(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
     template <class Read> ZIRK_RESULT query(Read read);
@@ -507,7 +505,8 @@ private:
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
-    ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick);
+    bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
+    ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT takeUpSound(uint32_t last);
     // Does it give what it gets?

@@ -120,13 +120,12 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
 }
 
 // What feeds a group enters at another unit now.
-void DSPI::passBusOn(DSPI *to)
+static void passBusOn(DSPI *from, DSPI *to)
 {
-    if (!mJob.is(DSP_BUS))
+    if (!from->mJob.is(DSP_BUS))
         return;
-    mJob.set(DSP_BUS, false);
+    from->mJob.set(DSP_BUS, false);
     to->mJob.set(DSP_BUS);
-    to->mFormatAround = to->formatAround();
 }
 
 // Another unit leads the chain: it is held in its place.
@@ -351,7 +350,7 @@ ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
     mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, givenFormat().channels), last));
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
     if (mHasSeam)
         mGave = mSeam;
     return ZIRK_OK;
@@ -401,11 +400,14 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         while (DSPConnectionI *input = firstBranch(neighbour->wakeInputs()))
             ZIRK_TRY(changeOutput(input, bottom));
         ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
-        neighbour->passBusOn(bottom);
+        passBusOn(neighbour, bottom);
     }
     bool hasSound = false;
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
-        hasSound |= input->mInputUnit->hasJustSounded();
+    {
+        const DSPI *const source = input->mInputUnit;
+        hasSound |= source->hasSounded() && (source->hasJustRun() || hasStoodStill(source)); // which goes on
+    }
     const bool isNew = oldIndex < 0;
     if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
         ZIRK_TRY(unit->takeUpSound(head->mHasRun ? uint32_t(head->mJob.mTick) : 0));
@@ -479,7 +481,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     DSPConnectionI *const output = firstBranch(mOutputs);
     if (output)
-        bottom->passBusOn(output->mOutputUnit);
+        passBusOn(bottom, output->mOutputUnit);
     if (leadsIn)
     {
         DSPI *above = output ? output->mOutputUnit : nullptr;

@@ -256,10 +256,17 @@ bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
 }
 
-// What joins is heard from where it was: without this frame it would begin with a step.
-ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick)
+// Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
+// it goes on with.
+bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
 {
-    return addToSeam(connection.heard(source.mGave, givenFormat().channels), blockBefore(tick), -1);
+    return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
+}
+
+// What joins is heard from where it was: without this frame it would begin with a step.
+ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
+{
+    return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
 }
 
 // In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
@@ -717,11 +724,10 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
         levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection->beginBlock(tick, mJob);
-        connection->mMixedInputs = int16_t(levels.outChannels(inchannels));
         ZIRK_TRY(mixed.unshare());
-        mGave.leaveOut(mixed.get(), mixed.mNumChannels, length);
+        mGave.set(mOutputBuffer.get(), inchannels, length);
         ZIRK_TRY(mix(mixed, false));
-        mGave.take(mixed.get(), mixed.mNumChannels, length);
+        mGave = levels.heard(mGave);
         mGave.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
@@ -744,7 +750,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     if (mOutputBuffer.isEmpty())
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
-            if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == ownTick && joins(*connection, ownTick))
+            if (DSPI *const unit = connection->mOutputUnit;
+                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick))
                 ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
@@ -777,17 +784,16 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        if (isLate || (joins && (mJob.goesOn() || !connection->isBranch()) && !unit->hasSeam(unit->blockBefore(tick))))
+        const bool rises = isLate || (joins && (hasFadedWithout(*unit, tick) ||
+                                                (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
+        if (rises)
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             if (mJob.goesOn()) // what has changed meanwhile settles first
                 connection->mUnheard = kRampSamples + (isLate ? length : 0);
         }
         else if (joins) [[unlikely]]
-        {
-            ZIRK_TRY(unit->takeOff(*connection, *this, tick));
             connection->mMixTick = tick - 1; // a change of its level goes on, too
-        }
         connection->beginBlock(tick, mJob);
 
         bool overwrite = false, isSame = false;
@@ -814,17 +820,15 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
             ZIRK_TRY(target.unshare());
 
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
-        if (heardIn != target.mNumChannels && connection->mMixedInputs == output.mNumChannels && !joins && !sidechain &&
-            mGave.mTick == blockBefore(tick)) [[unlikely]]
+        if (joins && !rises) [[unlikely]]
+            ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
+        else if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick) &&
+                 mGave.mNumChannels == output.mNumChannels) [[unlikely]]
         {
-            // What it gives as before is heard in other channels, by another fold. What left through levels was folded
-            // already, and can't tell that.
+            // It goes on in other channels, in which another fold of it is heard.
             const uint32_t last = unit->blockBefore(tick);
-            LastFrame now = mGave;
-            if (now.mNumChannels != output.mNumChannels)
-                now.set(output.get(), output.mNumChannels, 1);
             ZIRK_TRY(unit->addToSeam(connection->heard(mGave, heardIn), last));
-            ZIRK_TRY(unit->addToSeam(connection->heard(now, target.mNumChannels), last, -1));
+            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, target.mNumChannels), last, -1));
         }
         if (isSame)
         {

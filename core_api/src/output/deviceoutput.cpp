@@ -103,7 +103,10 @@ ZIRK_RESULT DeviceOutput::waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms)
         ZIRK_OS_Time_Sleep(kRestMs); // the update that starts the output anew waits for this thread
     }
     else if (mStream->starved.exchange(false))
+    {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "DeviceOutput", __func__, "Starvation detected in WASAPI output buffer!\n");
+        Output::from(state)->mSystem->callSystemCallback(ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED);
+    }
     return result;
 }
 

@@ -176,6 +176,7 @@ ZIRK_RESULT Output::driveDevice(void *argument)
 {
     auto *output = static_cast<Output *>(argument);
     ZIRK_ASSERT(output->mDescription.mixer, ZIRK_ERR_INTERNAL_FAULT);
+    SystemCore::markMixing(output->mSystem); // also for calls that the output makes between two blocks
     const ZIRK_RESULT result = output->mDescription.mixer(&output->mState);
     if (result != ZIRK_OK)
         ZIRK_OS_Time_Sleep(kFailurePauseMs);

@@ -18,7 +18,7 @@ ZIRK_RESULT OutputSearch::begin(const OutputDescription &description, SystemCore
     if (started != ZIRK_OK)
         take();
     ZIRK_TRY(started);
-    return mState == BUSY ? wakeupThread() : ZIRK_OK; // the host, told of the thread, may have cancelled it
+    return wakeupThread();
 }
 
 ZIRK_RESULT OutputSearch::threadFunction()
@@ -26,7 +26,7 @@ ZIRK_RESULT OutputSearch::threadFunction()
     Output &output = *mFound.output;
     output.mDescription.searchdevices(output.state());
     int count = 0;
-    if (output.countDrivers(&count) == ZIRK_OK && count > 0)
+    if (mState == BUSY && output.countDrivers(&count) == ZIRK_OK && count > 0)
     {
         mFound.driver = output.findDriver(mDriverGuid, mDriver, count);
         const bool isWished = output.driverGuid(mFound.driver) == mDriverGuid;
@@ -34,21 +34,24 @@ ZIRK_RESULT OutputSearch::threadFunction()
             mFound.isOpen =
                 output.init(mFound.driver, nullptr, &mFound.blockCount, &mFound.additionalBlocks) == ZIRK_OK;
     }
-    mState = DONE;
+    State busy = BUSY;
+    if (!mState.compare_exchange_strong(busy, DONE))
+        take();
     return ZIRK_OK;
 }
 
 OutputSearch::Found OutputSearch::take()
 {
+    Found found = std::exchange(mFound, {});
     mState = IDLE;
-    return std::exchange(mFound, {});
+    return found;
 }
 
 void OutputSearch::cancel()
 {
-    if (mState == BUSY)
-        closeThread();
-    take();
+    State busy = BUSY;
+    if (!mState.compare_exchange_strong(busy, CANCELLED) && busy == DONE)
+        take();
 }
 
 void OutputSearch::end()

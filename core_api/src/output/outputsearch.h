@@ -30,9 +30,9 @@ public:
                       int driver);
     // Once, when it is done.
     Found take();
-    // Waits for a search that runs, which takes two seconds at most, and forgets what was found.
+    // Forgets what was found, or is found by a search that still runs: until that ends, none begins.
     void cancel();
-    // The same, and ends the thread.
+    // The same, and ends the thread, which takes two seconds at most.
     void end();
 
 private:
@@ -40,6 +40,7 @@ private:
     {
         IDLE,
         BUSY,
+        CANCELLED, // and still busy
         DONE
     };
 

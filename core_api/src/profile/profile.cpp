@@ -149,14 +149,13 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
     if (!made)
         ZIRK_OS_Net_Close(socket);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
+    CritScope lock(mLock); // its own thread may bring requests for it at once
     ZIRK_TRY(made->init(socket));
     ProfileClient *const client = made.release();
-    {
-        CritScope lock(mLock);
-        mClients.pushBack(client);
-        if (mStopped)
-            client->markDead();
-    }
+    mClients.pushBack(client);
+    if (mStopped)
+        client->markDead();
+    lock.leave();
     for (ProfileModule *module : mModules)
         tolerate(module->clientConnected(client));
     return ZIRK_OK;

@@ -40,8 +40,6 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
 // Waits until the thread has ended and gives the handle back. For the rest, ZIRK_OS_Thread_Destroy.
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle);
 
-// Is it a pipe, a device or the like? Whoever opens one may wait for ever.
-bool ZIRK_OS_File_IsSpecial(const char *name);
 // Only a regular file whose size has 32 bits; all else fails at once.
 ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_OS_FILE **handle);
 

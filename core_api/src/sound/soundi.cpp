@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 constexpr uint32_t kNameSize = 256;
 constexpr int kOpeningCheckMs = 2;
@@ -480,7 +481,9 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
     if (mPCMReadCallback && *read)
     {
         const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
-        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, *read * (compressed ? 1 : bytesPerFrame())));
+        const uint32_t got = std::exchange(*read, 0); // a callback that fails has written no sound
+        ZIRK_TRY(mPCMReadCallback(mCallbackSound->handle(), buffer, got * (compressed ? 1 : bytesPerFrame())));
+        *read = got;
     }
     return result;
 }

@@ -195,7 +195,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
                 break; // more may come later
             continue;
         }
-        if (!loops || !inThisPass)
+        if (!loops || !inThisPass || (isOver && mMode & ZIRK_OPENUSER)) // a host goes round by itself
             markEnded(offset);
         else
         {

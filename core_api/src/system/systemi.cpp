@@ -497,7 +497,7 @@ ZIRK_RESULT SystemI::mixerResume()
         isStarted = mOutput->start() == ZIRK_OK;
     }
     if (!isStarted) // a device that is not back yet is looked for from now on, as after any other loss
-        ZIRK_TRY(restartDriver());
+        ZIRK_TRY(mOutput->mDescription.searchdevices ? awaitDevice() : restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));
     ZIRK_TRY(suspendRecordings(false));

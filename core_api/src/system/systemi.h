@@ -302,6 +302,7 @@ private:
     const OutputDescription &wantedOutput();
     ZIRK_RESULT searchDevices(const OutputDescription &wanted);
     ZIRK_RESULT takeFoundDevices();
+    ZIRK_RESULT awaitDevice();
     bool hostFollowsDevices() const;
     ZIRK_RESULT expireDevices();
     void askForDevicesAgain();

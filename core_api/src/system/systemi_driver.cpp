@@ -336,8 +336,9 @@ ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
 ZIRK_RESULT SystemI::stopDriver()
 {
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
-    // A callback in the update may change the output as well, which must end once.
-    if (!std::exchange(mStopsDriver, true))
+    // A callback in the update may change the output as well, which must end once. When it is closed already, no callback
+    // may run, which would ask it for its devices.
+    if (mOutput->mInitialized && !std::exchange(mStopsDriver, true))
     {
         updateInternal(false); // one whose updates fail may be left, too
         mStopsDriver = false;
@@ -487,8 +488,7 @@ ZIRK_RESULT SystemI::followDeviceList()
 
 ZIRK_RESULT SystemI::restartDriver()
 {
-    if (mOutput->mInitialized) // else no callback may run: the output is closed, and would be asked for its devices
-        ZIRK_TRY(stopDriver());
+    ZIRK_TRY(stopDriver());
     int count = 0;
     ZIRK_TRY(mOutput->countDrivers(&count));
     const int driver =
@@ -533,7 +533,7 @@ ZIRK_RESULT SystemI::takeFoundDevices()
     if (found.driver >= 0)
     {
         gDeviceListChange[mSystemIndex].mEnumerateAgain = false;
-        if (mOutput->mDescription.takedevices)
+        if (mOutput->mInitialized && mOutput->mDescription.takedevices)
         {
             mOutput->mDescription.takedevices(mOutput->state(), found.output->state());
             if (mOutput->driverGuid(found.driver) == mSelectedDriverGuid)
@@ -546,6 +546,21 @@ ZIRK_RESULT SystemI::takeFoundDevices()
         ZIRK_TRY(fallBackToSilence(ZIRK_ERR_NO_DEVICE));
     if (std::exchange(mTellsOfDevices, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+    return ZIRK_OK;
+}
+
+// For one that was closed with the mixer: until it plays, or silence stands in for it. Other threads go on with their
+// calls, and their updates may take what was found.
+ZIRK_RESULT SystemI::awaitDevice()
+{
+    const OutputDescription wanted = mOutput->mDescription;
+    mLastSearchMs = nowMs();
+    for (mOutput->mResetRequested = true; mOutput->mResetRequested && !mMixerSuspended && !mCloses;)
+    {
+        ZIRK_TRY(searchDevices(wanted));
+        const APILockPause pause(this);
+        ZIRK_OS_Time_Sleep(1);
+    }
     return ZIRK_OK;
 }
 

@@ -160,8 +160,10 @@ void SystemI::updateChannels(int elapsedMs)
         }
     };
     giveVoices(choose([this](int channel) { return !mPlaying.isSilent(channel); }));
-    if (mPlaying.isAnySilent()) // they keep theirs as long as nobody else needs them
-        giveVoices(choose([this](int channel) { return mPlaying.isSilent(channel); }));
+    if (mPlaying.isAnySilent()) // they keep theirs as long as nobody else needs them: all are silent in a pause
+        for (const bool hasVoice : {true, false})
+            giveVoices(choose([=, this](int channel)
+                              { return mPlaying.isSilent(channel) && mPlaying.hasVoice(channel) == hasVoice; }));
 }
 
 // Fades the members of groups that mute what exceeds their limit: the most important stay heard.

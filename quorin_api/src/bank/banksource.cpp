@@ -2,7 +2,6 @@
 
 #include "file/file.h"
 #include "runtime/debug.h"
-#include "runtime/os.h"
 #include "system/systemi.h"
 
 void *BankSource::copyMemory(const void *memory, uint32_t length)
@@ -176,8 +175,6 @@ ZIRK_RESULT BankFile::createFile(ZIRK::System *engine, Owned<::File> *file) cons
     switch (mSource.location)
     {
     case BankSource::File:
-        // A capture or a tool may have named it.
-        ZIRK_REQUIRE(!ZIRK_OS_File_IsSpecial(mSource.path), ZIRK_ERR_FILE_LOAD);
         ZIRK_TRY(system->createDiskFile(mSource.path, nullptr, &created, &isNetwork));
         break;
     case BankSource::Memory:

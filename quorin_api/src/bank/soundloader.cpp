@@ -2,7 +2,6 @@
 
 #include "runtime/debug.h"
 #include "runtime/firstfailure.h"
-#include "runtime/os.h"
 #include "sound/soundi.h"
 #include "system/systemi.h"
 #include "zirk.hpp"
@@ -55,7 +54,6 @@ ZIRK_RESULT SoundLoader::loadSound(const WaveformResourceModel &waveform, const 
         const auto *loose = modelAs<const LooseWaveformResourceModel>(&waveform);
         ZIRK_REQUIRE(loose, ZIRK_ERR_NOT_SUPPORTED);
         info.nameOrData = loose->mPath.text();
-        ZIRK_REQUIRE(!ZIRK_OS_File_IsSpecial(info.nameOrData), ZIRK_ERR_FILE_LOAD);
         info.mode = mode | ZIRK_MPEG_SEARCH | ZIRK_ACCURATE_LENGTH;
         info.exinfo.cbsize = sizeof(info.exinfo);
     }

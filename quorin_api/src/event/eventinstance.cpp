@@ -333,7 +333,10 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->notifyPanStart());
     ZIRK_TRY(mMasterTrack->resetDSPs());
-    ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
+    if (mSystem.mPhase == PlaybackCore::Starting) // in one block with all others of the frame
+        mMasterTrack->hold(mIsPaused);
+    else
+        ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     mIsStarted = true;
     setState(mState); // a callback may have stopped it
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
@@ -809,7 +812,6 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     if (isTimelineActive() && !goesOn())
         return ZIRK_OK;
     const BusyScope busy(*this);
-    ZIRK_TRY(cacheClocks());
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishFigures();
     return result;

@@ -216,6 +216,9 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     }
     if (!isFree && !trigger->isActive())
         return ZIRK_OK;
-    return mTimeline.scheduler(trigger->model->mQuantization)
-        .schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree, trigger->slots[kLeavingSlot].isActive);
+    Scheduler scheduler = mTimeline.scheduler(trigger->model->mQuantization);
+    if (mIsStopping) // where the place of an inner event ends, which is known ahead
+        scheduler.mAnchor.clock = std::max(scheduler.mAnchor.clock, clock - std::min(clock, kFadeClocks));
+    return scheduler.schedule(*trigger, trigger->slots[kMainSlot].isActive || isFree,
+                              trigger->slots[kLeavingSlot].isActive);
 }

@@ -97,6 +97,7 @@ ZIRK_RESULT PlaybackSystem::finishCalls()
     mPhase = Starting;
     result.note(applyPauses());
     result.note(startLateOnes());
+    result.note(applyPauses());
     result.note(endPhase());
     mPhase = HostCalls;
     return result;

@@ -59,6 +59,8 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
     scaled.percent += startOffsetPercent();
+    if (track() && mModulators.anyModulatorHasRelease()) // which begins where its place ends, near as that may be
+        scaled.stop = 0;
     return startHook(scaled);
 }
 

@@ -99,8 +99,7 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
     mIsLast = true;
     ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
     mLocalStop = local;
-    for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+    ZIRK_TRY(stopEntries(local, immediate));
     mEntriesLeft = 0;
     mIsFinished = true;
     return ZIRK_OK;

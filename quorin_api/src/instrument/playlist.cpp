@@ -20,6 +20,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
 
 PlaylistInstrumentInstance::~PlaylistInstrumentInstance()
 {
+    cancelFrom(unheardFrom());
     mChildren.clear();
     mGroup->release();
 }
@@ -71,6 +72,30 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleNext(const InstrumentStart &star
     const int entry = mOrder.getNextEntry();
     ZIRK_REQUIRE(entry >= 0, ZIRK_ERR_NOT_FOUND);
     return scheduleEntry(entry, start);
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immediate)
+{
+    cancelFrom(std::max(local, mGroupClock) + 1);
+    for (InstrumentInstance *child : mChildren.instances())
+        if (child->state() != State::Idle)
+            ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+    return ZIRK_OK;
+}
+
+void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
+{
+    const InstrumentInstance *first = nullptr, *last = nullptr;
+    for (InstrumentInstance *child : mChildren.instances())
+        if (child->startClock() >= local && child->state() != State::Idle)
+        {
+            child->cancel();
+            first = first ? first : child;
+            last = child;
+        }
+    if (first)
+        mOrder.giveBack(playlist().findEntry(first->instrumentModel().mID),
+                        playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.
@@ -127,6 +152,7 @@ bool PlaylistInstrumentInstance::isPlaying()
 
 void PlaylistInstrumentInstance::stopNow()
 {
+    cancelFrom(unheardFrom());
     mChildren.cancelAll(); // one of them may be on the stack, in a callback
     mIsFinished = true;
 }
@@ -167,7 +193,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = cutAt(clock);
-    mFadesAtStop = !mIsCut; // else each entry does so by itself, where it has to
+    // Else each entry does so by itself, where it has to. A slow one may have no time for that.
+    mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
 }
@@ -182,6 +209,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
     return fadeOutAtStop();
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor()
+{
+    if (!mIsCut || mFadesAtStop)
+        return ZIRK_OK;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->overlapSuccessor());
+    mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
+    return mGroup->setDelay(mStart, mEffectiveStop, true);
 }
 
 void PlaylistInstrumentInstance::resolvePendingStop()
@@ -222,6 +259,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
     if (sparesReleases && SoundInstrumentInstance::isReleasing())
         return ZIRK_OK;
     mIsFinished = true;
+    cancelFrom(unheardFrom());
     return mChildren.fadeOut(sparesReleases); // each tells the host of its end
 }
 

@@ -14,6 +14,7 @@ public:
 
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    ZIRK_RESULT overlapSuccessor() override;
     EndTime getEndTime() override;
     ZIRK_RESULT makeWay(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
@@ -41,6 +42,9 @@ protected:
     // ZIRK_ERR_NOT_FOUND when there is none.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
+    ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
+    void cancelFrom(ClockTime local); // entries that were to begin then or later
+    ClockTime unheardFrom() const { return isHeard() ? mGroupClock + 1 : 0; }
     ClockTime toLocal(ClockTime parent) const;
     ClockTime toParent(ClockTime local) const { return ClockTime(toParentTime(double(local)) + 0.5); }
     double toParentTime(double local) const;

@@ -57,6 +57,14 @@ void SequentialPlaylistOrder::recordSelection(int index)
         mLastAudible = index;
 }
 
+void SequentialPlaylistOrder::giveBack(int first, int last)
+{
+    const PlaylistPlayMode mode = mPlaylist.mPlayMode;
+    const bool isInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
+    if (isInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && first >= 0 && last == mPrevious)
+        mPrevious = (first > 0 ? first : mPlaylist.mEntries.count()) - 1;
+}
+
 template <class Entries> static float totalWeight(const Entries &entries)
 {
     float total = 0;

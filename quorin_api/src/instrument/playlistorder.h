@@ -26,6 +26,7 @@ public:
     // -1 when the playlist is empty, or broken.
     int getNextEntry();
     void recordSelection(int index);
+    void giveBack(int first, int last); // they were chosen last, and are not heard: they come next in order
     int previousEntry() const { return mPrevious; }
     void onEventStopped()
     {

@@ -141,8 +141,7 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool imme
     if (!mIsFinished)
         ZIRK_TRY(scheduleUpTo(local, toParent(local)));
     mLocalStop = local;
-    for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+    ZIRK_TRY(stopEntries(local, immediate));
     mIsFinished = true;
     return ZIRK_OK;
 }

@@ -366,8 +366,9 @@ static ZIRK_GUID pieceOf(const InstrumentModel &model)
 {
     if (const auto *waveform = modelAs<const WaveformInstrumentModel>(&model))
         return waveform->mWaveform;
-    const auto *event = modelAs<const EventInstrumentModel>(&model);
-    return event ? ZIRK_GUID(event->mEvent) : ZIRK_GUID{};
+    if (const auto *event = modelAs<const EventInstrumentModel>(&model))
+        return event->mEvent;
+    return modelAs<const PlaylistInstrumentModel>(&model) ? model.mID : ZIRK_GUID{};
 }
 
 ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, DynamicArray<Joint> &joints)
