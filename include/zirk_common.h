@@ -695,10 +695,10 @@ struct ZIRK_ASYNCREADINFO
 
 /* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. Streams
    call it on a thread of the engine that others wait for, but not while their channel is paused or virtual: what a call
-   or a radio has brought meanwhile is old. Who stops, moves or releases the sound waits until it returns: hold no lock
-   then that it takes. Write silence where there is nothing yet: a failure ends the stream for good. With
-   ZIRK_ERR_FILE_EOF all that came before is heard to its end. Of the engine's functions only Sound::getUserData,
-   getFormat and getDefaults may be called here; the others may never return. */
+   or a radio has brought meanwhile is old. Who creates, plays, moves, stops or releases the sound waits until it
+   returns: hold no lock then that it takes. Write silence where there is nothing yet: a failure ends the stream for
+   good. With ZIRK_ERR_FILE_EOF all that came before is heard to its end. Of the engine's functions only
+   Sound::getUserData, getFormat and getDefaults may be called here; the others may never return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
 /* The next data are to be those from `position` on: for the beginning, and for each setPosition. A stream that loops is
    only asked for more and more, so a decoder of your own goes back by itself; loop points have no effect on it. */
@@ -718,7 +718,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     int numchannels;         /* user and raw sounds: these three are needed */
     int defaultfrequency;    /* Hz */
     ZIRK_SOUND_FORMAT format;
-    unsigned int decodebuffersize; /* samples that a stream decodes at a time */
+    unsigned int decodebuffersize; /* samples that a stream decodes at a time; it is up to two such ahead. 0: 400 ms */
     int initialsubsound;           /* where a stream with subsounds begins */
     int numsubsounds;              /* user sounds; of a file, at most so many are loaded */
     int *inclusionlist;            /* the subsounds to load, by index; others are null */

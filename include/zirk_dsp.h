@@ -243,7 +243,7 @@ typedef struct ZIRK_DSP_PARAMETER_FFT
 {
     int length; /* of the window; each spectrum has length / 2 + 1 values */
     int numchannels;
-    float *spectrum[ZIRK_MAX_CHANNEL_WIDTH]; /* magnitudes by rising frequency, one array for each channel */
+    float *spectrum[ZIRK_MAX_CHANNEL_WIDTH]; /* for each channel, by rising frequency: a sine has its amplitude */
 } ZIRK_DSP_PARAMETER_FFT;
 
 typedef struct ZIRK_DSP_PARAMETER_ATTENUATION_RANGE

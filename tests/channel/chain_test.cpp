@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 namespace
 {
@@ -263,6 +264,31 @@ TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
     }
 }
 
+// So with a bypass that ends or begins in the frame of the sound, however long it has been there.
+TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
+{
+    for (const bool isBypassed : {false, true})
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *unit = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+        EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        const Samples ones = constant(1, 2 * kBlock);
+        for (const bool isNow : {!isBypassed, isBypassed}) // the first sound hears it, too
+        {
+            EXPECT_EQ(unit->setBypass(isNow), ZIRK_OK);
+            engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
+            EXPECT_EQ(engine.renderBlocks(2).left(), constant(isNow ? 1 : 0.25f, 2 * kBlock)) << isNow;
+            engine.renderBlocks(4);
+        }
+        EXPECT_EQ(group->release(), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
 // A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
 //
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it
@@ -435,6 +461,32 @@ TEST(ChainFormat, ChangesWithoutAStep)
         EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
         EXPECT_EQ(unit->release(), ZIRK_OK);
     }
+}
+
+// Eight samples of such a tone add up to nothing, at any level. While that glides over 64 samples, their mean is at
+// most 0.01.
+TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,
+                                     ZIRK_DSP_TYPE_CHORUS, ZIRK_DSP_TYPE_FLANGE})
+        for (const int start : {0, 1, 2, 3})
+        {
+            OfflineEngine engine;
+            Samples tone = sine(6000, 48000, 48000, 0.5f);
+            tone.erase(tone.begin(), tone.begin() + start);
+            ZIRK::Channel *channel = engine.play(engine.sound(mono(tone)));
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+            EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
+            engine.renderBlocks(8);
+            EXPECT_EQ(channel->setPan(0.3f), ZIRK_OK);
+            const Samples heard = engine.renderBlocks(2).left();
+            for (size_t i = 8; i <= heard.size(); ++i)
+                ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.02f)
+                    << type << ", " << start;
+            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
 }
 
 // Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say

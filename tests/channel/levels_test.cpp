@@ -348,6 +348,42 @@ TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
         ASSERT_NEAR(paused[i], through[i], 1e-5f) << i;
 }
 
+// The reverb hears none of a group that was made silent in a pause.
+TEST(Sends, EndWithTheLevelOfTheirGroups)
+{
+    using Group = ZIRK::ChannelGroup;
+    const struct
+    {
+        const char *what;
+        void (*silence)(Group &group, Group &parent);
+    } cases[] = {{"volume", [](Group &group, Group &) { group.setVolume(0); }},
+                 {"mute above a muted one", [](Group &group, Group &parent)
+                  {
+                      group.setMute(true);
+                      parent.setMute(true);
+                      group.setMute(false);
+                  }}};
+    const ZIRK_REVERB_PROPERTIES hall = {300, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    for (const auto &[what, silence] : cases)
+    {
+        OfflineEngine engine;
+        Group *parent = nullptr, *group = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("", &parent), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(parent->addGroup(group), ZIRK_OK);
+        EXPECT_EQ(engine->setReverbProperties(0, &hall), ZIRK_OK);
+        EXPECT_EQ(group->setReverbProperties(0, 1), ZIRK_OK);
+        engine.play(engine.sound(mono(sine(480, 48000, 48000)), 48000, ZIRK_LOOP_NORMAL))->setChannelGroup(group);
+        EXPECT_GT(peak(engine.renderBlocks(10).left()), 0.1f);
+        group->setPaused(true);
+        engine.renderBlocks(2);
+        silence(*group, *parent);
+        group->setPaused(false);
+        engine.renderBlocks(100);
+        EXPECT_LT(peak(engine.renderBlocks(1).left()), 1e-4f) << what;
+    }
+}
+
 TEST(Sends, ComeBackAfterAHostHasCutThem)
 {
     OfflineEngine engine;

@@ -8,6 +8,7 @@
 #include <climits>
 #include <list>
 #include <thread>
+#include <utility>
 
 namespace
 {
@@ -348,7 +349,8 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
                           {"over soon", 0, 4800, ZIRK_LOOP_OFF},
                           {"ended by the host", 256, 100000, ZIRK_LOOP_OFF, 15000},
                           {"ended in long blocks", 0, 100000, ZIRK_LOOP_OFF, 1000},
-                          {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000}})
+                          {"ended while it loops", 256, 100000, ZIRK_LOOP_NORMAL, 15000},
+                          {"ended a round ahead", 0, 20000, ZIRK_LOOP_NORMAL, 30000}})
     {
         made = seeks = 0;
         last = c.last;
@@ -395,6 +397,34 @@ TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
         engine.play(sound);
         EXPECT_LT(difference(render(2), heard(constant(word, 2 * kBlock))), 1e-6f) << word;
     }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
+// A slider leads into a part that is damaged, or that a server refuses.
+TEST_F(Streams, GoOnWhereTheyWereWhenASeekFails)
+{
+    static int place;
+    static bool fails;
+    const auto decode = [](ZIRK_SOUND *, void *to, unsigned int bytes)
+    {
+        for (unsigned i = 0; i < bytes / sizeof(float); ++i)
+            static_cast<float *>(to)[i] = float(place++) / 262144;
+        return ZIRK_OK;
+    };
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, decode);
+    info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int position, ZIRK_TIMEUNIT)
+    {
+        place = int(position);
+        return std::exchange(fails, false) ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
+    };
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+    ZIRK::Channel *channel = engine.play(sound);
+    render(4);
+    fails = true;
+    EXPECT_EQ(channel->setPosition(50000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_SEEK_FAILED);
+    EXPECT_LT(difference(render(100), heard(part(data, 4 * kBlock, 104 * kBlock))), 1e-6f);
+    EXPECT_EQ(position(channel), 104u * kBlock);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 } // namespace

@@ -422,6 +422,33 @@ TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
     }
 }
 
+// In a pause all are silent: those that matter more, those that are soft, and those that were heard.
+TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
+{
+    constexpr int kVoices = 4;
+    for (const ZIRK_INITFLAGS flags : {ZIRK_INIT_NORMAL, ZIRK_INIT_VOL0_VIRTUAL})
+    {
+        OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
+        ZIRK::ChannelGroup *master = nullptr;
+        EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+        for (int i = 0; i < 5 * kVoices; ++i)
+        {
+            ZIRK::Channel *channel = engine.playPaused(hum);
+            channel->setPriority(i < kVoices ? 0 : 200);
+            channel->setVolume(i < kVoices ? 0 : 1 / float(i));
+            channel->setPaused(false);
+        }
+        engine.renderBlocks(4);
+        const Samples before = engine.renderBlocks(6).left();
+        EXPECT_GT(before[0], 0.04f);
+        EXPECT_EQ(master->setPaused(true), ZIRK_OK);
+        engine.renderBlocks(4);
+        EXPECT_EQ(master->setPaused(false), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(6).left(), before) << flags;
+    }
+}
+
 TEST(VoicesInABurst, AreThoseOfTheLoudest)
 {
     constexpr int kVoices = 4, kSounds = 100;
@@ -464,26 +491,6 @@ TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
     game->setPaused(false);
     EXPECT_EQ(engine.renderBlocks(1).left().back(), before) << "all of them go on at once";
     EXPECT_EQ(game->release(), ZIRK_OK);
-}
-
-// In a pause all are silent, and those with the higher priority come first.
-TEST_F(BusyVoices, AreKeptOverAPauseOfTheWholeGame)
-{
-    ZIRK::ChannelGroup *master = nullptr;
-    EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, 40 * kBlock)), 48000, ZIRK_LOOP_NORMAL);
-    for (int i = 0; i < 2 * kVoices; ++i)
-    {
-        ZIRK::Channel *channel = prepare(hum, i < kVoices ? 0 : 200);
-        channel->setVolume(i >= kVoices);
-        channel->setPaused(false);
-    }
-    const Samples before = engine.renderBlocks(4).left(3 * kBlock);
-    EXPECT_GT(before[0], 0.2f);
-    EXPECT_EQ(master->setPaused(true), ZIRK_OK);
-    engine.renderBlocks(4);
-    EXPECT_EQ(master->setPaused(false), ZIRK_OK);
-    EXPECT_EQ(engine.renderBlocks(1).left(), before);
 }
 
 // What has faded out with the time of its group is not there to be cut when that goes on, though others end then.

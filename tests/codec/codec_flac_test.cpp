@@ -131,6 +131,8 @@ TEST(CodecFLAC, SurvivesDamage)
     const std::string half = cut.read(1000);
     EXPECT_GT(half.size(), expected.size() / 3);
     EXPECT_TRUE(half == expected.substr(0, half.size()));
+    EXPECT_EQ(cut->setPosition(0, 40000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(cut.read(10, 10), "") << "it ends there";
 
     // A damaged block in the middle costs no more than itself and its neighbour.
     std::string damaged = file;
@@ -141,6 +143,11 @@ TEST(CodecFLAC, SurvivesDamage)
     const std::string all = codec.read(1000);
     ASSERT_GE(all.size(), expected.size() - 2 * 4096 * 4);
     EXPECT_TRUE(all.substr(all.size() - 40000) == expected.substr(expected.size() - 40000));
+    for (uint32_t target = 16000; target < 28000; target += 500) // and a seek into it goes on behind it
+    {
+        ASSERT_EQ(codec->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK) << target;
+        EXPECT_NE(expected.find(codec.read(100, 100), target * 4), std::string::npos) << target;
+    }
 
     // One that claims 2^36 - 1 samples doesn't get memory for them: the length stands in bits 108 to 143 of the header.
     std::string lying = makeFlac(someSamples(1, 16, 100), {.channels = 1});

@@ -170,6 +170,9 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     EXPECT_EQ(decode(file + tag), samples);
     EXPECT_EQ(decode(file + tag + file).size(), 2 * samples.size());
     EXPECT_EQ(decode(file.substr(0, 417)).size(), 2 * 1152u) << "one frame is enough";
+    const std::string title = std::string("ID3\x03\0\0\0\0\0\x19TIT2\0\0\0\x0F\0\0\0", 21) + "A station says";
+    const size_t frame = file.find("\xFF\xFB", 8000);
+    EXPECT_EQ(decode(file.substr(0, frame) + title + file.substr(frame)), samples);
 
     EXPECT_EQ(decode(wrapInWav(0x55, file, '\xFF')), samples);
     EXPECT_EQ(decode(wrapInWav(0x50, file, '\xFF')), samples);

@@ -1,7 +1,9 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <algorithm>
 #include <functional>
+#include <numeric>
 
 // A return sits in a group of its own; sends in the chains of two channels reach it by its number.
 class SendAndReturn : public testing::Test
@@ -31,13 +33,14 @@ protected:
     }
 
     // A muted way to the mix, so that only what comes back is heard.
-    void playSent(float value, float level)
+    void playSent(float value, float level) { playSent(constant(value, 8192), level); }
+    void playSent(const Samples &signal, float level)
     {
         ZIRK::DSP *send = nullptr;
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
         EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
         EXPECT_EQ(send->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, level), ZIRK_OK);
-        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(constant(value, 8192), constant(value, 8192))));
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(signal, signal)));
         EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
         channel->setVolume(0);
         channel->setPaused(false);
@@ -91,6 +94,21 @@ TEST_F(SendAndReturn, RisesFromSilenceInARamp)
     EXPECT_NEAR(engine.renderBlocks(3).left().back(), 0, 1e-6f);
     EXPECT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
     expectRise("another return");
+}
+
+// Eight samples of the tone add up to nothing while it fades. What held its last sample would be heard as a thump.
+TEST_F(SendAndReturn, FadesABrightToneWithTheBypassOfASend)
+{
+    Samples tone = sine(6000, 48000, 8192, 0.5f);
+    std::rotate(tone.begin(), tone.begin() + 3, tone.end()); // so that no block ends with a silent sample
+    engine.renderBlocks(2);
+    playSent(tone, 1);
+    engine.renderBlocks(4);
+    EXPECT_EQ(sends[0].second->setBypass(true), ZIRK_OK);
+    const Samples out = engine.renderBlocks(4).left();
+    for (size_t i = 8; i <= out.size(); ++i)
+        ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.02f) << i;
+    EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0);
 }
 
 class SavingSendAndReturn : public SendAndReturn

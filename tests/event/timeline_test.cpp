@@ -1,6 +1,7 @@
 // When instruments begin and end, and how the timeline moves.
 #include "event/hang.h"
 #include "support/event_runtime.h"
+#include "support/make_sound.h"
 
 #include <gtest/gtest.h>
 
@@ -340,6 +341,32 @@ TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
     }
 }
 
+TEST(Timeline, ASoundOfTheHostThatJumpsBackInItselfHasNoHole)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.programmer("song", event), 0, 48000}};
+    event.markers = {{50, 9600, "again"}};
+    event.transitions = {{51, 50, 24000, 24000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    static ZIRK::Sound *sound;
+    sound = makeSound(engine, mono(constant(0.5f, 48000)), ZIRK_DEFAULT);
+    const auto give = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = sound;
+        return ZIRK_OK;
+    };
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples heard = runtime.renderBlocks(150).left();
+    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+}
+
 // Its bars end with the round, what lies under them goes over evenly, and the loud one behind the loop never begins.
 TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
 {
@@ -388,6 +415,29 @@ TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
     EXPECT_NEAR(heard[7199], 0.25f * kSide, 1e-6f);
     EXPECT_NEAR(heard[7200], 0.125f * kSide, 1e-6f);
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
+}
+
+TEST(Timeline, ASeekEndsTheLoopsOfATransition)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.markers = {{50, 48000, "end"}};
+    event.transitions = {{.number = 51, .destination = 50, .start = 4800, .end = 4800}};
+    event.transitions[0].timeline = {
+        .length = 4800,
+        .triggered = {{bank.instrument(bank.waveform(constant(0.5f, 480)), event, {.loopCount = -1}), 0, 4800}}};
+    event.sustainPoints = {480000};
+    bank.add(event);
+    for (int block = 5; block < 25; ++block)
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(block);
+        EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_TRUE(spansIn(runtime.renderBlocks(5).left()).empty()) << block;
+    }
 }
 
 TEST(Timeline, TellsOfMarkersAndBeats)

@@ -229,6 +229,15 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
     EXPECT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
 }
 
+// Playlists name them as they are written on the disk.
+TEST(FileNet, AsksForNamesWithSpacesAndLettersOfAllLanguages)
+{
+    HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
+    NetFile file(server.url("/My M\u00FCsic.mp3?part=%20"));
+    EXPECT_EQ(file.opened, ZIRK_OK);
+    EXPECT_TRUE(server.request(0).starts_with("GET /My%20M%C3%BCsic.mp3?part=%20 HTTP/1.1\r\n")) << server.request(0);
+}
+
 // --- Who learns the password
 
 TEST(FileNet, FollowsRedirectsAndTellsThePasswordToNobodyElse)

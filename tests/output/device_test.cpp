@@ -255,6 +255,15 @@ TEST_F(SoundDevice, ReturnsFromSilenceThoughTheHostIsToldOfDevices)
     EXPECT_TRUE(movesTo(speakers));
     waitForNews();
     EXPECT_EQ(told, 2);
+
+    audio.keepsWaiting = true;
+    audio.plug({.id = "headset", .format = {48000, 2}});
+    waitForNews();
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    audio.keepsWaiting = false;
+    EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
+    waitForNews();
+    EXPECT_EQ(told, 3) << "though the host chose another output before anybody knew the news";
 }
 
 TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
@@ -336,6 +345,35 @@ TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
     EXPECT_EQ(system->close(), ZIRK_OK);
     end = true;
     clock.join();
+}
+
+// A sound server that hangs says which devices there are when it goes on. Who asks waits alone.
+TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
+{
+    const FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
+    audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
+    init();
+    const std::pair<const char *, std::function<ZIRK_RESULT()>> cases[] = {
+        {"microphones", [&] { return system->getRecordNumDrivers(nullptr, nullptr); }},
+        {"a mixer that resumes", [&] { return system->mixerResume(); }},
+    };
+    for (const auto &[what, call] : cases)
+    {
+        SCOPED_TRACE(what);
+        audio.keepsWaiting = true;
+        std::thread caller([&, call = call] { EXPECT_EQ(call(), ZIRK_OK); });
+        ZIRK_OS_Time_Sleep(150);
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        audio.keepsWaiting = false;
+        caller.join();
+        EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
+        EXPECT_TRUE(movesTo(speakers));
+        EXPECT_EQ(system->mixerSuspend(), ZIRK_OK);
+    }
+    EXPECT_EQ(system->mixerResume(), ZIRK_OK);
+    int count = 0;
+    EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
+    EXPECT_EQ(count, 1);
 }
 
 TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
@@ -501,7 +539,11 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
     for (int i = 0; i < 10; ++i)
         audio.run(480);
+    audio.keepsWaiting = true;
     audio.unplug(headset);
+    for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
+        EXPECT_EQ(system->update(), ZIRK_OK);
+    audio.keepsWaiting = false;
     EXPECT_TRUE(movesTo(screen));
     for (int i = 0; i < 10; ++i)
         audio.run(480);

@@ -8,6 +8,7 @@
 #include "support/http_server.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
+#include "support/ogg_file.h"
 #include "support/wav_file.h"
 
 #include <gtest/gtest.h>
@@ -200,6 +201,34 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
         engine.renderBlocks(1); // the first samples become louder bit by bit
         EXPECT_EQ(difference(engine.renderBlocks(60).left(), song().left(50'512, 50'512 + 60 * 512)), 0);
         EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
+// A slider is moved, and the server refuses just then: the song goes on where it was.
+TEST(BusyServer, StopsNoSong)
+{
+    for (const std::string &file : {makeWav(song(), kRate), makeOgg(song(), kRate)})
+    {
+        std::atomic<bool> isBusy = false;
+        const HttpAnswer serve = serveFile(file);
+        HttpServer server([&](HttpConnection &client)
+                          { isBusy.exchange(false) ? void(client.send("HTTP/1.1 503 Busy\r\n\r\n")) : serve(client); });
+        OfflineEngine engine;
+        Samples heard[2];
+        for (const bool seeks : {false, true})
+        {
+            ZIRK::Sound *sound = nullptr;
+            ASSERT_EQ(engine->createStream(server.url("/song").c_str(), ZIRK_LOOP_OFF, nullptr, &sound), ZIRK_OK);
+            ZIRK::Channel *channel = engine.play(sound);
+            engine.renderBlocks(10);
+            isBusy = seeks;
+            if (seeks)
+                EXPECT_NE(channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            heard[seeks] = engine.renderBlocks(120).left();
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+            engine.renderBlocks(2);
+        }
+        EXPECT_EQ(difference(heard[0], heard[1]), 0);
     }
 }
 

@@ -285,6 +285,8 @@ ZIRK_RESULT ChannelGroupI::hold(bool held)
 
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
+    if (!(mFlags & kGroupPaused)) // who gets a voice at once depends on how much all of them matter
+        ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.weigh(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
 
@@ -354,14 +356,14 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         sendLevel =
             finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mSendLevel : 1)) * place * mFadePart);
     }
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i) // which follow the parent, also when this one stays silent
+        ZIRK_TRY(updateReverbLevel(i));
     if (volume == mEffectiveVolume && audibility == mAudibility && sendLevel == mSendLevel)
         return ZIRK_OK;
     mEffectiveVolume = volume;
     mAudibility = audibility;
     mSendLevel = sendLevel;
     tellReturns();
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        ZIRK_TRY(updateReverbLevel(i));
     for (ChannelGroupI *child : mGroups)
         ZIRK_TRY(child->updateEffectiveVolume());
     for (ChannelI *channel : mChannels)

@@ -85,7 +85,7 @@ public:
     float mSendLevel = 1;  // to the reverbs: the same, but with fades as far as they have got
     float mDirectPath = 1; // what occlusion leaves
     float mReverbPath = 1;
-    float reverbAudibility() const { return mFlags & kGroupPaused ? 0 : mSendLevel * mReverbPath; }
+    float sendLevel() const { return mSendLevel * mReverbPath; }
     bool is3D() const override { return mMode & ZIRK_3D; }
 
 private:

@@ -214,7 +214,7 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     joinGroup(group);
     ZIRK_TRY(connectTo(*group));
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->reverbAudibility();
+    mGroupSendLevel = group->sendLevel();
     return ZIRK_OK;
 }
 
@@ -404,14 +404,21 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     const bool hadVoice = hasVoice();
     if (goesOn && !isInternal())
     {
-        ZIRK_TRY(updateOverallGain(false));
-        ZIRK_TRY(followGroup());
-        ZIRK_TRY(updateSortKey());
+        ZIRK_TRY(weigh());
         if (!hadVoice && isAmongHeard())
             ZIRK_TRY(claimVoice());
     }
     ZIRK_TRY(activate(paused, groupPaused));
     return !starts && !hadVoice && hasVoice() ? tellVirtual(false) : ZIRK_OK;
+}
+
+ZIRK_RESULT ChannelI::weigh()
+{
+    if (isInternal())
+        return ZIRK_OK;
+    ZIRK_TRY(updateOverallGain(false));
+    ZIRK_TRY(followGroup());
+    return updateSortKey();
 }
 
 ZIRK_RESULT ChannelI::activate(bool paused, bool groupPaused)
@@ -475,7 +482,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
     }
     mGroupAudibility = group->mAudibility;
-    mGroupSendLevel = group->reverbAudibility();
+    mGroupSendLevel = group->sendLevel();
     const uint32_t play = mStarts;
     ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
     if (hasLeft(play))

@@ -216,7 +216,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
 
 ZIRK_RESULT ChannelI::followGroup()
 {
-    const float sendLevel = mChannelGroupParent->reverbAudibility();
+    const float sendLevel = mChannelGroupParent->sendLevel();
     if (mGroupAudibility == mChannelGroupParent->mAudibility && mGroupSendLevel == sendLevel)
         return ZIRK_OK;
     mGroupAudibility = mChannelGroupParent->mAudibility;

@@ -103,7 +103,8 @@ ZIRK_RESULT ChannelI::updateSortKey()
     playing.setPool(index, poolType());
     playing.setSilent(index, isLost || isHeldBack());
     // What stands still costs nothing, and has yet to fade out where it was heard.
-    playing.setInaudible(index, isSoft && isLost && !(mChannelGroupParent->mFlags & kGroupOutOfTime));
+    const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime);
+    playing.setInaudible(index, isSoft && isLost && !standsStill);
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
     if (!(mFlags & kChannelStarting)) // else its sound group doesn't count it yet
         mAudibilityKey = makeKey(mPriority, audible, 10000);

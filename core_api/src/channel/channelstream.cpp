@@ -523,6 +523,11 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
+    else if (canSeek(stream)) // the sound goes on where it was, which its codec has left
+    {
+        stream.mPosition = kUnknownLength;
+        set(kVoiceRefill);
+    }
     if (stream.isMediumGone())
         set(kVoiceMissed);
     if (!has(kVoiceHoldPause | kVoiceWaits)) // else finishSeek lets it go on
@@ -676,8 +681,11 @@ ZIRK_RESULT ChannelStream::followVoice()
 bool ChannelStream::isOver(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
+    const uint64_t filledTo = stream.mRing->mFilledTo;
+    if (ended && here().loop.goesBack()) // by a host, who may be a round ahead
+        return mPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
-    const bool ranDry = mPlace >= stream.mRing->mFilledTo && !stream.mIsLengthGuessed;
+    const bool ranDry = mPlace >= filledTo && !stream.mIsLengthGuessed;
     return frameOf(mPosition) >= end && (ended || has(kVoiceVirtual | kVoiceRefill) || ranDry);
 }
 

@@ -10,6 +10,8 @@
 constexpr uint32_t kSmallestCapacity = 8192; // frames
 constexpr uint32_t kSmallestBlockBytes = 10; // of a block as it is stored
 constexpr uint32_t kLongestComment = 4096;
+constexpr uint32_t kUsualBlock = 4096;  // frames
+constexpr uint32_t kMostPassed = 65536; // frames behind a place that is damaged
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecFLAC", __func__, __VA_ARGS__)
 
@@ -217,15 +219,21 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
-// The library hands over the rest of the block from the wanted sample on.
+// The library hands over the rest of the block from the wanted sample on. Where the file is damaged the sound goes on
+// behind that, as it does when it is played through.
 ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     ZIRK_REQUIRE(mStreamDecoder, ZIRK_ERR_BAD_ARGUMENT);
     if (!mFile->has(File::SEEKABLE))
         return ZIRK_OK;
     mBlockRead = mBlockValid = 0;
-    if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position))
-        return ZIRK_OK;
-    FLAC__stream_decoder_flush(mStreamDecoder); // else it refuses every later seek too
-    return ZIRK_ERR_SEEK_FAILED;
+    for (uint64_t passed = 0; passed <= kMostPassed; passed += passed + kUsualBlock)
+    {
+        if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + passed))
+            return ZIRK_OK;
+        FLAC__stream_decoder_flush(mStreamDecoder); // else it refuses every later seek too
+        ZIRK_REQUIRE(mFileResult == ZIRK_OK || mFileResult == ZIRK_ERR_FILE_EOF, ZIRK_ERR_SEEK_FAILED);
+    }
+    ZIRK_REQUIRE(position < mWaveFormat.lengthpcm, ZIRK_ERR_SEEK_FAILED);
+    return mFile->seek(0, SEEK_FROM_END); // it was cut off, and the sound ends there
 }

@@ -315,11 +315,12 @@ bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
            (isNext || result == ZIRK_ERR_FILE_EOF);
 }
 
-// Passes over what is no frame. Where it had to look for one, only what another follows counts, and what came before
-// that gap is not what the frame begins in.
+// Passes over what is no frame. Where it had to look for one, only what another follows counts. Unless that was a tag,
+// data are missing there: the frame begins in bytes that are gone, not in those before the gap.
 ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t most = has(POOLED) ? kMostMissed : UINT32_MAX;
+    bool hasGap = false;
     for (uint32_t missed = 0; missed < most; ++missed)
     {
         const bool sure = !missed && !has(MPEG_VERIFY_NEXT_FRAME);
@@ -329,13 +330,14 @@ ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
         if (fits &&
             (sure ? !mLayer || header->layer == mLayer : isFollowed(*header, storedBytes(*header, pair.storedBytes))))
         {
-            if (missed)
+            if (hasGap)
                 pair.decoder.forgetReservoir();
             mLayer = header->layer;
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;
         }
         const bool isTag = hasId(bytes, "TAG");
+        hasGap = hasGap || !(isTag || hasId(bytes, "ID3"));
         ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
         const ZIRK_RESULT other = passOther(&missed, most - missed);
         ZIRK_REQUIRE(other == ZIRK_OK, other);

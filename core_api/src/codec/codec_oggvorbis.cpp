@@ -295,7 +295,10 @@ int CodecOggVorbis::seekToSample(uint64_t position)
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
-    return seekToSample(position) == 0 || isThere ? ZIRK_OK : ZIRK_ERR_SEEK_FAILED;
+    if (seekToSample(position) == 0 || isThere)
+        return ZIRK_OK;
+    mVorbis.current_link = -1; // else the library refuses every seek until something was read
+    return ZIRK_ERR_SEEK_FAILED;
 }
 
 // Each link of a chained file brings its own, as a radio stream does with its titles. Those without a name wait for the

@@ -516,7 +516,6 @@ private:
     }
     bool onlyRings(uint32_t last) const;
     bool changesFormat(int channels, uint32_t tick) const;
-    ZIRK_RESULT moveToNewChannels(uint32_t length);
     void joinInNewFormat(const DSPBufferHandle &output, uint32_t tick);
     ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;

@@ -219,7 +219,7 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //
 // What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
 // itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
-// unit gave when it works in other channels from now on, and what it gives there joins.
+// reverb gave when it works in other channels from now on, and what it gives there joins: other units glide there.
 //
 // "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
 // between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
@@ -269,33 +269,48 @@ ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, 
     return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
 }
 
-// In other channels than in its last block. Faders and delays move there by themselves, and who sends passes on what it
-// gets.
-bool DSPI::changesFormat(int channels, uint32_t tick) const
+// Faders and delays move to other channels by themselves, and who sends passes on what it gets.
+static bool movesByItself(int type)
 {
-    if (!mGave.mNumChannels || mGave.mNumChannels == channels || mGave.mTick != blockBefore(tick))
-        return false;
-    const int type = mDescription.mType;
-    return mProcess && !isGenerator() && type != ZIRK_DSP_TYPE_FADER && type != ZIRK_DSP_TYPE_ECHO &&
-           type != ZIRK_DSP_TYPE_DELAY && type != ZIRK_DSP_TYPE_SEND && type != ZIRK_DSP_TYPE_TRANSCEIVER;
+    constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
+                              ZIRK_DSP_TYPE_FLANGE, ZIRK_DSP_TYPE_SEND, ZIRK_DSP_TYPE_TRANSCEIVER};
+    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
 }
 
-// What a unit remembers of a channel is the signal that it had there before: the new one moves from that.
-ZIRK_RESULT DSPI::moveToNewChannels(uint32_t length)
+// Does a unit make the same of a channel, whatever others there are? Reverbs mix them, and units of hosts may.
+static bool worksByChannel(const DSPRegistration &unit)
 {
-    const int channels = mOutputBuffer.mNumChannels;
-    const bool raw = mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(mOutputBuffer.unshare());
-    LastFrame first, before;
-    first.set(mOutputBuffer.get(), channels, 1);
-    before = first;
-    if (mGave.mNumChannels == 1 && (mJob.is(DSP_BUS) || busChannels() > 1) && !raw) // it is the same on the front pair
-        ZIRK_TRY(before.convert(mSystem, 2, raw));
-    ZIRK_TRY(before.convert(mSystem, mGave.mNumChannels, raw));
-    for (int channel = 0; channel < channels; ++channel)
-        first.mSamples[channel] =
-            (channel < before.mNumChannels ? before.mSamples[channel] : 0) - first.mSamples[channel];
-    LastFrame::fadeOut(first.mSamples, mOutputBuffer.get(), channels, length);
+    return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
+}
+
+// In other channels than in its last block.
+bool DSPI::changesFormat(int channels, uint32_t tick) const
+{
+    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
+           !isGenerator() && !movesByItself(mDescription.mType);
+}
+
+// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is.
+static ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length)
+{
+    float gains[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(gains, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW, to, from, 1));
+    ZIRK_TRY(buffer.unshare());
+    const int channels = buffer.mNumChannels;
+    const uint32_t ramp = std::min(length, kRampSamples);
+    float *samples = buffer.get();
+    for (uint32_t left = ramp; left > 0; --left, samples += channels)
+    {
+        float frame[ZIRK_MAX_CHANNEL_WIDTH];
+        std::copy_n(samples, channels, frame);
+        for (int out = 0; out < channels; ++out)
+        {
+            float before = 0;
+            for (int in = 0; in < channels; ++in)
+                before += gains[out * kKernelStride + in] * frame[in];
+            samples[out] += (before - frame[out]) * float(left) / float(ramp);
+        }
+    }
     return ZIRK_OK;
 }
 
@@ -375,19 +390,22 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
 // --- What of a unit is heard: bypass, wet and dry.
 
 // A bypassed unit fades to its input, then rests. It comes back the same way, and without what it remembers of that
-// time: none would know it again.
+// time: none would know it again. A sound that begins finds it where it is wanted.
 void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
+    const bool begins = !mOutputBuffer.isEmpty() && mGave.mTick != blockBefore(mJob.mTick);
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
         return settleLevels();
-    mWetDryRamp = kRampSamples;
-    if (!rested)
-        return;
-    enter();
+    if (begins)
+        settleLevels();
+    else if (rested)
+        enter();
+    else
+        mWetDryRamp = kRampSamples;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
-    if (description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
+    if (rested && description && description->reset && !isGenerator() && mDescription.mType != ZIRK_DSP_TYPE_FADER)
         description->reset(&mState);
 }
 
@@ -648,8 +666,10 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         dryInput.share(mOutputBuffer);
     // A host's unit that only reads says afterwards how many channels it has given.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
-    if (isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick)) [[unlikely]]
-        ZIRK_TRY(moveToNewChannels(length));
+    const int before =
+        isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
+    if (before) [[unlikely]] // it remembers the old channels in the first ones
+        ZIRK_TRY(glide(mOutputBuffer, inputChannels, before, length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -661,6 +681,11 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
     if (!output.isEmpty())
     {
         const int channels = output.mNumChannels;
+        if (before && before < channels && worksByChannel(mDescription)) [[unlikely]]
+        {
+            ZIRK_TRY(glide(output, before, channels, length));
+            ZIRK_TRY(mGave.convert(mSystem, channels, output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+        }
         float *const window = output.get() + uint64_t(offset) * channels;
         if (offset)
             std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));

@@ -13,6 +13,8 @@ ZIRK_RESULT Carrier::prepare(SystemCore *system)
 
 bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
 {
+    if (to && unit.mUnit->mIsBypassed) // so far it only fades there
+        level = 0;
     const bool hasMissed = to && !hasBrought(to->turn(mLevel->mSystem->mMixerClock));
     if (hasMissed || !unit.mBlockLength) // or its time is over
         breakOff(to);

@@ -14,6 +14,34 @@
 #include <type_traits>
 #include <utility>
 
+// What a delay has written in other channels, by the gains of the mix, so that echoes come from where their sound does
+// now. In place: each frame is written where all have been read.
+template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int before, int channels)
+{
+    float gains[kKernelSize] = {};
+    buildDefaultMixMatrix(gains, false, channels, before, 1);
+    const auto move = [&](auto ins, auto outs)
+    {
+        for (uint32_t i = 0; i < frames; ++i)
+        {
+            const size_t at = outs > ins ? frames - 1 - i : i;
+            float frame[ZIRK_MAX_CHANNEL_WIDTH];
+            std::copy_n(samples + at * ins, int(ins), frame);
+            for (int out = 0; out < outs; ++out)
+            {
+                float sum = 0;
+                for (int in = 0; in < ins; ++in)
+                    sum += gains[out * kKernelStride + in] * frame[in];
+                if constexpr (std::is_same_v<Sample, float>)
+                    samples[at * outs + out] = sum;
+                else
+                    samples[at * outs + out] = toInt16(sum);
+            }
+        }
+    };
+    forChannels(before, [&](auto ins) { forChannels(channels, [&](auto outs) { move(ins, outs); }); });
+}
+
 template <class Sample> class DelayRing
 {
 public:
@@ -110,33 +138,10 @@ private:
         return samples + size_t((mNow - frames) & mask) * mChannels;
     }
 
-    // By the gains of the mix, so that echoes come from where their sound does now. In place: each frame is written
-    // where all have been read.
     void convert(int before)
     {
         forgetOlder();
-        float gains[kKernelSize] = {};
-        buildDefaultMixMatrix(gains, false, mChannels, before, 1);
-        const auto move = [&](auto ins, auto outs)
-        {
-            for (uint32_t i = 0; i <= mMask; ++i)
-            {
-                const size_t at = outs > ins ? mMask - i : i;
-                float frame[ZIRK_MAX_CHANNEL_WIDTH];
-                std::copy_n(mSamples + at * ins, int(ins), frame);
-                for (int out = 0; out < outs; ++out)
-                {
-                    float sum = 0;
-                    for (int in = 0; in < ins; ++in)
-                        sum += gains[out * kKernelStride + in] * frame[in];
-                    if constexpr (std::is_same_v<Sample, float>)
-                        mSamples[at * outs + out] = sum;
-                    else
-                        mSamples[at * outs + out] = toInt16(sum);
-                }
-            }
-        };
-        forChannels(before, [&](auto ins) { forChannels(mChannels, [&](auto outs) { move(ins, outs); }); });
+        convertFrames(mSamples, mMask + 1, before, mChannels);
     }
 
     // Goes on in another room; the old one is read until the new one is full.

@@ -1,6 +1,7 @@
 // A delay line whose reading point swings behind the writing point: chorus and flange. It keeps 16-bit samples, with
 // room for twice full scale.
 #pragma once
+#include "effect/delay_ring.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
 #include "runtime/convert.h"
@@ -64,8 +65,11 @@ public:
     }
     int width() const { return mWidth; }
     int channels() const { return mChannels; }
-    // As many as there is room for; what is in the line makes no sense any more.
-    void setChannels(int channels) { mChannels = channels; }
+    // As many as there is room for: what is in the line goes on in them.
+    void setChannels(int channels)
+    {
+        convertFrames(mRing.get(), mFrames, std::exchange(mChannels, channels), channels);
+    }
 
     void clear()
     {
@@ -166,16 +170,15 @@ public:
 protected:
     ZIRK_RESULT beginBlock(int channels)
     {
-        if (channels == mDelay.channels())
-        {
-            static_cast<Unit *>(this)->applyParameters();
-            return ZIRK_OK;
-        }
         if (channels > mDelay.width()) // more than anybody expected: this once the mixer must see to it
+        {
             ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
-        mDelay.setChannels(channels);
-        clear();
-        begin();
+            clear();
+            begin();
+        }
+        else if (channels != mDelay.channels())
+            mDelay.setChannels(channels);
+        static_cast<Unit *>(this)->applyParameters();
         return ZIRK_OK;
     }
 

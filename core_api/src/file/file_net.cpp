@@ -5,7 +5,7 @@
 #include <algorithm>
 
 constexpr uint32_t kLineSize = 8192;     // of a head
-constexpr uint32_t kRequestSize = 16384; // holds the longest address and both logins
+constexpr uint32_t kRequestSize = 20480; // holds the longest address and both logins
 constexpr int kMostHeaders = 256;
 constexpr int kMostRedirects = 16;
 constexpr uint32_t kMostAtOnce = 4096;
@@ -166,8 +166,10 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     { length += ZIRK_snprintf(request.get() + length, int(kRequestSize) - length, format, values...); };
     char server[sizeof mTarget.host + 8];
     ZIRK_snprintf(server, sizeof server, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
-    add("GET %s%s%s HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", usesProxy ? "http://" : "",
-        usesProxy ? server : "", mTarget.path, server, userAgent);
+    add("GET %s%s", usesProxy ? "http://" : "", usesProxy ? server : "");
+    for (const char *c = mTarget.path; *c; ++c) // playlists have spaces and letters of all languages in it
+        add(uint8_t(*c) > ' ' && uint8_t(*c) < 127 ? "%c" : "%%%02X", uint8_t(*c));
+    add(" HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", server, userAgent);
     if (usesProxy && proxy.credentials[0])
         add("Proxy-Authorization: Basic %s\r\n", proxy.credentials);
     if (mTarget.credentials[0])
@@ -179,8 +181,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     int timeoutMs = 0;
     ZIRK_Net_GetTimeout(&timeoutMs);
     const NetServer &peer = usesProxy ? proxy : mTarget;
-    const ZIRK_RESULT result =
-        ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mCut, &mSocket);
+    const ZIRK_RESULT result = ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mCut, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
     return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written); // a new socket takes it all

@@ -54,10 +54,7 @@ ZIRK_RESULT DeviceOutput::close(ZIRK_OUTPUT_STATE *state)
 ZIRK_RESULT DeviceOutput::devicesChanged(ZIRK_OUTPUT_STATE *state)
 {
     if (auto *output = from<DeviceOutput>(state))
-    {
         output->mOutputs.expire();
-        output->mInputs.expire();
-    }
     return ZIRK_OK;
 }
 
@@ -128,7 +125,6 @@ ZIRK_RESULT DeviceOutput::recordGetNumDrivers(ZIRK_OUTPUT_STATE *state, int *num
     ZIRK_ASSERT(numDrivers, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_ASSERT(enumerationChanged, ZIRK_ERR_BAD_ARGUMENT);
     DeviceList &devices = from<DeviceOutput>(state)->mInputs;
-    devices.refresh();
     ZIRK_REQUIRE(devices.isKnown(), ZIRK_ERR_NOT_YET_READY);
     *enumerationChanged = devices.takeNews();
     *numDrivers = devices.count();

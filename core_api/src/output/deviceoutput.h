@@ -71,8 +71,10 @@ public:
         {
             if (!create<T>(state))
                 return;
-            from<DeviceOutput>(state)->mOutputs.refresh();
-            from<DeviceOutput>(state)->mInputs.refresh();
+            auto *output = from<DeviceOutput>(state);
+            output->mOutputs.refresh();
+            if (output->mOutputs.isKnown()) // else nobody would answer now
+                output->mInputs.refresh();
         };
         record.takedevices = takeDevices;
         record.restartOnSuspend = true;

@@ -305,7 +305,7 @@ private:
     ZIRK_RESULT awaitDevice();
     bool hostFollowsDevices() const;
     ZIRK_RESULT expireDevices();
-    void askForDevicesAgain();
+    ZIRK_RESULT listDevices();
 
     ZIRK_RESULT openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **port);
     ZIRK_RESULT releasePort(OutputPort *port);
@@ -313,7 +313,7 @@ private:
                            SoundGroupI *group, SoundI **sound);
 
     // systemi_record.cpp
-    ZIRK_RESULT updateRecordCache();
+    ZIRK_RESULT updateRecordCache(bool mayWait);
     ZIRK_RESULT enumerateRecordDrivers(int count);
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
@@ -350,8 +350,9 @@ private:
     OutputSearch mSearch; // for devices, while updates go on
     uint32_t mLastSearchMs = 0;
     uint32_t mSearchPauseMs = 0;
-    bool mTellsOfDevices = false; // when the search is over
-    bool mStopsDriver = false;    // and updates once more before
+    bool mTellsOfDevices = false;   // when the search is over
+    bool mLacksMicrophones = false; // the next update looks for them
+    bool mStopsDriver = false;      // and updates once more before
 
     float mMaxWorldSize = 1000;
     bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
@@ -368,5 +369,6 @@ private:
     DynamicArray<RecordDriver> mRecordDrivers;
     int mNumRecordDriversConnected = 0;
     bool mRecordListChanged = false;
-    uint32_t mLastRecordPollMs = 0;
+    bool mHasWaitedForMicrophones = false;
+    uint32_t mLastRecordPollMs = 0; // 0: ask again
 };

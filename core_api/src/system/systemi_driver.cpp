@@ -10,6 +10,7 @@
 #include "system/pluginfactory.h"
 #include "system/systemi.h"
 
+#include <algorithm>
 #include <cstring>
 
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
@@ -336,8 +337,8 @@ ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
 ZIRK_RESULT SystemI::stopDriver()
 {
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
-    // A callback in the update may change the output as well, which must end once. When it is closed already, no callback
-    // may run, which would ask it for its devices.
+    // A callback in the update may change the output as well, which must end once. When it is closed already, no
+    // callback may run, which would ask it for its devices.
     if (mOutput->mInitialized && !std::exchange(mStopsDriver, true))
     {
         updateInternal(false); // one whose updates fail may be left, too
@@ -421,15 +422,28 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
 // The host that asks next gets what there is after the latest news.
 ZIRK_RESULT SystemI::expireDevices()
 {
-    if (gDeviceListChange[mSystemIndex].mEnumerateAgain.exchange(false) && mOutput->mDescription.devicelistchanged)
+    if (!gDeviceListChange[mSystemIndex].mEnumerateAgain.exchange(false))
+        return ZIRK_OK;
+    if (mOutput->mInitialized && mOutput->mDescription.searchdevices)
+        return listDevices();
+    if (mOutput->mDescription.devicelistchanged)
         ZIRK_TRY(mOutput->mDescription.devicelistchanged(mOutput->state()));
     return ZIRK_OK;
 }
 
-// As if there were news: the next update looks for them.
-void SystemI::askForDevicesAgain()
+// A sound server may take a second, in which other threads go on with their calls. What the caller had found out before
+// may have changed then.
+ZIRK_RESULT SystemI::listDevices()
 {
-    gDeviceListChange[mSystemIndex].mCheckDriver = true;
+    Output newer(mOutput->mDescription, this);
+    {
+        const APILockPause pause(this);
+        newer.mDescription.searchdevices(newer.state());
+    }
+    ZIRK_REQUIRE(!mCloses, ZIRK_ERR_NOT_INITIALISED);
+    if (mOutput->mInitialized && mOutput->mDescription.takedevices == newer.mDescription.takedevices)
+        newer.mDescription.takedevices(mOutput->state(), newer.state());
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
@@ -514,11 +528,16 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
     const bool isLost = mOutput->mResetRequested;
     ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
     if (!mSearch.isIdle())
-        return isLost && nowMs() - mLastSearchMs >= kLostDevicePatienceMs ? fallBackToSilence(ZIRK_ERR_NO_DEVICE)
-                                                                          : ZIRK_OK;
+    {
+        const bool isLate = nowMs() - mLastSearchMs >= kLostDevicePatienceMs;
+        const bool records = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
+                                         [](const RecordDriver &driver) { return driver.mRecordInfo; });
+        return isLost && isLate && !records ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK; // which can't record
+    }
 
-    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false);
-    if (!isSearchDue(hasNews || isLost))
+    // The host has yet to be told when it gave up the last search.
+    const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mTellsOfDevices;
+    if (!isSearchDue(hasNews || isLost || std::exchange(mLacksMicrophones, false)))
         return ZIRK_OK;
     mTellsOfDevices = hasNews;
     const OutputSearch::Aim aim = isSilent || isLost     ? OutputSearch::OPEN
@@ -549,14 +568,14 @@ ZIRK_RESULT SystemI::takeFoundDevices()
     return ZIRK_OK;
 }
 
-// For one that was closed with the mixer: until it plays, or silence stands in for it. Other threads go on with their
-// calls, and their updates may take what was found.
+// For one that was closed with the mixer: until it plays, or nobody finds it. Other threads go on with their calls, and
+// their updates may take what was found. Silence for the meantime would end the recordings.
 ZIRK_RESULT SystemI::awaitDevice()
 {
     const OutputDescription wanted = mOutput->mDescription;
-    mLastSearchMs = nowMs();
     for (mOutput->mResetRequested = true; mOutput->mResetRequested && !mMixerSuspended && !mCloses;)
     {
+        mLastSearchMs = nowMs();
         ZIRK_TRY(searchDevices(wanted));
         const APILockPause pause(this);
         ZIRK_OS_Time_Sleep(1);

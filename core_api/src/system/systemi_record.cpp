@@ -10,8 +10,8 @@
 
 constexpr uint32_t kPollMs = 1000;
 
-// Asks the output for its devices, at most once a second.
-ZIRK_RESULT SystemI::updateRecordCache()
+// Asks the output for its devices, at most once a second. The first call of the host waits until it knows them.
+ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
     if (mMixerSuspended || !mOutput->mInitialized) // it is closed while the mixer resumes, and callbacks may ask then
@@ -25,11 +25,15 @@ ZIRK_RESULT SystemI::updateRecordCache()
     const uint32_t now = nowMs();
     if (output.record_getnumdrivers && (mLastRecordPollMs == 0 || now - mLastRecordPollMs >= kPollMs))
     {
-        mLastRecordPollMs = now;
         const ZIRK_RESULT result = output.record_getnumdrivers(mOutput->state(), &count, &changed);
-        if (result == ZIRK_ERR_NOT_YET_READY) // a busy server: the search waits for it, beside the host
-            askForDevicesAgain();
-        else
+        mLacksMicrophones = result == ZIRK_ERR_NOT_YET_READY;
+        mLastRecordPollMs = mLacksMicrophones ? 0 : now;
+        if (mLacksMicrophones && mayWait && !std::exchange(mHasWaitedForMicrophones, true))
+        {
+            ZIRK_TRY(listDevices());
+            return updateRecordCache(false);
+        }
+        if (!mLacksMicrophones)
             ZIRK_TRY(result);
     }
     if (changed || count != mNumRecordDriversConnected)
@@ -90,7 +94,7 @@ ZIRK_RESULT SystemI::checkRecordDriver(int id, const char *function)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_TRY(expireDevices());
-    ZIRK_TRY(updateRecordCache());
+    ZIRK_TRY(updateRecordCache(true));
     if (id >= 0 && id < mRecordDrivers.count())
         return ZIRK_OK;
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "SystemI", function, "Invalid driver ID.\n");
@@ -101,7 +105,7 @@ ZIRK_RESULT SystemI::getRecordNumDrivers(int *numdrivers, int *numconnected)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
     ZIRK_TRY(expireDevices());
-    ZIRK_TRY(updateRecordCache());
+    ZIRK_TRY(updateRecordCache(true));
     give(numdrivers, mRecordDrivers.count());
     give(numconnected, mNumRecordDriversConnected);
     return ZIRK_OK;
@@ -146,7 +150,10 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 // start: it is as if that had been quick.
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop)
 {
-    ZIRK_TRY(checkRecordDriver(id, __func__));
+    {
+        const OpeningScope stay(this); // with the lock, or another thread might release the sound
+        ZIRK_TRY(checkRecordDriver(id, __func__));
+    }
     if (!sound || sound->isStream() || sound->mMode & ZIRK_CREATECOMPRESSEDSAMPLE || sound->mLength == 0 ||
         startPosition >= sound->mLength)
     {
@@ -254,9 +261,10 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     for (RecordDriver &driver : mRecordDrivers)
         if (driver.mRecordInfo && driver.mRecordInfo->finished)
             ZIRK_TRY(stopRecording(driver));
-    if (!updateDevices || !(mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
+    const bool isWanted = mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED;
+    if (!updateDevices || !mOutput->mInitialized || !isWanted)
         return ZIRK_OK;
-    const ZIRK_RESULT result = updateRecordCache();
+    const ZIRK_RESULT result = updateRecordCache(false);
     if (result != ZIRK_ERR_RECORD_INIT) // without the right to record there is nothing to tell
         ZIRK_TRY(result);
     if (std::exchange(mRecordListChanged, false))
@@ -307,6 +315,7 @@ ZIRK_RESULT SystemI::closeRecordings()
     ZIRK_TRY(mRecordDrivers.clear());
     mNumRecordDriversConnected = 0;
     mRecordListChanged = false;
+    mHasWaitedForMicrophones = false;
     mLastRecordPollMs = 0;
     return ZIRK_OK;
 }

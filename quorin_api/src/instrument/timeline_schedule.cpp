@@ -368,14 +368,13 @@ static ZIRK_GUID pieceOf(const InstrumentModel &model)
         return waveform->mWaveform;
     if (const auto *event = modelAs<const EventInstrumentModel>(&model))
         return event->mEvent;
-    return modelAs<const PlaylistInstrumentModel>(&model) ? model.mID : ZIRK_GUID{};
+    return model.mID;
 }
 
 ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, DynamicArray<Joint> &joints)
 {
     const InstrumentModel *model = mCore.mLookup->find(next);
-    const ZIRK_GUID piece = model ? pieceOf(*model) : ZIRK_GUID{};
-    return piece == ZIRK_GUID{} ? ZIRK_OK : joints.pushBack({piece, clock});
+    return model ? joints.pushBack({pieceOf(*model), clock}) : ZIRK_OK;
 }
 
 // What is cut off where it begins again in its middle: the first piece fades out behind its end, not before it, while

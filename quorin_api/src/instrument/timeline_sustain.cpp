@@ -70,6 +70,8 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
+    for (const TransitionRegion &region : mModel.mTransitionRegions) // planned to its end, but still heard
+        ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stop, false, kMainSlot));
     clearRecordsAfter(stop);
     ZIRK_TRY(clearTransition(stop));
     if (!fromSustain)
