@@ -18,7 +18,7 @@ Signal wave(int channels)
     Signal out{{}, channels};
     for (int i = 0; i < 4800; ++i)
         for (int channel = 0; channel < channels; ++channel)
-            out.samples.push_back((0.2f - 0.2f * float(std::cos(2 * M_PI * i / 480))) * (1 - 0.1f * float(channel)));
+            out.samples.push_back((0.2f - 0.2f * float(std::cos(2 * M_PI * i / 480))) * (1 - 0.05f * float(channel)));
     return out;
 }
 

@@ -374,12 +374,18 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     else if (length)
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
-    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
     const int inputs = out->buffernumchannels[0];
+    const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;
+    // Of what comes folded from now on nobody knows what the gains before would have made.
+    if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
+    {
+        mConnection->snapToTarget();
+        mBeginsAnew = true;
+    }
+    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
     int channels = channelsBehind(mConnection->mMixMatrix, inputs);
     if (isBetween)
     {
-        const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;
         if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
             channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kThoseOfBus;
     }
@@ -405,7 +411,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading || isBetween || mConnection->outChannels(inputs) != channels)
+    if (!wholeBlock || mIsFading || isBetween || mBeginsAnew || mConnection->outChannels(inputs) != channels)
         return ZIRK_OK;
     const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;

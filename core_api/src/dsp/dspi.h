@@ -428,6 +428,8 @@ public:
     }
 
 protected:
+    bool mBeginsAnew = false; // what it gives next is no sequel of what it gave: that fades out beside it
+
     // What comes next begins, and nothing fades out before it.
     void forgetSound()
     {
@@ -509,6 +511,7 @@ private:
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT takeUpSound(uint32_t last);
+    ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
     // Does it give what it gets?
     bool passesOn() const
     {

@@ -290,11 +290,22 @@ bool DSPI::changesFormat(int channels, uint32_t tick) const
            !isGenerator() && !movesByItself(mDescription.mType);
 }
 
-// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is.
-static ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length)
+// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is. What is
+// one signal there is the front pair here, or all channels alike where they end in one again.
+ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(gains, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW, to, from, 1));
+    const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
+    {
+        const bool endInOne = !mJob.is(DSP_BUS) && busChannels() == 1;
+        float shares[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
+        for (int channel = 0; channel < many; ++channel)
+            gains[to == 1 ? channel : channel * kKernelStride] = shares[channel];
+    }
+    else
+        ZIRK_TRY(buildDefaultMixMatrix(gains, raw, to, from, 1));
     ZIRK_TRY(buffer.unshare());
     const int channels = buffer.mNumChannels;
     const uint32_t ramp = std::min(length, kRampSamples);
@@ -782,7 +793,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
-    if (changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
+    if (std::exchange(mBeginsAnew, false) || changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
         joinInNewFormat(output, ownTick);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
