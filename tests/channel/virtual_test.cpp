@@ -426,15 +426,24 @@ TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
 TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
 {
     constexpr int kVoices = 4;
-    for (const ZIRK_INITFLAGS flags : {ZIRK_INIT_NORMAL, ZIRK_INIT_VOL0_VIRTUAL})
+    const struct
+    {
+        const char *what;
+        ZIRK_INITFLAGS flags;
+        bool isReleased;
+    } ways[] = {{"goes on", ZIRK_INIT_NORMAL, false},
+                {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false},
+                {"is released", ZIRK_INIT_NORMAL, true}};
+    for (const auto &[what, flags, isReleased] : ways)
     {
         OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
-        ZIRK::ChannelGroup *master = nullptr;
-        EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        ZIRK::ChannelGroup *game = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
         ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
         for (int i = 0; i < 5 * kVoices; ++i)
         {
             ZIRK::Channel *channel = engine.playPaused(hum);
+            channel->setChannelGroup(game);
             channel->setPriority(i < kVoices ? 0 : 200);
             channel->setVolume(i < kVoices ? 0 : 1 / float(i));
             channel->setPaused(false);
@@ -442,10 +451,11 @@ TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
         engine.renderBlocks(4);
         const Samples before = engine.renderBlocks(6).left();
         EXPECT_GT(before[0], 0.04f);
-        EXPECT_EQ(master->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(game->setPaused(true), ZIRK_OK);
         engine.renderBlocks(4);
-        EXPECT_EQ(master->setPaused(false), ZIRK_OK);
-        EXPECT_EQ(engine.renderBlocks(6).left(), before) << flags;
+        EXPECT_EQ(isReleased ? game->release() : game->setPaused(false), ZIRK_OK);
+        for (const float sample : engine.renderBlocks(6).left())
+            ASSERT_NEAR(sample, before[0], 1e-6f) << what;
     }
 }
 

@@ -142,6 +142,7 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
+        ZIRK_TRY(setPaused(false)); // all at once: one by one they would take voices from each other
         while (ChannelI *channel = mChannels.first())
             ZIRK_TRY(channel->setChannelGroup(nullptr));
         while (ChannelGroupI *child = mGroups.first())

@@ -10,8 +10,8 @@
 constexpr uint32_t kSmallestCapacity = 8192; // frames
 constexpr uint32_t kSmallestBlockBytes = 10; // of a block as it is stored
 constexpr uint32_t kLongestComment = 4096;
-constexpr uint32_t kUsualBlock = 4096;  // frames
-constexpr uint32_t kMostPassed = 65536; // frames behind a place that is damaged
+constexpr uint32_t kDamagedBlock = 4096; // frames that are passed first
+constexpr uint32_t kMostDamaged = 65536; // and at most
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecFLAC", __func__, __VA_ARGS__)
 
@@ -227,7 +227,7 @@ ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (!mFile->has(File::SEEKABLE))
         return ZIRK_OK;
     mBlockRead = mBlockValid = 0;
-    for (uint64_t passed = 0; passed <= kMostPassed; passed += passed + kUsualBlock)
+    for (uint64_t passed = 0; passed <= kMostDamaged; passed += passed + kDamagedBlock)
     {
         if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + passed))
             return ZIRK_OK;

@@ -406,8 +406,9 @@ public:
     bool mIsEntered = false;  // by sound that has played before, in this block
     bool mHasRun = false;     // since it was reset
     bool mHasSeam = false;
-    uint32_t mSilence = 0; // samples that it has made out of nothing
-    WetDry mWetDryUser;    // as last asked for: API lock
+    uint32_t mSilence = 0;                   // samples that it has made out of nothing
+    uint32_t mGotTick = LastFrame::kLongAgo; // its last block with an input
+    WetDry mWetDryUser;                      // as last asked for: API lock
 
     Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
     Relaxed<uint32_t> mCPUInclusive;

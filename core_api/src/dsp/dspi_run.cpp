@@ -177,6 +177,8 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
         ZIRK_TRY(fadeOutSeam(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
+    if (!mOutputBuffer.isEmpty())
+        mGotTick = tick;
     const bool rests = mIsBypassed && !mWetDryRamp;
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
@@ -405,7 +407,8 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
 void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
-    const bool begins = !mOutputBuffer.isEmpty() && mGave.mTick != blockBefore(mJob.mTick);
+    const uint32_t last = blockBefore(mJob.mTick);
+    const bool begins = !mOutputBuffer.isEmpty() && mGotTick != last && mGave.mTick != last;
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
         return settleLevels();
