@@ -274,7 +274,7 @@ public:
        but that of `init`, is the place to set them again. */
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
-    /* Of ZIRK_SPEAKERMODE_DEFAULT those of the mixer. */
+    /* After init. Of ZIRK_SPEAKERMODE_DEFAULT those of the mixer. */
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
     /* The gains by which the instruments of events turn one mode into another; plain sounds get others. A row for each
        target channel, `matrixhop` values apart (0: as many as source channels, at most 32). */
@@ -527,9 +527,11 @@ public:
     ZIRK_RESULT setDSPIndex(DSP *dsp, int index);
     ZIRK_RESULT getDSPIndex(DSP *dsp, int *index);
 
-    /* --- 3D: ZIRK_ERR_NOT_3D unless the mode has ZIRK_3D --- */
+    /* --- 3D: ZIRK_ERR_NOT_3D unless the mode has ZIRK_3D. A 3D group is heard from one place: of 3D sounds and groups
+       in it the distance, cone and speed count, not the side --- */
 
-    /* Position, and velocity in units per second for the doppler effect; null leaves one as it is. */
+    /* Position, and velocity in units per second for the doppler effect; null leaves one as it is. What is high above
+       comes from all speakers around the listener. For those above in 7.1.4 take a ZIRK_DSP_TYPE_PAN. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *pos, ZIRK_VECTOR *vel);
     ZIRK_RESULT set3DMinMaxDistance(float mindistance, float maxdistance);

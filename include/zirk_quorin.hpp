@@ -171,8 +171,9 @@ public:
                                       const ZIRK_VECTOR *attenuationposition = nullptr);
     ZIRK_RESULT getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
                                       ZIRK_VECTOR *attenuationposition = nullptr);
-    /* How much a listener counts, 0 to 1: to fade from one to another. Who hears an event alone hears it in full at any
-       weight but 0, and the only listener at that, too. */
+    /* How much a listener counts, 0 to 1: to fade from one to another. Let the weights add up to 1 or more: events are
+       softer with less. Whom a mask makes the only one to hear an event hears it in full at any weight but 0, and the
+       only listener at that, too. */
     ZIRK_RESULT setListenerWeight(int index, float weight);
     ZIRK_RESULT getListenerWeight(int index, float *weight);
 

@@ -230,10 +230,14 @@ TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
                 ZIRK::DSP *unit = nullptr;
                 ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_PARAMEQ, &unit), ZIRK_OK);
                 if (hasUnit)
+                {
                     EXPECT_EQ(channel->addDSP(place, unit), ZIRK_OK);
+                }
                 const Samples heard = engine.renderBlocks(3).samples;
                 if (hasUnit)
+                {
                     EXPECT_LT(difference(heard, expected), 1e-4f) << channels << " channels, at " << place;
+                }
                 expected = heard;
                 channel->stop();
                 EXPECT_EQ(unit->release(), ZIRK_OK);

@@ -251,7 +251,9 @@ TEST(Spatial3DRoom, TakesAGroupInWithThoseInItAsOne)
             {
                 ASSERT_EQ(engine->createChannelGroup("", &groups[i]), ZIRK_OK);
                 if (i)
+                {
                     EXPECT_EQ(groups[i - 1]->addGroup(groups[i]), ZIRK_OK);
+                }
             }
             ZIRK::Sound *sound = engine.sound({constant(0.2f, 10 * kBlock * channels), channels});
             engine->playSound(sound, groups[depth], false, nullptr);
@@ -259,7 +261,9 @@ TEST(Spatial3DRoom, TakesAGroupInWithThoseInItAsOne)
             EXPECT_EQ(groups[0]->setMode(ZIRK_3D), ZIRK_OK);
             const Samples heard = engine.renderBlocks(3).samples;
             if (depth)
+            {
                 EXPECT_LT(difference(heard, expected), 1e-5f) << channels << " channels, " << depth << " below";
+            }
             expected = heard;
         }
     }

@@ -80,6 +80,7 @@ struct Spatial
     float mSpread = 0; // degrees
     float m3DLevel = 1;
     int mPannedInputs = 0; // for how many channels the mixer has the panning; 0 when it must be worked out again
+    int mPannedOutputs = 0;
     float mDopplerLevel = 1;
     float mDistanceFilterLevel = 1;
     float mDistanceFilterCenterFreq = 0; // Hz
@@ -254,6 +255,7 @@ protected:
     virtual ZIRK_RESULT preparePan(int *channels) = 0;
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
+    bool isPannedAbove() const;
     // Brings the host's matrix back, or the default gains where it set none.
     ZIRK_RESULT applyStoredMatrix();
 

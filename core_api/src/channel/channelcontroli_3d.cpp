@@ -1,6 +1,8 @@
 // The place of a channel or group in the 3D world: settings, and the pass that turns them into attenuation, doppler,
 // occlusion and a matrix that pans the signal over the speakers.
 #include "channel/channelcontroli.h"
+
+#include "channel/channelgroupi.h"
 #include "channel/geometrymgr.h"
 #include "core/vector.h"
 #include "dsp/pan.h"
@@ -521,13 +523,24 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     return ZIRK_OK;
 }
 
+// A 3D group pans one signal: what is in it has no sides of its own.
+bool ChannelControlI::isPannedAbove() const
+{
+    const ChannelGroupI *group = mChannelGroupParent;
+    while (group && !group->is3D())
+        group = group->mChannelGroupParent;
+    return group;
+}
+
 ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 {
     int inputs = 0;
     ZIRK_TRY(getSourceChannels(inputs));
     inputs = std::clamp(inputs, 1, ZIRK_MAX_CHANNEL_WIDTH);
-    if (inputs == mPannedInputs)
+    const int outputs = isPannedAbove() ? 1 : mSystem->mSpeakerModeChannels;
+    if (inputs == mPannedInputs && outputs == mPannedOutputs)
         return ZIRK_OK;
+    mPannedOutputs = outputs;
     if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW) // the host alone knows where its speakers stand
     {
         ZIRK_TRY(applyStoredMatrix());
@@ -535,10 +548,9 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         return ZIRK_OK;
     }
 
-    const int outputs = mSystem->mSpeakerModeChannels;
     float matrix[kKernelSize];
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
-    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
+    if (outputs == 1) // one speaker has no sides
         ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, m3DLevel));
     else if (m3DLevel > 0)
     {

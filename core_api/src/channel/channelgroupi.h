@@ -86,6 +86,7 @@ public:
     float mDirectPath = 1; // what occlusion leaves
     float mReverbPath = 1;
     float sendLevel() const { return mSendLevel * mReverbPath; }
+    bool is3D() const override { return mMode & ZIRK_3D; }
 
 private:
     void setClock(const DSPClock &clock);
@@ -95,7 +96,6 @@ private:
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
-    bool is3D() const override { return mMode & ZIRK_3D; }
     ZIRK_RESULT preparePan(int *channels) override;
     void tellReturns();
     ZIRK_RESULT updateReverbLevel(int instance);

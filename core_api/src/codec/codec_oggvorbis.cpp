@@ -297,7 +297,8 @@ ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK
     const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
     if (seekToSample(position) == 0 || isThere)
         return ZIRK_OK;
-    mVorbis.current_link = -1; // else the library refuses every seek until something was read
+    if (mVorbis.ready_state == OPENED) // else the library refuses every seek until something was read
+        mVorbis.current_link = -1;
     return ZIRK_ERR_SEEK_FAILED;
 }
 

@@ -515,8 +515,12 @@ LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
     const auto fill = [&](auto gainOf)
     {
         for (int out = 0; out < frame.mNumChannels; ++out)
+        {
+            float sum = 0;
             for (int in = 0; in < given.mNumChannels; ++in)
-                frame.mSamples[out] += gainOf(out, in) * given.mSamples[in] * mEnvelopeVolume;
+                sum += gainOf(out, in) * given.mSamples[in];
+            frame.mSamples[out] = sum * mEnvelopeVolume;
+        }
     };
     if (frame.mNumChannels == own && !mHasNewMatrix && !mRampCount) // as most do, in each block
     {

@@ -352,11 +352,17 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
 // In how many channels a matrix leads on what comes in so many. Effects behind the fader lose what they remember of the
 // others when that changes: so it stays while a pan moves, and where a matrix has no room for all that comes in.
 constexpr int kThoseOfBus = 0;
-static int channelsBehind(const MixMatrix &matrix, int inputs)
+int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
 {
     if (!matrix.mData)
         return inputs;
-    return matrix.numout() < inputs ? kThoseOfBus : matrix.numout();
+    const bool hasRoom = matrix.numout() >= inputs;
+    if (feedsBus()) // no effects there
+        return hasRoom ? matrix.numout() : kThoseOfBus;
+    const int bus = busChannels();
+    if (hasRoom && bus > 1)
+        return matrix.numout();
+    return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // stereo hears the front pair as it is
 }
 
 ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
@@ -368,14 +374,23 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     else if (length)
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
 
-    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
     const int inputs = out->buffernumchannels[0];
-    if (length && !inputsIdle && !isBetween) // also where it passes unmixed
-        mConnection->mMixedInputs = int16_t(inputs);
+    const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;
+    // Of what comes folded from now on nobody knows what the gains before would have made.
+    if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
+    {
+        mConnection->snapToTarget();
+        mBeginsAnew = true;
+    }
+    const bool isBetween = length && !inputsIdle && mConnection->isBetweenMatrices();
     int channels = channelsBehind(mConnection->mMixMatrix, inputs);
     if (isBetween)
-        if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputs); before != channels)
-            channels = std::min(before, channels) == 1 ? std::max(before, channels) : kThoseOfBus;
+    {
+        if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
+            channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kThoseOfBus;
+    }
+    else if (length && !inputsIdle) // also where it passes unmixed
+        mConnection->mMixedInputs = int16_t(inputs);
     if (channels == kThoseOfBus)
         askForBusFormat(out);
     else if (channels != inputs || mConnection->hasMatrix())
@@ -396,7 +411,7 @@ ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool in
     if (length && mJob.mBlockOffset + length == mSystem->mDSPBlockSize)
         mHeardTick = mJob.mTick;
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
-    if (!wholeBlock || mIsFading || isBetween || channels == kThoseOfBus)
+    if (!wholeBlock || mIsFading || isBetween || mBeginsAnew || mConnection->outChannels(inputs) != channels)
         return ZIRK_OK;
     const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;

@@ -75,6 +75,7 @@ public:
 
 private:
     ZIRK_RESULT create();
+    int channelsBehind(const MixMatrix &matrix, int inputs) const;
     ZIRK_RESULT query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle);
     ZIRK_RESULT perform(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY &in, const ZIRK_DSP_BUFFER_ARRAY &out);
 

@@ -429,6 +429,8 @@ public:
     }
 
 protected:
+    bool mBeginsAnew = false; // what it gives next is no sequel of what it gave: that fades out beside it
+
     // What comes next begins, and nothing fades out before it.
     void forgetSound()
     {
@@ -438,6 +440,8 @@ protected:
 
     // The channels in which the bus that the unit's chain feeds mixes.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
+    int busChannels() const { return busFormat().channels; }
+    bool feedsBus() const;
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
     // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
@@ -508,6 +512,7 @@ private:
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT takeUpSound(uint32_t last);
+    ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
     // Does it give what it gets?
     bool passesOn() const
     {
@@ -525,6 +530,8 @@ private:
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     Format formatAround() const;
+    Format givenFormat() const;
+    Format busFormat() const;
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();

@@ -292,11 +292,22 @@ bool DSPI::changesFormat(int channels, uint32_t tick) const
            !isGenerator() && !movesByItself(mDescription.mType);
 }
 
-// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is.
-static ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length)
+// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is. What is
+// one signal there is the front pair here, or all channels alike where they end in one again.
+ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(gains, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW, to, from, 1));
+    const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
+    {
+        const bool endInOne = !mJob.is(DSP_BUS) && busChannels() == 1;
+        float shares[kKernelSize] = {};
+        ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
+        for (int channel = 0; channel < many; ++channel)
+            gains[to == 1 ? channel : channel * kKernelStride] = shares[channel];
+    }
+    else
+        ZIRK_TRY(buildDefaultMixMatrix(gains, raw, to, from, 1));
     ZIRK_TRY(buffer.unshare());
     const int channels = buffer.mNumChannels;
     const uint32_t ramp = std::min(length, kRampSamples);
@@ -383,10 +394,9 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
         const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {channels});
         return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
     }
-    const int speakers = mSystem->mSpeakerModeChannels;
-    const bool isFixed = mChannels || (mJob.is(DSP_BUS) && mFormatAround.channels);
-    return mOutputBuffer.mNumChannels < std::min(channels, speakers) && !isFixed
-               ? convert(mOutputBuffer, mSystem, speakers, mSystem->mSpeakerMode, length)
+    const Format further = busFormat();
+    return mOutputBuffer.mNumChannels < std::min(channels, further.channels) && !givenFormat().channels
+               ? convert(mOutputBuffer, mSystem, further.channels, further.mode, length)
                : ZIRK_OK;
 }
 
@@ -505,15 +515,20 @@ DSPI::Format DSPI::formatAround() const
     return {};
 }
 
+// What the unit takes whatever comes in. For most there is none.
+DSPI::Format DSPI::givenFormat() const
+{
+    const Format own = ownFormat();
+    return own.channels || !mJob.is(DSP_BUS) ? own : mFormatAround;
+}
+
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (const Format own = ownFormat(); own.channels)
-        return own;
+    if (const Format given = givenFormat(); given.channels)
+        return given;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (mJob.is(DSP_BUS) && mFormatAround.channels)
-        return mFormatAround;
     if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
@@ -533,13 +548,24 @@ DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format 
 }
 
 // There the gains of any matrix can move to those of any other.
-void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+DSPI::Format DSPI::busFormat() const
 {
     const DSPI *bus = nextInTree(this);
     while (bus && !bus->mJob.is(DSP_BUS))
         bus = nextInTree(bus);
-    const Format format = bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
-                              : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+    return bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
+               : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+}
+
+bool DSPI::feedsBus() const
+{
+    const DSPI *const next = nextInTree(this);
+    return next && next->mJob.is(DSP_BUS);
+}
+
+void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
+{
+    const Format format = busFormat();
     out->buffernumchannels[0] = format.channels;
     out->speakermode = format.mode;
 }
@@ -770,7 +796,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
-    if (changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
+    if (std::exchange(mBeginsAnew, false) || changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
         joinInNewFormat(output, ownTick);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;

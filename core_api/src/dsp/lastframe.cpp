@@ -23,8 +23,8 @@ void LastFrame::take(const float *mixed, int channels, uint32_t length)
 
 void LastFrame::scale(float gain)
 {
-    for (float &sample : mSamples)
-        sample *= gain;
+    for (int channel = 0; channel < mNumChannels; ++channel)
+        mSamples[channel] *= gain;
 }
 
 ZIRK_RESULT LastFrame::add(SystemCore *system, LastFrame other, uint32_t tick, float sign)

@@ -43,5 +43,5 @@ struct LastFrame
     static constexpr uint32_t kLongAgo = UINT32_MAX - 1;
     uint32_t mTick = 0; // the block in which it was heard
     int mNumChannels = 0;
-    float mSamples[ZIRK_MAX_CHANNEL_WIDTH] = {};
+    float mSamples[ZIRK_MAX_CHANNEL_WIDTH]; // behind those channels they may be anything
 };
