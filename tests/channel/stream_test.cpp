@@ -400,11 +400,11 @@ TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A slider leads into a part that is damaged, or that a server refuses.
+// A slider leads into a part that is damaged, or that a server refuses; or the host can only begin anew.
 TEST_F(Streams, GoOnWhereTheyWereWhenASeekFails)
 {
     static int place;
-    static bool fails;
+    static bool fails, seeks;
     const auto decode = [](ZIRK_SOUND *, void *to, unsigned int bytes)
     {
         for (unsigned i = 0; i < bytes / sizeof(float); ++i)
@@ -414,17 +414,24 @@ TEST_F(Streams, GoOnWhereTheyWereWhenASeekFails)
     ZIRK_CREATESOUNDEXINFO info = ownSound(100000, decode);
     info.pcmsetposcallback = [](ZIRK_SOUND *, int, unsigned int position, ZIRK_TIMEUNIT)
     {
+        if (position && !seeks)
+            return ZIRK_ERR_SEEK_FAILED;
         place = int(position);
         return std::exchange(fails, false) ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
     };
-    ZIRK::Sound *sound = nullptr;
-    ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
-    ZIRK::Channel *channel = engine.play(sound);
-    render(4);
-    fails = true;
-    EXPECT_EQ(channel->setPosition(50000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_SEEK_FAILED);
-    EXPECT_LT(difference(render(100), heard(part(data, 4 * kBlock, 104 * kBlock))), 1e-6f);
-    EXPECT_EQ(position(channel), 104u * kBlock);
-    EXPECT_EQ(sound->release(), ZIRK_OK);
+    for (const bool canSeek : {true, false})
+    {
+        seeks = canSeek;
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(sound);
+        render(4);
+        fails = canSeek;
+        EXPECT_EQ(channel->setPosition(50000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_SEEK_FAILED);
+        EXPECT_LT(difference(render(100), heard(part(data, 4 * kBlock, 104 * kBlock))), 1e-6f) << canSeek;
+        EXPECT_EQ(position(channel), 104u * kBlock);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+        render(1);
+    }
 }
 } // namespace

@@ -82,7 +82,7 @@ public:
     // Products over this group and all above it.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
-    float mSendLevel = 1;  // to the reverbs: the same, but with fades as far as they have got
+    float mSendLevel = 1;  // to the reverbs: the same, but with fades as far as they have got, and kept in a pause
     float mDirectPath = 1; // what occlusion leaves
     float mReverbPath = 1;
     float sendLevel() const { return mSendLevel * mReverbPath; }

@@ -69,9 +69,8 @@ bool ChannelI::isHeardElsewhere() const
 
 bool ChannelI::feedsReverb() const
 {
-    const float path =
-        hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * mChannelGroupParent->mReverbPath;
-    if (path == 0 || mOverallGain == 0 || mGroupSendLevel == 0)
+    const float path = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath();
+    if (path == 0 || mOverallGain == 0 || mChannelGroupParent->sendLevel() == 0)
         return false;
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         if (mSystem->mReverb[i] && mReverbWet[i] != 0)

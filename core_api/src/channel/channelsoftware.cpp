@@ -455,7 +455,7 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
     const ChannelI &channel = *mChannel;
     const ChannelGroupI &group = *channel.mChannelGroupParent;
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *
-                         channel.mGeometryOcclusion.reverbPath() * group.mReverbPath * group.mSendLevel;
+                         channel.mGeometryOcclusion.reverbPath() * group.sendLevel();
     const uint32_t ramp = channel.ramp();
     return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
 }

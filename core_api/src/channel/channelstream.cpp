@@ -505,8 +505,12 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     }
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true)); // from here on the mixer does not read the ring
     const LoopPoints asked = next.loop.points;
+    const uint32_t before = stream.mPosition;
     ZIRK_RESULT result = stream.setPosition(next.frame, unit);
     const uint32_t now = stream.mPosition;
+    // A host's own stream that can't go back either has not moved.
+    const bool stays =
+        result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER && stream.setPosition(before, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
     // The next play can't begin with what the ring has now.
@@ -523,7 +527,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
-    else if (canSeek(stream)) // the sound goes on where it was, which its codec has left
+    else if (canSeek(stream) && !stays) // the sound goes on where it was, which its codec has left
     {
         stream.mPosition = kUnknownLength;
         set(kVoiceRefill);

@@ -246,9 +246,7 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
-    bool isHeard = hasSounded();
-    for (const DSPConnectionI *input : mJob.mInputs)
-        isHeard |= input->mInputUnit->hasSounded();
+    const bool isHeard = hasSounded() || mGotTick == mJob.mTick;
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
