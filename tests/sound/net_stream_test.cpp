@@ -223,7 +223,9 @@ TEST(BusyServer, StopsNoSong)
             engine.renderBlocks(10);
             isBusy = seeks;
             if (seeks)
+            {
                 EXPECT_NE(channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            }
             heard[seeks] = engine.renderBlocks(120).left();
             EXPECT_EQ(sound->release(), ZIRK_OK);
             engine.renderBlocks(2);
