@@ -69,9 +69,9 @@ static_assert(sizeof(RecordingOutputDescription) == 248);
 // What only the engine's own outputs have.
 struct OutputDescription : RecordingOutputDescription
 {
-    // The devices of an output with these are looked for beside what it plays: by OutputSearch, or in a call of the host.
-    // The first asks the system for all of them, the second takes over what another state of this kind of output has
-    // found. Until then it knows no microphones: ZIRK_ERR_NOT_YET_READY.
+    // The devices of an output with these are looked for beside what it plays: by OutputSearch, or in a call of the
+    // host. The first asks the system for all of them, the second takes over what another state of this kind of output
+    // has found. Until then it knows no microphones: ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
     void (*takedevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer) = nullptr;
 };
