@@ -542,6 +542,32 @@ TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
     }
 }
 
+TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
+{
+    for (const bool isNested : {false, true})
+        for (const int length : {24000, 60000}) // one is over by then
+        {
+            EventBank bank;
+            EventItem inner{.number = 200}, scene{.number = 100};
+            EventItem &player = isNested ? inner : scene;
+            player.triggered = {{bank.instrument(bank.waveform(constant(0.25f, length)), player), 0, 48000}};
+            if (isNested)
+            {
+                bank.add(inner);
+                scene.triggered = {{bank.nested(200, scene), 0, 48000}};
+            }
+            bank.add(scene);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            Samples heard = runtime.renderBlocks(88).left();
+            EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+            const Samples more = runtime.renderBlocks(100).left();
+            heard.insert(heard.end(), more.begin(), more.end());
+            EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, length}})) << isNested;
+        }
+}
+
 TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 {
     EventBank bank;
@@ -898,6 +924,31 @@ TEST(Timeline, ConditionsCountInWhatIsPlannedAhead)
             const int end = release > 0 ? std::min(each.heard.second, placeEnd) : each.heard.second;
             EXPECT_NEAR(all.second, end, release > 0 ? 480 + 2 * kBlock : 2) << each.name << ", release " << release;
         }
+}
+
+// Its next turns are planned by then, from their start to their end.
+TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
+{
+    constexpr int kChange = 43 * kBlock, kFade = 64;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+    const uint32_t layer =
+        bank.instrument(bank.waveform(constant(0.5f, 1200)), event, {.conditions = EventBank::within(danger, 0.5f, 1)});
+    event.timeLocked = {{layer, 0, 1200}};
+    event.markers = {{300, 0, "start"}};
+    event.transitions = {{301, 300, 1200, 1200}};
+    event.parameters = {bank.use(danger, {}, {layer})};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_GT(peak(runtime.renderBlocks(kChange / kBlock).left()), 0.3f);
+    EXPECT_EQ(instance->setParameterByName("Danger", 0), ZIRK_OK);
+    const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
+    EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFade + 2);
 }
 
 TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)

@@ -117,7 +117,8 @@ public:
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade); // of an event within an event
-    ZIRK_RESULT overlapSuccessor();                                  // see InstrumentInstance
+    bool forgetStop(ClockTime clock);                                // see InstrumentInstance
+    ZIRK_RESULT overlapSuccessor();                                  // the same
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null for other events

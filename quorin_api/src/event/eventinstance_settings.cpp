@@ -114,6 +114,14 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
     return group->setDelay(start, end, true);
 }
 
+bool EventInstance::forgetStop(ClockTime clock)
+{
+    if (mIsStopping || mFadeStopClock || mStopDelayClock <= clock)
+        return false;
+    mStopDelayClock = 0;
+    return true;
+}
+
 ZIRK_RESULT EventInstance::overlapSuccessor()
 {
     const ClockTime stop = mFadeStopClock;

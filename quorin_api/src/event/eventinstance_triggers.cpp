@@ -142,7 +142,10 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isOnTimeline && !slot.isActive)
-            slot.isActive = managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock);
+        {
+            const bool isOver = trigger->instanceCount == 0 && slot.begin < clock && clock < slot.end; // heard, that is
+            slot.isActive = managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver;
+        }
 }
 
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
@@ -210,13 +213,16 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     if (!isMet)
     {
         for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
+        {
+            // Its end is planned, maybe its start, too. So are whole passes of a short loop.
+            if (bool wasDropped; trigger->slots[slot].isWantedAt(when))
+                ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
             if (trigger->slots[slot].isActive || (slot == kMainSlot && isFree))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
                 trigger->slots[slot].wasStopped = trigger->slots[slot].isActive;
             }
-            else if (bool wasDropped; trigger->slots[slot].end > when) // its end is planned, maybe its start, too
-                ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
+        }
         return ZIRK_OK;
     }
     const TriggerState::Slot main = trigger->slots[kMainSlot], leaving = trigger->slots[kLeavingSlot];

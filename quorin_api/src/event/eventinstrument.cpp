@@ -140,6 +140,14 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     return mInner->setDelay(start, std::max(cut ? cutAt(clock) : clock, start + 1), cut);
 }
 
+bool EventInstrumentInstance::forgetStop(ClockTime clock)
+{
+    if (!mInner || !mInner->forgetStop(clock))
+        return false;
+    mState = State::Playing;
+    return true;
+}
+
 EndTime EventInstrumentInstance::getEndTime()
 {
     if (!mInner)

@@ -17,6 +17,7 @@ public:
 
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    bool forgetStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor() override { return mInner ? mInner->overlapSuccessor() : ZIRK_OK; }
     EndTime getEndTime() override;
     bool hasReleaseAtEnd() const override;
