@@ -568,6 +568,40 @@ TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
         }
 }
 
+// The rest of this turn of the loop is planned by then, and some of the next.
+TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
+{
+    constexpr int kEntries = 5, kLength = 600;
+    constexpr uint32_t kGoesOn = 4; // where the last turn has ended
+    EventBank bank;
+    EventItem event{.number = 100};
+    std::vector<uint32_t> entries;
+    for (int i = 0; i < kEntries; ++i)
+        entries.push_back(
+            bank.instrument(bank.waveform(constant(0.1f * float(i + 1), kLength)), event, {.isEntry = true}));
+    event.timeLocked = {{bank.multi(entries, event, kGoesOn, {.loopCount = -1}), 0, 4800}};
+    event.markers = {{300, 0, "start"}};
+    event.transitions = {{301, 300, 4800, 4800}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    Samples heard = runtime.renderBlocks(43).left();
+    EXPECT_EQ(instance->setTimelinePosition(0), ZIRK_OK);
+    const Samples more = runtime.renderBlocks(20).left();
+    heard.insert(heard.end(), more.begin(), more.end());
+    int last = -1, steady = 0;
+    for (size_t i = 1; i < heard.size(); ++i)
+    {
+        steady = heard[i] == heard[i - 1] ? steady + 1 : 0;
+        const int entry = int(std::lround(heard[i] / (0.1f * kSide))) - 1;
+        if (steady < 16 || entry == last)
+            continue;
+        EXPECT_EQ(entry, (last + 1) % kEntries) << i;
+        last = entry;
+    }
+}
+
 TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 {
     EventBank bank;

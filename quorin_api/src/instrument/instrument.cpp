@@ -373,7 +373,9 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, Ti
                                                  bool *wasDropped)
 {
     FirstFailure first;
-    for (InstrumentInstance *instance : trigger.instances)
+    // The latest first: playlists take back what they have chosen in vain.
+    for (InstrumentInstance *instance = trigger.instances.last(); instance;
+         instance = trigger.instances.previous(instance))
     {
         const InstrumentInstance::State state = instance->state();
         if (instance->slot() != slot || state == InstrumentInstance::State::Idle)
