@@ -926,6 +926,27 @@ TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
     }
 }
 
+// Ten minutes of short steps have gone by, of which none need be laid out.
+TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceHoweverLateItIsEntered)
+{
+    constexpr int kStep = 4800;
+    Samples ruler(kStep);
+    for (size_t i = 0; i < ruler.size(); ++i)
+        ruler[i] = float(i) / kStep;
+    Rig rig;
+    const uint32_t step = rig.bank.instrument(rig.bank.waveform(ruler), rig.event, {.isEntry = true});
+    rig.event.timeLocked = {{rig.bank.multi({step}, rig.event, 0, {.loopCount = -1}), 0, 48000 * 3600}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(instance->setTimelinePosition(600025), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(4).left();
+    constexpr int kSoughtAfter = 2 * 512, kPlace = 25 * 48;
+    EXPECT_NEAR(out.back() / kSide * kStep, kPlace + 4 * 512 - 1 - kSoughtAfter, 2);
+}
+
 // Its place begins while the game hangs. Each sample of the sound says how far into it it is.
 TEST(Instruments, TimeLockedOnesStayInStepAfterAHang)
 {

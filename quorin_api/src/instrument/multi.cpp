@@ -80,9 +80,29 @@ ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
     return ZIRK_OK;
 }
 
+// What was to begin long ago has had many rounds. Once the length of one is known, in clocks, the others need not be
+// laid out.
+void MultiInstrumentInstance::skipRounds(double length)
+{
+    const int count = playlist().mEntries.count();
+    if (!(length > 0)) // there would be no end of them
+    {
+        mChildrenEnd.rest = 0;
+        return;
+    }
+    double rounds = std::floor(-mChildrenEnd.rest / length);
+    if (mEntriesLeft > 0)
+    {
+        rounds = std::min(rounds, double(mEntriesLeft / count));
+        mEntriesLeft -= int32_t(rounds) * count;
+    }
+    mChildrenEnd.rest += rounds * length;
+}
+
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(planEntry(limit));
+    const double firstRest = mChildrenEnd.rest;
     constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
     for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
@@ -95,7 +115,16 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             break;
         }
         if (InstrumentInstance *latest = mChildren.instances().last())
-            ZIRK_TRY(latest->makeWay(start));
+        {
+            if (mChildrenEnd.rest < 0 && !latest->asPlaylist())
+                latest->cancel(); // a sound takes no channel from others for what nobody hears
+            else
+                ZIRK_TRY(latest->makeWay(start));
+        }
+        if (mChildrenEnd.rest < 0 && i == playlist().mEntries.count())
+            skipRounds(mChildrenEnd.rest - firstRest);
+        if (mEntriesLeft == 0)
+            break;
         const double rest = mChildrenEnd.rest;
         const Ticks passed = mCore.mRate.ticks(saturate<ClockTime>(-rest));
         const ZIRK_RESULT result =

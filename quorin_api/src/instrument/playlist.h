@@ -101,6 +101,7 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     void refreshEntryEnd();
     ZIRK_RESULT planEntry(ClockTime limit);
+    void skipRounds(double length);
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless

@@ -126,7 +126,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
         return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
     if (const uint64_t all = SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
         mInfo.length && mBegin.loopCount != kEndless && offset > all)
-        mBehindEnd = double(offset - all) * clocksPerSample();
+        mBehindEnd = std::min(double(offset - all) * clocksPerSample(), // what it leaves out itself takes no time
+                              double(mCore.mRate.clocks(wantedStart().offset)));
     const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
     ZIRK_REQUIRE(start.position, ZIRK_OK);
