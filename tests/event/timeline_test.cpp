@@ -205,6 +205,39 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock); // from the point on, behind what was planned
 }
 
+// The halt is planned by then, with the end of all that plays.
+TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
+{
+    constexpr int kLength = 60000;
+    for (const char *kind : {"sound", "playlist", "inner event"})
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, event{.number = 100};
+        const uint32_t wave = bank.waveform(constant(0.25f, kLength));
+        uint32_t instrument = 0;
+        if (kind == std::string("playlist"))
+            instrument = bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event);
+        else if (kind == std::string("inner event"))
+        {
+            inner.triggered = {{bank.instrument(wave, inner), 0, 4800}};
+            bank.add(inner);
+            instrument = bank.nested(200, event);
+        }
+        else
+            instrument = bank.instrument(wave, event);
+        event.timeLocked = {{instrument, 0, kLength}};
+        event.sustainPoints = {24000};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(42);
+        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+        for (const float sample : runtime.renderBlocks(70).left())
+            ASSERT_NEAR(sample, 0.25f * kSide, 0.03f) << kind;
+    }
+}
+
 // An instance that plays again and again, as a weapon does: what came too late for one burst does not end the next.
 TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
 {

@@ -204,7 +204,8 @@ public:
     ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
     void forgetPlannedEnds(ClockTime clock) override;
     ZIRK_RESULT rescheduleWaitingTriggers() override;
-    ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) override;
+    ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) override;
+    void forgetHalt(ClockTime clock) override;
     bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) override;
     ZIRK_RESULT moveTriggersToTransition(ClockTime clock) override;
     ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;

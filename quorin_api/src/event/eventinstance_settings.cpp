@@ -116,10 +116,16 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
 
 bool EventInstance::forgetStop(ClockTime clock)
 {
-    if (mIsStopping || mFadeStopClock || mStopDelayClock <= clock)
+    const ClockTime cut = mFadeStopClock;
+    if (mIsStopping || std::max(cut, mStopDelayClock) <= clock)
         return false;
-    mStopDelayClock = 0;
-    return true;
+    mFadeStopClock = mStopDelayClock = 0;
+    if (!cut)
+        return true;
+    ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
+    ClockTime start = 0;
+    return group->getDelay(&start, nullptr) == ZIRK_OK && group->setDelay(start, 0, true) == ZIRK_OK &&
+           group->removeFadePoints(cut - std::min(cut, kFadeClocks), cut) == ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::overlapSuccessor()

@@ -110,16 +110,32 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock)
+ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool isHalt)
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (trigger->isTimeLocked && trigger->slots[kMainSlot].isActive)
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive)
         {
-            trigger->slots[kMainSlot] = {};
+            slot = isHalt ? TriggerState::Slot{false, false, slot.timeLockedStart, slot.begin, clock}
+                          : TriggerState::Slot{};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
     return result;
+}
+
+void EventInstance::forgetHalt(ClockTime clock)
+{
+    if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
+        return; // it may have been mixed
+    for (TriggerState *trigger : mTriggers)
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
+            trigger->isTimeLocked && !slot.isActive && slot.end == clock)
+            if (const int count = mTimeLockedInstruments.forgetCuts(*trigger, kMainSlot, clock))
+            {
+                trigger->instanceCount += count;
+                slot.isActive = true;
+                slot.end = 0;
+            }
 }
 
 ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)

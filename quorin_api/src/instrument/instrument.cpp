@@ -401,6 +401,17 @@ bool InstrumentInstanceManager::forgetStops(const TriggerState &trigger, Timelin
     return goesOn;
 }
 
+int InstrumentInstanceManager::forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+{
+    int count = 0;
+    for (InstrumentInstance *instance : trigger.instances)
+        if (const ClockTime stop = clockFor(*instance, clock); instance->slot() == slot &&
+                                                               instance->state() == InstrumentInstance::State::Cut &&
+                                                               instance->getStopTime() == stop)
+            count += instance->forgetStop(stop - 1);
+    return count;
+}
+
 void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)
 {
     for (InstrumentInstance *instance : trigger.instances)

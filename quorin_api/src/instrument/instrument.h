@@ -246,6 +246,7 @@ public:
     // What has not begun by then never does, and what is to end later ends then.
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
+    int forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);   // at that clock; of how many
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
                                   ClockTime clock); // that begin from then on
     void enterTransition(const TriggerState &trigger, ClockTime clock);

@@ -88,8 +88,10 @@ public:
     // The outermost timeline goes on elsewhere: what waits for a point of its grid, in inner events too, waits for
     // another one.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
-    // All time-locked ones: the timeline jumps.
-    virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock) = 0;
+    // All time-locked ones: the timeline jumps, or halts.
+    virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) = 0;
+    // It won't halt at that clock, if there is time to tell: what was to be cut there goes on.
+    virtual void forgetHalt(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;
     // The timeline leaves this part for a transition: what plays moves to kLeavingSlot and rings out there.
     virtual ZIRK_RESULT moveTriggersToTransition(ClockTime clock) = 0;

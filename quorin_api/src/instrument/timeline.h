@@ -168,6 +168,7 @@ private:
     };
     ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, DynamicArray<Joint> &joints);
     ZIRK_RESULT joinPieces(DynamicArray<Joint> &joints);
+    ZIRK_RESULT joinAllAround(Ticks destination, ClockTime clock);
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.

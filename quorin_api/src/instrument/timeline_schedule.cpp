@@ -403,6 +403,16 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
     return ZIRK_OK;
 }
 
+// Time-locked ones that end at that clock and go on at the destination.
+ZIRK_RESULT TimelineInstance::joinAllAround(Ticks destination, ClockTime clock)
+{
+    DynamicArray<Joint> joints;
+    for (const TriggerRecord &place : mModel.timeLocked())
+        if (place.start < destination && destination < place.end())
+            ZIRK_TRY(addJoint(place.instrument, clock, joints));
+    return joinPieces(joints);
+}
+
 ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock,
                                               bool timeLocked, TimelineSlot slot)
 {
@@ -418,11 +428,7 @@ ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks dest
 {
     const ClockTime clock = from.clock;
     ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, slot));
-    DynamicArray<Joint> joints;
-    for (const TriggerRecord &place : mModel.timeLocked())
-        if (place.start < destination && destination < place.end())
-            ZIRK_TRY(addJoint(place.instrument, clock, joints));
-    ZIRK_TRY(joinPieces(joints));
+    ZIRK_TRY(joinAllAround(destination, clock));
     for (const TriggerRecord &place : mModel.triggered())
         if (destination < place.start || destination >= place.end() || place.end() <= from.position)
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, slot));

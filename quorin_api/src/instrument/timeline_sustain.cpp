@@ -26,7 +26,7 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
         instrument->savePlaylistPlaces(manager.clockFor(*instrument, halt.clock), mSustainedPlaylists);
-    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock));
+    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock, true));
     return addRecord({halt, CursorRecord::Sustain});
 }
 
@@ -62,12 +62,17 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (fromSustain)
         when = std::max(when, latestRecord().clock);
     const ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
-    if (!fromSustain)
+    if (fromSustain)
+    {
+        mStage.forgetHalt(when);
+        ZIRK_TRY(joinAllAround(position, when)); // what begins anew all the same
+    }
+    else
     {
         mStage.forgetPlannedEnds(stop);
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
+        ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
-    ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
