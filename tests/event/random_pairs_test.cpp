@@ -16,7 +16,10 @@ struct Way
     bool isNested = false;        // in another event
     bool isRestarted = false;     // in the frame of its start
     bool goesThroughMore = false; // buses
+    bool isLeftAlone = false;     // by parameters, which find what is planned already
+    float lookahead = -1;         // so many samples are; below 0 the usual ones
     uint32_t version = kNewestVersion;
+    float tolerance = 2e-3f;
 };
 
 EventBank build(uint32_t seed, const Way &way)
@@ -82,6 +85,7 @@ Samples play(uint32_t seed, const Way &way)
     runtime.load(build(seed, way));
     runtime.renderBlocks(1 + way.idleBlocks);
     ZIRK::Quorin::EventInstance *instance = runtime.create(way.isNested ? kOuter : kSong);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, way.lookahead), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(way.isRestarted ? instance->start() : ZIRK_OK, ZIRK_OK);
     Samples heard;
@@ -98,7 +102,7 @@ Samples play(uint32_t seed, const Way &way)
             EXPECT_EQ(instance->setPitch(0.5f + value), ZIRK_OK);
             break;
         case 2:
-            EXPECT_EQ(runtime->setParameterByName("Danger", value), ZIRK_OK);
+            EXPECT_EQ(way.isLeftAlone ? ZIRK_OK : runtime->setParameterByName("Danger", value), ZIRK_OK);
             break;
         }
         const Samples more = runtime.renderBlocks(kBlocksInFrame).left();
@@ -115,18 +119,20 @@ TEST(RandomPairs, SoundTheSameInAnotherWay)
                         {.name = "nested", .isNested = true},
                         {.name = "restarted", .isRestarted = true},
                         {.name = "through more buses", .goesThroughMore = true},
+                        // A pitch that changes is known later for what is planned: its sounds may lie a sample apart.
+                        {.name = "planned far ahead", .isLeftAlone = true, .lookahead = 9600, .tolerance = 0.02f},
                         {.name = "from an older bank", .version = 139}};
     for (const int seed : Seeds(20))
     {
-        const Samples plain = play(uint32_t(seed), {});
-        ASSERT_FALSE(plain.empty());
         for (const Way &way : ways)
         {
+            const Samples plain = play(uint32_t(seed), {.isLeftAlone = way.isLeftAlone});
+            ASSERT_FALSE(plain.empty());
             Samples other = play(uint32_t(seed), way);
             const size_t length = std::min(plain.size(), other.size());
             EXPECT_LT(std::max(plain.size(), other.size()) - length, 64u) << way.name << ", seed " << seed;
             other.resize(length);
-            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), 2e-3f)
+            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), way.tolerance)
                 << way.name << ", seed " << seed;
         }
     }
