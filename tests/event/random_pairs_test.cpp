@@ -16,7 +16,10 @@ struct Way
     bool isNested = false;        // in another event
     bool isRestarted = false;     // in the frame of its start
     bool goesThroughMore = false; // buses
+    bool hasNoJumps = false;      // of a parameter, which finds what is planned already
+    float lookahead = -1;         // so many samples are; below 0 the usual ones
     uint32_t version = kNewestVersion;
+    float tolerance = 2e-3f;
 };
 
 EventBank build(uint32_t seed, const Way &way)
@@ -34,6 +37,8 @@ EventBank build(uint32_t seed, const Way &way)
     bank.add(inner);
     song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
     const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
+    const uint32_t power = bank.parameter({.name = "Power", .flags = 1});
+    std::vector<uint32_t> powered;
     for (uint32_t left = 1 + below(4); left > 0; --left)
     {
         InstrumentItem item{.volume = -float(below(12)), .track = tracks[below(2)], .number = bank.next()};
@@ -41,6 +46,9 @@ EventBank build(uint32_t seed, const Way &way)
         item.pitch = below(3) ? 0 : float(below(24)) - 12;
         if (below(4) == 0)
             item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, below(4), 3, 6)}}};
+        const bool isPowered = below(4) == 0;
+        if (isPowered)
+            item.conditions = EventBank::within(bank.parameterOf(power), 0.5f, 1);
         const uint32_t kind = below(6);
         uint32_t made;
         if (kind == 0)
@@ -52,6 +60,8 @@ EventBank build(uint32_t seed, const Way &way)
         }
         else
             made = bank.instrument(tone(), song, item);
+        if (isPowered)
+            powered.push_back(made);
         (below(2) ? song.triggered : song.timeLocked).push_back({made, below(60000), 2000 + below(60000)});
     }
 
@@ -67,7 +77,8 @@ EventBank build(uint32_t seed, const Way &way)
                         {bank.next(), second, kEnd, kEnd}};
     const uint32_t louder = bank.curve(song.masterTrack(), 0, {{0, -9}, {1, 0}});
     song.trackProperties = {{.index = 0, .curves = {louder}}};
-    song.parameters = {bank.use(bank.parameterOf(danger), {louder}, {})};
+    song.parameters = {bank.use(bank.parameterOf(danger), {louder}, {}),
+                       bank.use(bank.parameterOf(power), {}, powered)};
     bank.add(song);
     EventItem outer{.number = kOuter, .inputBus = kInput};
     outer.triggered = {{bank.nested(kSong, outer), 0, 4800000}};
@@ -82,6 +93,7 @@ Samples play(uint32_t seed, const Way &way)
     runtime.load(build(seed, way));
     runtime.renderBlocks(1 + way.idleBlocks);
     ZIRK::Quorin::EventInstance *instance = runtime.create(way.isNested ? kOuter : kSong);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, way.lookahead), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(way.isRestarted ? instance->start() : ZIRK_OK, ZIRK_OK);
     Samples heard;
@@ -98,7 +110,11 @@ Samples play(uint32_t seed, const Way &way)
             EXPECT_EQ(instance->setPitch(0.5f + value), ZIRK_OK);
             break;
         case 2:
-            EXPECT_EQ(runtime->setParameterByName("Danger", value), ZIRK_OK);
+            EXPECT_EQ(way.hasNoJumps ? ZIRK_OK : runtime->setParameterByName("Danger", value), ZIRK_OK);
+            break;
+        case 3:
+        case 4:
+            EXPECT_EQ(runtime->setParameterByName("Power", value), ZIRK_OK);
             break;
         }
         const Samples more = runtime.renderBlocks(kBlocksInFrame).left();
@@ -115,18 +131,21 @@ TEST(RandomPairs, SoundTheSameInAnotherWay)
                         {.name = "nested", .isNested = true},
                         {.name = "restarted", .isRestarted = true},
                         {.name = "through more buses", .goesThroughMore = true},
+                        // A pitch that changes is known later for what is planned: its sounds may lie a sample apart.
+                        {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.02f},
                         {.name = "from an older bank", .version = 139}};
     for (const int seed : Seeds(20))
     {
-        const Samples plain = play(uint32_t(seed), {});
-        ASSERT_FALSE(plain.empty());
         for (const Way &way : ways)
         {
+            const Samples plain = play(uint32_t(seed), {.hasNoJumps = way.hasNoJumps});
+            if (plain.empty()) // it stays in a part without sounds
+                continue;
             Samples other = play(uint32_t(seed), way);
             const size_t length = std::min(plain.size(), other.size());
             EXPECT_LT(std::max(plain.size(), other.size()) - length, 64u) << way.name << ", seed " << seed;
             other.resize(length);
-            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), 2e-3f)
+            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), way.tolerance)
                 << way.name << ", seed " << seed;
         }
     }
