@@ -213,7 +213,9 @@ ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
     bool wanted = false;
     ZIRK_TRY(wantsVirtual(use, &wanted));
     ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
+    const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && poolType() == 0;
     mSystem->mPlaying.setVoice(int(mIndex), hasVoice());
+    mSystem->mPlaying.setSettled(int(mIndex), hasVoice() && playsSample);
     return hasVoice() == hadVoice ? ZIRK_OK : tellVirtual(hadVoice);
 }
 

@@ -25,7 +25,8 @@ void PlayingChannels::add(int channel)
                           .mQueued = true,
                           .mInaudible = false,
                           .mSilent = true,
-                          .mHasVoice = false};
+                          .mHasVoice = false,
+                          .mSettled = false};
     ++mNumSilent;
     mOrder[mCount++] = uint16_t(channel);
     mSorted = false;

@@ -71,6 +71,10 @@ public:
     void setVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
+    // It plays a sample, and keeps its voice as long as there are enough for all.
+    void setSettled(int channel, bool settled) { mChannels[channel].mSettled = settled; }
+    bool isSettled(int channel) const { return mChannels[channel].mSettled && !mChannels[channel].mInaudible; }
+
     // A channel may leave while one walks over them; who lets others start walks over a copy.
     class Iterator
     {
@@ -106,6 +110,7 @@ private:
         bool mInaudible : 1;
         bool mSilent : 1;
         bool mHasVoice : 1;
+        bool mSettled : 1;
     };
 
     void closeGaps();

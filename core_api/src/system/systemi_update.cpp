@@ -150,10 +150,13 @@ void SystemI::updateChannels(int elapsedMs)
 
     mPlaying.sort();
     VoiceUse use;
+    const bool hasRoomForAll = choose([](int) { return true; }).size() <= size_t(mSoftwareChannels);
     const auto giveVoices = [&](std::span<const uint16_t> channels)
     {
         for (const uint16_t index : channels)
         {
+            if (hasRoomForAll && mPlaying.isSettled(index)) // as most are
+                continue;
             const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!staysVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
                 mChannel[index].updateVirtualState(use);
