@@ -29,6 +29,7 @@ public:
     }
     // Equal ones keep their order.
     void sort();
+    int count() const { return mCount; } // when they are sorted
 
     // One that nobody hears needs no voice: it comes after all that are heard. Each starts so.
     void setSilent(int channel, bool silent)

@@ -150,7 +150,7 @@ void SystemI::updateChannels(int elapsedMs)
 
     mPlaying.sort();
     VoiceUse use;
-    const bool hasRoomForAll = choose([](int) { return true; }).size() <= size_t(mSoftwareChannels);
+    const bool hasRoomForAll = mPlaying.count() <= mSoftwareChannels;
     const auto giveVoices = [&](std::span<const uint16_t> channels)
     {
         for (const uint16_t index : channels)
