@@ -880,9 +880,12 @@ double EventInstance::samplesToStart() const
     return samplesUntil(mMasterTrack->channelGroup(), start);
 }
 
+// Its own, or that of an event around it. What is cut fades there, maybe under the one that goes on in its place.
 double EventInstance::samplesToEnd()
 {
-    const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown, 0};
-    return end.state == EndTime::Known ? samplesUntil(mMasterTrack->channelGroup(), end.clock)
-                                       : std::numeric_limits<double>::infinity();
+    double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
+    if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
+        end.state == EndTime::Known)
+        left = std::min(left, samplesUntil(mMasterTrack->channelGroup(), end.clock - std::min(end.clock, kFadeClocks)));
+    return left;
 }
