@@ -353,25 +353,46 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
         }
 }
 
+// However it jumps, and as an inner event that may play once.
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
-    for (const bool isInPlaylist : {false, true})
-    {
-        EventBank bank;
-        EventItem event{.number = 100};
-        uint32_t song = bank.instrument(bank.waveform(constant(0.5f, 48000)), event, {.isEntry = isInPlaylist});
-        if (isInPlaylist)
-            song = bank.multi({song}, event);
-        event.timeLocked = {{song, 0, 48000}};
-        event.markers = {{50, 9600, "again"}};
-        event.transitions = {{51, 50, 24000, 24000}};
-        bank.add(event);
-        EventRuntime runtime;
-        runtime.load(bank);
-        start(runtime);
-        const Samples heard = runtime.renderBlocks(150).left();
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << isInPlaylist;
-    }
+    constexpr uint32_t kRefuses = 0, kStopsTheOldest = 2;
+    for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
+        for (const char *way : {"jump", "lead-in", "lead-out", "seek"})
+            for (const uint32_t mode : {kRefuses, kStopsTheOldest})
+            {
+                SCOPED_TRACE(std::string(kind) + ", " + way + ", " + std::to_string(mode));
+                EventBank bank;
+                EventItem event{.number = 100}, inner{.number = 200, .maxInstances = 1, .stealingMode = mode},
+                    middle{.number = 300};
+                const uint32_t wave = bank.waveform(constant(0.5f, 48000));
+                inner.timeLocked = {{bank.instrument(wave, inner), 0, 48000}};
+                bank.add(inner);
+                middle.timeLocked = {{bank.nested(200, middle), 0, 48000}};
+                bank.add(middle);
+                const uint32_t song = kind == std::string("sound") ? bank.instrument(wave, event)
+                                      : kind == std::string("playlist")
+                                          ? bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event)
+                                      : kind == std::string("inner event") ? bank.nested(200, event)
+                                                                           : bank.nested(300, event);
+                event.timeLocked = {{song, 0, 48000}};
+                event.markers = {{50, 9600, "again"}};
+                event.transitions = {{51, 50, 24000, 24000}};
+                if (std::strncmp(way, "lead", 4) == 0)
+                    event.transitions[0].timeline = {.length = 4800,
+                                                     .leadIn = way == std::string("lead-in") ? 4800u : 0u,
+                                                     .leadOut = way == std::string("lead-out") ? 4800u : 0u};
+                bank.add(event);
+                EventRuntime runtime;
+                runtime.load(bank);
+                ZIRK::Quorin::EventInstance *instance = start(runtime);
+                Samples heard = runtime.renderBlocks(20).left();
+                if (way == std::string("seek"))
+                    EXPECT_EQ(instance->setTimelinePosition(100), ZIRK_OK);
+                const Samples more = runtime.renderBlocks(130).left();
+                heard.insert(heard.end(), more.begin(), more.end());
+                EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+            }
 }
 
 TEST(Timeline, ASoundOfTheHostThatJumpsBackInItselfHasNoHole)
@@ -497,6 +518,30 @@ TEST(Timeline, TellsOfMarkersAndBeats)
                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
     }
+}
+
+// The halt was planned, but the music never comes to it.
+TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
+{
+    gTold.clear();
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.silence(2000, event), 0, 96000}};
+    event.markers = {{50, 23520, "door"}};
+    event.sustainPoints = {24000};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(42);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
 // A game counts in before the music goes on.

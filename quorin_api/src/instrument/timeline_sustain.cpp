@@ -59,13 +59,11 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         return ZIRK_OK;
     }
     ClockTime when = now + scheduleDelay(Change::Seek);
-    if (fromSustain)
-        when = std::max(when, latestRecord().clock);
-    const ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
+    ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
     if (fromSustain)
     {
+        stop = when = std::max(when, latestRecord().clock); // which may lie ahead
         mStage.forgetHalt(when);
-        ZIRK_TRY(joinAllAround(position, when)); // what begins anew all the same
     }
     else
     {
@@ -73,6 +71,8 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
+    if (stop == when) // nothing lies between the two places
+        ZIRK_TRY(joinAllAround(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));

@@ -94,6 +94,8 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     if (mPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
     const Lead &destination = mPlan.destination;
+    if (destination.state == Lead::Ahead)
+        ZIRK_TRY(joinAllAround(destination.position(), end.clock));
     setState(destination.state == Lead::Heard && !destination.hasJumped ? State::Arrived : State::Jumped);
     mLastSchedulePoint = pass.start = destination.position();
     mTempoMarker = -1;
@@ -121,7 +123,10 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
         const bool isNew = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
         const bool spanning = isNew || destination.hasJumped;
         if (isNew)
+        {
             first.note(beginSection(now.jumpedTo(destination.position())));
+            first.note(joinAllAround(destination.position(), now.clock)); // where the source may just end
+        }
         first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
     }
     if (isDestinationHeard ? stretch.leadOutJump : stretch.leadInJump)
