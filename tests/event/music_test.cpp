@@ -148,6 +148,21 @@ TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
     EXPECT_EQ(placesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
 }
 
+// Each round of the loop puts it on the grid anew.
+TEST(Music, AHitWithADelayIsHeardOverAShortLoop)
+{
+    Piece piece;
+    piece.event.tempos = {{0, 120}};
+    const uint32_t hit = piece.note(1, {.conditions = piece.go(),
+                                        .minimumDelay = 300,
+                                        .maximumDelay = 300,
+                                        .quantizationUnit = kBars,
+                                        .quantizationCount = 1});
+    piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {hit}, {0.5f, 1})};
+    piece.jump(kBar, 0);
+    EXPECT_EQ(placesOf(1, perform(piece, 7, 1)), std::vector<long>{kBar});
+}
+
 TEST(Music, TheNextSectionHasTheGridFromItsLeadOutOn)
 {
     Piece piece; // A at 120, B at 100
