@@ -37,7 +37,7 @@ struct InstrumentPlace
 // Where a playlist stood when the timeline came to a halt.
 struct PlaylistPlace
 {
-    int entry = 0;
+    int entry = -1;    // none
     Ticks offset = 0;  // into it
     float percent = 0; // of it, on top
     int32_t entriesLeft = 0;
