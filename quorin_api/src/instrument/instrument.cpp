@@ -108,6 +108,14 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
     return ZIRK_OK;
 }
 
+// Sounds play out. An event that knows how to end does so, as it may have no other end.
+ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
+{
+    bool isOver;
+    return !immediate && (hasOwnRelease() || needsOwnRelease()) ? stop({.clock = clock}, &isOver)
+                                                                : setStopTime(clock, immediate);
+}
+
 void InstrumentInstance::cancel()
 {
     mState = State::Idle;

@@ -92,6 +92,7 @@ public:
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // `isOver`: it counts as stopped from here on.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
+    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // of a playlist that stops
     void cancel();
     // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
@@ -152,7 +153,7 @@ protected:
     virtual void stopNow() = 0;
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
-    // For kinds that have a release of their own: playlists and events.
+    // For events, which may have a release of their own.
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }

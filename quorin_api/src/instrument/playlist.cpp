@@ -79,7 +79,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immedi
     cancelFrom(std::max(local, mGroupClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() != State::Idle)
-            ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+            ZIRK_TRY(child->stopEntry(std::max(local, child->startClock() + 1), immediate));
     return ZIRK_OK;
 }
 
