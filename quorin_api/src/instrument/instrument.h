@@ -121,6 +121,7 @@ public:
         return end.state != EndTime::Known || end.clock > clock;
     }
     virtual float getPitch() const { return 1; }
+    virtual float pace() const { return getPitch(); }            // of what it plays, by the clock around it
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }

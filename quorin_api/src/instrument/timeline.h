@@ -56,6 +56,8 @@ public:
     ZIRK_RESULT keyOff(ClockTime horizon);
     void forgetKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
+    // Where it would be so long after its start: it may have gone round in its loops, or halted.
+    Ticks placeAfter(Ticks passed);
     // After a live update. The event knows all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
@@ -152,6 +154,7 @@ private:
     Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
     bool hasJumpAt(Ticks position) const; // without a length
     bool mayFire(const TransitionRegion &region) const;
+    Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // the same place if it leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
