@@ -431,7 +431,7 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
         EventItem verse{.number = 200}, song{.number = 100};
         const auto tone = [&](float level, uint32_t bars)
         { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
-        verse.timeLocked = {{tone(0.25f, 4), 0, 4 * kBar}};
+        verse.timeLocked = {{tone(0.25f, 4), 0, 3 * kBar + 200}}; // its end is planned with the jump
         for (uint32_t bar = 0; bar < 4; ++bar)
             verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
         bank.add(verse);

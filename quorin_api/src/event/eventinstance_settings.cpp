@@ -138,7 +138,9 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true));
-    return dropPlannedTriggers(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn
+    for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
+        manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn
+    return ZIRK_OK;
 }
 
 // Its own clock at one of the group around it, if its pitch stays.

@@ -535,6 +535,13 @@ void InstrumentInstanceManager::cancelAll()
         instance->cancel();
 }
 
+void InstrumentInstanceManager::cancelFrom(ClockTime clock)
+{
+    for (InstrumentInstance *instance = mInstances.last(); instance; instance = mInstances.previous(instance))
+        if (instance->mEventStart >= clock && instance->state() != InstrumentInstance::State::Idle)
+            cancelInstance(*instance);
+}
+
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)
 {
     FirstFailure first;

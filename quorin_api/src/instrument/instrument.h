@@ -261,6 +261,7 @@ public:
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                                           // the next update frees them, or clear
+    void cancelFrom(ClockTime clock);                           // what begins then or later
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
