@@ -639,6 +639,36 @@ TEST(Instruments, ACommandStopsAnotherEvent)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
+// It is planned ahead with the playlist or the event around it.
+TEST(Instruments, ACommandWaitsForItsPlace)
+{
+    constexpr uint32_t kStartEvent = 4;
+    const auto play = [](const char *where)
+    {
+        Rig rig;
+        EventItem hit{.number = 200}, inner{.number = 300};
+        hit.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 480)), hit), 0, 480}};
+        rig.bank.add(hit);
+        inner.triggered = {{rig.bank.command(kStartEvent, 200, 0, inner), 0, 480}};
+        rig.bank.add(inner);
+        const uint32_t entry = rig.bank.command(kStartEvent, 200, 0, rig.event, {.isEntry = true});
+        rig.event.triggered = {{where == std::string("playlist") ? rig.bank.multi({entry}, rig.event)
+                                : where == std::string("inner event")
+                                    ? rig.bank.nested(300, rig.event)
+                                    : rig.bank.command(kStartEvent, 200, 0, rig.event),
+                                24000, 480}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        return beginsIn(runtime.renderBlocks(80).left());
+    };
+    const std::vector<int> alone = play("track");
+    ASSERT_EQ(alone.size(), 1u);
+    EXPECT_GE(alone[0], 24000);
+    for (const char *where : {"playlist", "inner event"})
+        EXPECT_EQ(play(where), alone) << where;
+}
+
 TEST(Instruments, LimitsStealTheOldestOrRefuse)
 {
     for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // the oldest; none

@@ -544,6 +544,44 @@ TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
     EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
+// It begins in the middle of the music, which then loops there: each marker is told when it is heard, and once.
+TEST(Timeline, TellsOfTheMarkersOfAnInnerEventInTime)
+{
+    constexpr int kPlace = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
+    static int block;
+    static std::vector<std::pair<int, int>> told; // position and block
+    const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        told.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
+        return ZIRK_OK;
+    };
+    EventBank bank;
+    EventItem inner{.number = 200}, music{.number = 100};
+    inner.timeLocked = {{bank.silence(10000, inner), 0, 480000}};
+    for (uint32_t i = 0; i < 20; ++i)
+        inner.markers.push_back({300 + i, i * kDistance, "beat"});
+    bank.add(inner);
+    music.timeLocked = {{bank.nested(200, music), kPlace, 480000}};
+    music.markers = {{50, kPlace + kDistance, ""}};
+    music.transitions = {{51, 50, kPlace + kLoops * kDistance, kPlace + kLoops * kDistance}};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    told.clear();
+    for (block = 0; block < 170; ++block)
+        runtime.renderBlocks(1);
+    ASSERT_EQ(told.size(), size_t(kBeats));
+    for (int i = 0; i < kBeats; ++i)
+    {
+        const int beat = i < kLoops ? i : 1 + (i - 1) % (kLoops - 1);
+        EXPECT_EQ(told[size_t(i)].first, beat * kDistance / 48) << i;
+        EXPECT_NEAR(told[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
+    }
+}
+
 // A game counts in before the music goes on.
 TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
 {

@@ -73,6 +73,7 @@ public:
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
+    ClockTime comeTo() const; // what lies before it has come
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // For instruments that begin by themselves, not at a place of the timeline.
@@ -84,6 +85,8 @@ public:
     int32_t mLookaheadOverride = -1;     // ticks
 
     PlaylistPlaces mSustainedPlaylists; // until it goes on
+    ClockTime mCut = kNeverCut;         // where its event is cut off: nothing comes from there on
+    static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
     // How the last scheduling ended.
