@@ -356,10 +356,10 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 // However it jumps, and as an inner event that may play once.
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
-    constexpr uint32_t kRefuses = 0, kStopsTheOldest = 2;
+    constexpr uint32_t kRefuses = 0, kGoesOnUnheard = 1, kStopsTheOldest = 2;
     for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
         for (const char *way : {"jump", "lead-in", "lead-out", "seek"})
-            for (const uint32_t mode : {kRefuses, kStopsTheOldest})
+            for (const uint32_t mode : {kRefuses, kGoesOnUnheard, kStopsTheOldest})
             {
                 SCOPED_TRACE(std::string(kind) + ", " + way + ", " + std::to_string(mode));
                 EventBank bank;

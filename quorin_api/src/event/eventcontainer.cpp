@@ -12,7 +12,7 @@ EventContainer::~EventContainer()
 bool EventContainer::counts(EventInstance &event)
 {
     return event.state() >= EventInstance::State::PreparingToStart &&
-           event.state() <= EventInstance::State::Releasing && !event.hasPlayedOut();
+           event.state() <= EventInstance::State::Releasing && !event.isLeaving() && !event.hasPlayedOut();
 }
 
 // For one that begins so many samples from now: what has ended by then leaves its place anyway.

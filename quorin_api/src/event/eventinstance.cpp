@@ -849,6 +849,11 @@ bool EventInstance::hasPlayedOut()
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
+bool EventInstance::isLeaving() const
+{
+    return (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) || (mParent && mParent->isLeaving());
+}
+
 // Until the clock on which a group is planned has come so far.
 static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 {

@@ -104,6 +104,7 @@ public:
     EndTime getEndTime();
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
+    bool isLeaving() const; // it is cut off, and in its last fade by now
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
