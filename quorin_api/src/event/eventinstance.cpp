@@ -64,9 +64,14 @@ ClockTime EventInstance::horizon()
     if (!isTimelineActive())
         return 0;
     uint64_t ahead = mTimeline.lookahead();
-    if (const float speed = mMasterTrack->speed(); speed != 1)
+    const float speed = mMasterTrack->speed();
+    if (speed != 1)
         ahead = saturate<uint32_t>(double(ahead) * speed);
-    return clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
+    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
+    if (!isCutOff() || !(speed > 0))
+        return until;
+    // Behind that nothing begins: it would only take the place of others.
+    return std::min(until, clock() + saturate<ClockTime>((samplesToEnd() - samplesToStart()) * speed));
 }
 
 ZIRK_RESULT EventInstance::cacheClocks()
@@ -854,10 +859,10 @@ bool EventInstance::isLeaving() const
     return (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) || (mParent && mParent->isLeaving());
 }
 
-// Until the clock on which a group is planned has come so far.
+// Until the clock on which a group is planned has come so far. Any group around it may still wait for its own start.
 static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 {
-    ClockTime now = 0, parentStart = 0, parentNow = 0;
+    ClockTime now = 0, parentStart = 0;
     ZIRK::ChannelGroup *parent = nullptr;
     group->getDSPClock(nullptr, &now);
     if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
@@ -872,8 +877,7 @@ static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
             break;
     }
     parent->getDelay(&parentStart, nullptr);
-    parent->getDSPClock(nullptr, &parentNow);
-    const double waits = parentStart > parentNow ? samplesUntil(parent, parentStart) : 0;
+    const double waits = samplesUntil(parent, parentStart);
     return clock > now ? waits + double(clock - now) / speed : waits;
 }
 

@@ -105,6 +105,7 @@ public:
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
     bool isLeaving() const; // it is cut off, and in its last fade by now
+    bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); } // at some clock
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
