@@ -892,9 +892,10 @@ double EventInstance::samplesToStart() const
 // Its own, or that of an event around it. What is cut fades there, maybe under the one that goes on in its place.
 double EventInstance::samplesToEnd()
 {
+    constexpr ClockTime kLast = kFadeClocks + 8; // as clocks are rounded on the way
     double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
-        left = std::min(left, samplesUntil(mMasterTrack->channelGroup(), end.clock - std::min(end.clock, kFadeClocks)));
+        left = std::min(left, samplesUntil(mMasterTrack->channelGroup(), end.clock - std::min(end.clock, kLast)));
     return left;
 }
