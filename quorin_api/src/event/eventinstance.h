@@ -159,6 +159,7 @@ public:
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
+    double clockAt(ClockTime parentClock); // at one of the group around it, if its pitch stays
     ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
@@ -302,7 +303,6 @@ private:
     void setState(State state);
     void joinInputBus();
     void publishFigures();
-    double clockAt(ClockTime parentClock);
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
     ZIRK_RESULT makeRoomOnBuses(const FullBus &known);

@@ -148,7 +148,6 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     return ZIRK_OK;
 }
 
-// Its own clock at one of the group around it, if its pitch stays.
 double EventInstance::clockAt(ClockTime parentClock)
 {
     ClockTime start = 0;

@@ -188,8 +188,7 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 {
     if (!mInner)
         return ZIRK_OK;
-    const double ahead = double(clocksBetween(std::max(mStart, mNow), clock)) * pace();
-    return mInner->instrumentStopped(mInner->clock() + saturate<uint64_t>(ahead + 0.5));
+    return mInner->instrumentStopped(std::max(mInner->clock(), saturate<ClockTime>(mInner->clockAt(clock) + 0.5)));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const
