@@ -71,7 +71,8 @@ ClockTime EventInstance::horizon()
     if (!isCutOff() || !(speed > 0))
         return until;
     // Behind that nothing begins: it would only take the place of others.
-    return std::min(until, clock() + saturate<ClockTime>((samplesToEnd() - samplesToStart()) * speed));
+    const double left = (samplesToEnd() - samplesToStart()) * speed;
+    return std::min(until, saturate<ClockTime>(double(clock()) + left));
 }
 
 ZIRK_RESULT EventInstance::cacheClocks()

@@ -58,8 +58,9 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         showPosition();
         return ZIRK_OK;
     }
+    const bool isStill = mStage.isStillInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
+    ClockTime stop = isStill ? now : when; // its old place is not heard again
     if (fromSustain)
     {
         stop = when = std::max(when, latestRecord().clock); // which may lie ahead
@@ -71,7 +72,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
-    if (stop == when) // nothing lies between the two places
+    if (fromSustain || !isStill)
         ZIRK_TRY(joinAllAround(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
