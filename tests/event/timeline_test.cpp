@@ -450,6 +450,28 @@ TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
 }
 
+// It is planned while nobody knows yet when the transition ends.
+TEST(Timeline, WhatBeginsBehindATransitionDoesNotFadeInWithIt)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t chord = bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
+                                           {.loopCount = -1, .minimumDelay = 100, .maximumDelay = 100});
+    event.timeLocked = {{chord, 48000, 48000}};
+    event.markers = {{50, 48000, "chord"}};
+    event.transitions = {{51, 50, 9600, 9600}};
+    event.transitions[0].timeline = {.length = 4800, .leadOut = 2400};
+    event.transitions[0].timeline.fadeIn = {{event.masterTrack(), bank.shape({{0, 0}, {4800, 1}}, true)}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(60).left();
+    const int begin = 9600 + 2400 + 4800;
+    EXPECT_EQ(spansIn(heard), (std::vector<Span>{{begin, int(heard.size())}}));
+    EXPECT_NEAR(heard[begin], 0.5f * kSide, 1e-4f);
+}
+
 TEST(Timeline, ASeekEndsTheLoopsOfATransition)
 {
     EventBank bank;
