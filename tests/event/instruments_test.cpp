@@ -199,6 +199,24 @@ TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
     }
 }
 
+// However shortly before that end it comes to it.
+TEST(Instruments, APlaylistPlaysOutWhatBeginsShortlyBeforeItsEnd)
+{
+    constexpr uint32_t kInner = 200, kLength = 24000;
+    for (uint32_t end = kLength + 100; end < kLength + 1500; end += 100)
+    {
+        Rig rig;
+        EventItem inner{.number = kInner};
+        inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.1f, int(kLength))), inner), 0, kLength}};
+        rig.bank.add(inner);
+        const uint32_t entry = rig.bank.nested(kInner, rig.event, {.isEntry = true});
+        rig.event.triggered = {{rig.bank.multi({entry, rig.blip(0.3f)}, rig.event, 0, {.loopCount = -1}), 0, end}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(startedOnce(runtime, 70), (std::vector<float>{0.1f, 0.3f})) << end;
+    }
+}
+
 // Its pitch follows a parameter: 0 stops it, and 1 leaves it as it is.
 TEST(Instruments, AScattererThatStandsStillGathersNothing)
 {

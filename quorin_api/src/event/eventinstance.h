@@ -102,6 +102,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
+    ZIRK_RESULT planUpTo(ClockTime parentClock);
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.

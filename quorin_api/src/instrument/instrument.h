@@ -109,6 +109,8 @@ public:
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
+    // Playlists and events know their end when they have planned all that they play.
+    virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
     // Another one begins there, at its own end.
     virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
     // Does it count for a limit at that clock? What has ended by itself by then leaves room.

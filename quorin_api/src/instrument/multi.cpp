@@ -67,15 +67,13 @@ void MultiInstrumentInstance::refreshEntryEnd()
     }
 }
 
-// A playlist among the entries knows its end when it has planned all that it plays.
 ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
-    PlaylistInstrumentInstance *inner = latest ? latest->asPlaylist() : nullptr;
-    for (int i = 0; i < 2 && inner && mChildrenEnd.state == EndTime::Unknown; ++i) // the second time it is finished
+    for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i) // the second time it is finished
     {
-        ZIRK_TRY(inner->planUpTo(limit));
-        mChildrenEnd = inner->getEndTime();
+        ZIRK_TRY(latest->planUpTo(limit));
+        mChildrenEnd = latest->getEndTime();
     }
     return ZIRK_OK;
 }
