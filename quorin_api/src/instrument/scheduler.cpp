@@ -21,7 +21,7 @@ bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
            managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
-ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const
+ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
 {
     PlaybackCore &core = mStage.timeline().core();
     if (!core.hasRoomForInstrument())
@@ -34,11 +34,7 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
     ZIRK_TRY(calculateStart(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
-    if (onMainSlot && !isRefused(trigger, start))
-        ZIRK_TRY(startInstrument(trigger, kMainSlot, start, stop));
-    if (onLeavingSlot && !isRefused(trigger, start)) // the first one may have taken the last place
-        ZIRK_TRY(startInstrument(trigger, kLeavingSlot, start, stop));
-    return ZIRK_OK;
+    return isRefused(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
 ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
@@ -145,9 +141,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     if (trigger.isTimeLocked)
     {
         // Wherever the cursor came in, the sound is where it would be had it played from its place on.
-        const int64_t placed = trigger.slots[slot].timeLockedStart;
-        all.start = ClockTime(std::max(int64_t(start), placed));
-        const ClockTime passed = ClockTime(int64_t(all.start) - placed);
+        all.start = ClockTime(std::max(int64_t(start), mPlaceStart));
+        const ClockTime passed = ClockTime(int64_t(all.start) - mPlaceStart);
         all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);
         all.keepsTime = true;
     }
