@@ -361,11 +361,11 @@ ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
     return first;
 }
 
-void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
-                                                         ClockTime clock)
+void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
+                                                         ClockTime to)
 {
     for (InstrumentInstance *instance : trigger.instances)
-        if (isActiveOn(slot, *instance) && instance->mEventStart >= clock)
+        if (isActiveOn(slot, *instance) && from <= instance->mEventStart && instance->mEventStart <= to)
             cancelInstance(*instance);
 }
 

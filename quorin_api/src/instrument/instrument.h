@@ -249,8 +249,9 @@ public:
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
     int forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);   // at that clock; of how many
-    void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
-                                  ClockTime clock); // that begin from then on
+    // That begin from then on.
+    void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
+                                  ClockTime to = UINT64_MAX);
     void enterTransition(const TriggerState &trigger, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 

@@ -8,6 +8,8 @@
 
 #include <cmath>
 
+constexpr ClockTime kRounding = 8; // between the clocks of inner and outer events
+
 InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
 {
     return trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
@@ -34,12 +36,15 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     ZIRK_TRY(calculateStart(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
+    // The timeline may have come to the place again while the instrument waits for this point of the grid.
+    if (trigger.model->mQuantization)
+        managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
+                                                    start + kRounding);
     return isRefused(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
 ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 {
-    constexpr ClockTime kRounding = 8; // between the clocks of inner and outer events
     const ClockTime earliest = mStage.clock() + mStage.scheduleDelay() + 1;
     for (const InstrumentInstance *instance : trigger.instances)
     {

@@ -21,8 +21,8 @@ public:
         mHasOverride = true;
     }
 
-    Ticks mStart = 0; // where it is triggered: its place, or the place where the cursor comes in
-    Ticks mEnd = 0;   // where it ends, if that lies in the window
+    Ticks mStart = 0;        // where it is triggered: its place, or the place where the cursor comes in
+    Ticks mEnd = 0;          // where it ends, if that lies in the window
     int64_t mPlaceStart = 0; // the clock there; see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
