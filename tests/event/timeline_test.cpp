@@ -628,14 +628,22 @@ TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
 
 TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
 {
-    for (const bool isNested : {false, true})
+    enum Kind
+    {
+        Sound,
+        InnerEvent,
+        Playlist
+    };
+    for (const Kind kind : {Sound, InnerEvent, Playlist})
         for (const int length : {24000, 60000}) // one is over by then
         {
             EventBank bank;
             EventItem inner{.number = 200}, scene{.number = 100};
-            EventItem &player = isNested ? inner : scene;
-            player.triggered = {{bank.instrument(bank.waveform(constant(0.25f, length)), player), 0, 48000}};
-            if (isNested)
+            EventItem &player = kind == InnerEvent ? inner : scene;
+            const uint32_t tone = bank.waveform(constant(0.25f, length));
+            const uint32_t sound = bank.instrument(tone, player, {.isEntry = kind == Playlist});
+            player.triggered = {{kind == Playlist ? bank.multi({sound}, player) : sound, 0, 48000}};
+            if (kind == InnerEvent)
             {
                 bank.add(inner);
                 scene.triggered = {{bank.nested(200, scene), 0, 48000}};
@@ -648,7 +656,7 @@ TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
             EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
             const Samples more = runtime.renderBlocks(100).left();
             heard.insert(heard.end(), more.begin(), more.end());
-            EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, length}})) << isNested;
+            EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, length}})) << kind;
         }
 }
 

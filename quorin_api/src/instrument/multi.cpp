@@ -144,17 +144,16 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediate)
 {
     mIsLast = true;
-    ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
-    mLocalStop = local;
+    if (!mIsFinished)
+        ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
     ZIRK_TRY(stopEntries(local, immediate));
-    mEntriesLeft = 0;
     mIsFinished = true;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
 {
-    ZIRK_TRY(scheduleUpTo(toLocal(clock), clock)); // the halt may lie behind all that is planned
+    ZIRK_TRY(planUpTo(clock)); // the halt may lie behind all that is planned
     if (mEntry < 0)
         return ZIRK_OK;
     PlaylistPlace place = {.entry = mEntry, .entriesLeft = mEntriesLeft};
