@@ -698,6 +698,19 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
     }
 }
 
+TEST(Instruments, APauseWithoutLengthHoldsNothingUp)
+{
+    Rig rig;
+    const uint32_t shot = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 240)), rig.event, {.isEntry = true});
+    const uint32_t pause = rig.bank.silence(0, rig.event, {.isEntry = true});
+    rig.event.triggered = {{rig.bank.multi({shot, pause}, rig.event, 0, {.loopCount = -1}), 0, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    for (const float sample : runtime.renderBlocks(60).left())
+        ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f);
+}
+
 // One with a pitch of its own ends between two samples of the outer one. No sample has both sounds.
 TEST(Instruments, APlaylistWithAPitchLeavesWhereTheNextSoundBegins)
 {

@@ -247,7 +247,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     }
     if (isFree)
         return joinVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
-    for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
+    for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // as they come
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
             if (visit.end > when)
                 ZIRK_TRY(joinVisit(*trigger, slot, visit, clock));

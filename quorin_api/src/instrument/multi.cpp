@@ -100,7 +100,7 @@ void MultiInstrumentInstance::skipRounds(double length)
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(planEntry(limit));
-    const double firstRest = mChildrenEnd.rest;
+    const EndTime begin = mChildrenEnd;
     constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
     for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
@@ -120,7 +120,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
                 ZIRK_TRY(latest->makeWay(start));
         }
         if (mChildrenEnd.rest < 0 && i == playlist().mEntries.count())
-            skipRounds(mChildrenEnd.rest - firstRest);
+            skipRounds(mChildrenEnd.rest - begin.rest);
         if (mEntriesLeft == 0)
             break;
         const double rest = mChildrenEnd.rest;
@@ -135,8 +135,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         if (mEntriesLeft > 0)
             --mEntriesLeft;
         ZIRK_TRY(planEntry(limit));
-        if (mChildrenEnd.clock <= start && mChildrenEnd.rest >= 0) // those without length would never come to an end
-            break;
+        const bool isWholeRound = i >= playlist().mEntries.count();
+        if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.rest >= 0)
+            break; // entries without length would never come to an end
     }
     return ZIRK_OK;
 }
