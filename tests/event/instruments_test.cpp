@@ -680,6 +680,39 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
     }
 }
 
+// A bar may play once at a time, and loops.
+TEST(Instruments, ALimitedOneFollowsItselfWithoutAHole)
+{
+    enum Kind
+    {
+        Inner,
+        Playlist,
+        PlaylistOfInner
+    };
+    constexpr uint32_t kInner = 200, kBar = 12000;
+    for (const Kind kind : {Inner, Playlist, PlaylistOfInner})
+    {
+        Rig rig;
+        EventItem inner{.number = kInner};
+        const uint32_t tone = rig.bank.waveform(constant(0.1f, int(kBar)));
+        inner.triggered = {{rig.bank.instrument(tone, inner), 0, kBar}};
+        rig.bank.add(inner);
+        const InstrumentItem entry{.isEntry = true}, limited{.maxPolyphony = 1};
+        const uint32_t bar = kind == Inner ? rig.bank.nested(kInner, rig.event, limited)
+                             : kind == Playlist
+                                 ? rig.bank.multi({rig.bank.instrument(tone, rig.event, entry)}, rig.event, 0, limited)
+                                 : rig.bank.multi({rig.bank.nested(kInner, rig.event, entry)}, rig.event, 0, limited);
+        rig.event.triggered = {{bar, 0, kBar}};
+        rig.event.markers = {{50, 0, "again"}};
+        rig.event.transitions = {{51, 50, kBar, kBar}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        for (const float sample : runtime.renderBlocks(100).left())
+            ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f) << kind;
+    }
+}
+
 TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
 {
     Rig rig;

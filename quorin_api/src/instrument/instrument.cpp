@@ -421,7 +421,8 @@ void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, Clo
 void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
 {
     for (InstrumentInstance *instance : mInstances)
-        instance->enterTransition(clock);
+        if (const ClockTime stop = instance->getStopTime(); !stop || stop > clockFor(*instance, clock))
+            instance->enterTransition(clock);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::cacheClocks()

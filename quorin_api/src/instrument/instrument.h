@@ -114,13 +114,7 @@ public:
     // Another one begins there, at its own end.
     virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
     // Does it count for a limit at that clock? What has ended by itself by then leaves room.
-    bool isActiveAt(ClockTime clock)
-    {
-        if (!isActive())
-            return false;
-        const EndTime end = getEndTime();
-        return end.state != EndTime::Known || end.clock > clock;
-    }
+    bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }

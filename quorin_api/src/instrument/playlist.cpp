@@ -139,6 +139,18 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     return first;
 }
 
+ZIRK_RESULT PlaylistInstrumentInstance::planUpTo(ClockTime clock)
+{
+    if (!mIsFinished)
+        return scheduleUpTo(toLocal(clock), clock);
+    if (mChildrenEnd.state != EndTime::Unknown)
+        return ZIRK_OK;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->planUpTo(toLocal(clock)));
+    refreshChildrenEnd();
+    return ZIRK_OK;
+}
+
 // When the last one has gone, what it said still counts.
 void PlaylistInstrumentInstance::refreshChildrenEnd()
 {

@@ -27,10 +27,7 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidChaining() { mIsLast = true; }
-    ZIRK_RESULT planUpTo(ClockTime clock) override
-    {
-        return mIsFinished ? ZIRK_OK : scheduleUpTo(toLocal(clock), clock);
-    }
+    ZIRK_RESULT planUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
