@@ -333,7 +333,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         if (trigger->hasConditions) // its parameter may have started it just now
             result.note(reevaluateParameters(id, 0));
         else
-            result.note(mTimeline.scheduler().schedule(*trigger, true, false));
+            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
     result.note(mTimeline.scheduleImmediate(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)

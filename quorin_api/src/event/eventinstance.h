@@ -102,6 +102,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
+    ZIRK_RESULT planUpTo(ClockTime parentClock);
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
     bool isLeaving() const; // it is cut off, and in its last fade by now
@@ -202,7 +203,7 @@ public:
     InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }
     InstrumentInstanceManager &timeLockedInstruments() override { return mTimeLockedInstruments; }
     ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool timeLocked,
-                                           int64_t timeLockedStart, TimelineSlot slot) override;
+                                           TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
@@ -333,6 +334,7 @@ private:
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger);
+    ZIRK_RESULT joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit, ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
     // --- Sounds of the host, which must outlive the mixer's use of them.

@@ -139,6 +139,18 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     return first;
 }
 
+ZIRK_RESULT PlaylistInstrumentInstance::planUpTo(ClockTime clock)
+{
+    if (!mIsFinished)
+        return scheduleUpTo(toLocal(clock), clock);
+    if (mChildrenEnd.state != EndTime::Unknown)
+        return ZIRK_OK;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->planUpTo(toLocal(clock)));
+    refreshChildrenEnd();
+    return ZIRK_OK;
+}
+
 // When the last one has gone, what it said still counts.
 void PlaylistInstrumentInstance::refreshChildrenEnd()
 {
@@ -194,7 +206,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
         clock = cutAt(clock);
     mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
+    {
         ZIRK_TRY(stopChildren(local, mIsCut));
+        mLocalStop = mLocalStop ? std::min(mLocalStop, local) : local;
+    }
     resolvePendingStop();
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
@@ -203,6 +218,23 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
+}
+
+bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
+{
+    const ClockTime local = toLocal(clock);
+    if (mLocalStop <= local)
+        return false;
+    mChildren.destroyIdle(); // what was not to begin any more
+    for (InstrumentInstance *child : mChildren.instances())
+    {
+        child->forgetStop(local);
+        mChildrenEnd = {EndTime::Unknown};
+    }
+    mLocalStop = mPendingStop = mEffectiveStop = 0;
+    mIsFinished = mIsLast = mIsCut = mFadesAtStop = false;
+    mState = State::Playing;
+    return mGroup->setDelay(mStart, 0, true) == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()

@@ -14,6 +14,7 @@ public:
 
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    bool forgetStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor() override;
     EndTime getEndTime() override;
     ZIRK_RESULT makeWay(ClockTime clock) override;
@@ -26,7 +27,7 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidChaining() { mIsLast = true; }
-    ZIRK_RESULT planUpTo(ClockTime clock) { return mIsFinished ? ZIRK_OK : scheduleUpTo(toLocal(clock), clock); }
+    ZIRK_RESULT planUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
