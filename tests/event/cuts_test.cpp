@@ -277,6 +277,29 @@ TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
     }
 }
 
+// The next entry is planned where this one would have ended at its old pitch.
+TEST(Cuts, SpareTheEndOfAnEntryWhosePitchWavers)
+{
+    for (int length = 9000; length < 17000; length += 1000)
+    {
+        Samples sound = constant(kLevel, length);
+        constexpr int kEdge = 200;
+        for (int i = 0; i < kEdge; ++i)
+            sound[size_t(i)] = sound[size_t(length - 1 - i)] = kLevel * float(i) / kEdge;
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t entry = bank.next(), wave = bank.oscillator(entry, 1, 0, 2, 3);
+        bank.instrument(bank.waveform(sound), event,
+                        {.isEntry = true, .properties = {{.index = 1, .modulators = {wave}}}, .number = entry});
+        event.triggered = {{bank.multi({entry}, event, 0, {.loopCount = 3}), 0, 48000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_LT(largestStep(runtime.renderBlocks(150).left()), 1.3f * kLevel * kSide / kEdge) << length;
+    }
+}
+
 // Its end is planned together with its start. The shortest are over before a whole fade.
 TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
 {

@@ -266,7 +266,11 @@ ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 {
     mEnd.keepAt(clocksPerSample());
-    return mChannel ? unlessGone(mChannel->setPitch(getPitch())) : ZIRK_OK;
+    if (!mChannel)
+        return ZIRK_OK;
+    if (!mEnd.isMeasured() && std::exchange(mSuccessor, 0)) // it does not end there any more, but plays out
+        ZIRK_TRY(setDelaysIfReady());
+    return unlessGone(mChannel->setPitch(getPitch()));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
