@@ -278,7 +278,7 @@ TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
 }
 
 // The next entry is planned where this one would have ended at its old pitch.
-TEST(Cuts, SpareTheEndOfAnEntryWhosePitchWavers)
+TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
 {
     for (int length = 9000; length < 17000; length += 1000)
     {
@@ -296,7 +296,7 @@ TEST(Cuts, SpareTheEndOfAnEntryWhosePitchWavers)
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        EXPECT_LT(largestStep(runtime.renderBlocks(150).left()), 1.3f * kLevel * kSide / kEdge) << length;
+        EXPECT_LT(largestStep(runtime.renderBlocks(150).left()), 1.1f * kLevel * kSide / 64) << length;
     }
 }
 

@@ -268,9 +268,22 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     mEnd.keepAt(clocksPerSample());
     if (!mChannel)
         return ZIRK_OK;
-    if (!mEnd.isMeasured() && std::exchange(mSuccessor, 0)) // it does not end there any more, but plays out
-        ZIRK_TRY(setDelaysIfReady());
+    if (!mEnd.isMeasured())
+        ZIRK_TRY(moveEnd());
     return unlessGone(mChannel->setPitch(getPitch()));
+}
+
+// At another pace it may still sound where it is cut, or where the next sound was planned to follow it.
+ZIRK_RESULT SoundSourceInstrumentInstance::moveEnd()
+{
+    if (mSuccessor > mNow)
+    {
+        const ClockTime latest = std::exchange(mSuccessor, 0) + kFadeClocks;
+        if (!mEnd.isCut() || mEnd.asked() > latest)
+            mEnd.ask(latest, true);
+    }
+    const bool hasTimeToFade = mEnd.asked() > mNow + kFadeClocks;
+    return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
