@@ -29,6 +29,7 @@ class PlaybackSystem;
 struct FullBus;
 struct InFading;
 struct InLending;
+struct InMoving;
 struct InParent;
 struct InReleased;
 struct InStarting;
@@ -41,6 +42,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
                             public ListNode<EventInstance, InStarting>,
+                            public ListNode<EventInstance, InMoving>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -78,6 +80,9 @@ public:
     ZIRK_RESULT giveWay() { return stopPlaying(StopMode_Quick); }
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
+    ZIRK_RESULT keyOffForHost(); // with the parameters that he sets in this frame
+    ZIRK_RESULT seekForHost(Ticks position);
+    ZIRK_RESULT moveLate();
     ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
@@ -289,7 +294,7 @@ private:
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    ZIRK_RESULT moveLate();
+    bool movesWithFrame();
     bool goesOn() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // an event in it, whose effects may ring out
@@ -384,7 +389,7 @@ private:
         Ticks position;
     };
     std::optional<SeekInPass> mLastSeek; // since its start
-    std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
+    std::optional<Ticks> mLateSeek;      // that the host has asked for, like the next ones; see moveLate
     int mLateKeyOffs = 0;
     bool mOwesAnswer = false; // to the host, who has called for a start
     bool mIsReleased = false;

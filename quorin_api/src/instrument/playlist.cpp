@@ -249,6 +249,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
     return fadeOutAtStop();
 }
 
+// Entries that fade at a stop to come would do so beside it, as their clock runs at another speed now.
+ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
+{
+    ZIRK_TRY(mGroup->setPitch(getPitch()));
+    if (!mIsCut || mFadesAtStop || mEffectiveStop <= mNow)
+        return ZIRK_OK;
+    mFadesAtStop = true;
+    return fadeOutAtStop();
+}
+
 ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor()
 {
     if (!mIsCut || mFadesAtStop)

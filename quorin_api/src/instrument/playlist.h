@@ -67,7 +67,7 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
-    ZIRK_RESULT applyPitch() override { return mGroup->setPitch(getPitch()); }
+    ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT fadeOutAtStop();
     ZIRK_RESULT onPositionedChanged() override;
