@@ -14,12 +14,6 @@ constexpr uint32_t kShortRingMs = 150;
 constexpr uint32_t kFrameMs = 10;     // in which a host makes the calls of one frame
 constexpr uint32_t kPatienceMs = 500; // with layers that seek
 
-uint32_t ChannelStream::startOf(const Stream &stream)
-{
-    const auto *parent = static_cast<const Stream *>(stream.mSubSoundParent);
-    return parent ? parent->mInitialPosition : stream.mInitialPosition;
-}
-
 static bool canSeek(const Stream &stream)
 {
     const File *file = stream.mCodec->mFile;
@@ -71,7 +65,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mFinished = false;
         mFrame = 0;
         mSoundLoop = here().loop;
-        restartRing(stream, 0, startOf(stream));
+        restartRing(stream, 0, stream.start());
         if (whole)
             ring.mFilledTo = UINT64_MAX;
 
@@ -390,7 +384,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const bool whole = stream.hasFlag(SOUND_IN_RING);
-    const uint32_t first = whole ? 0 : startOf(stream);
+    const uint32_t first = whole ? 0 : stream.start();
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
     const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // where the ring begins now
     if (unplayed && !whole && position == first && !stream.hasNewLoop())
@@ -435,7 +429,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         mPosition = positionOf(saturate<uint32_t>(double(stream.mPosition) + round * factor - double(ahead)));
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
         mSoundLoop.points = stretched(mSoundLoop.points, factor);
-        isAtStart = before == startOf(stream);
+        isAtStart = before == stream.start();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));
     return isAtStart ? decodeAgain(stream) : ZIRK_OK;
@@ -514,7 +508,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
     // The next play can't begin with what the ring has now.
-    if (canSeek(stream) && (result != ZIRK_OK || now != startOf(stream)))
+    if (canSeek(stream) && (result != ZIRK_OK || now != stream.start()))
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);

@@ -21,9 +21,6 @@ public:
     explicit ChannelStream(SystemCore *system) { mSystem = system; }
     ~ChannelStream() override;
 
-    // Where each play of a stream begins, in samples.
-    static uint32_t startOf(const Stream &stream);
-
     bool isStream() const override { return true; }
     ZIRK_RESULT alloc(SoundI *sound) override;
     ZIRK_RESULT start() override;

@@ -99,7 +99,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
 ZIRK_RESULT Stream::switchSubSound(int index)
 {
     ZIRK_TRY(updateSubSound(index));
-    ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
+    ZIRK_TRY(setPosition(start(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
     setFlags(SOUND_RING_MOVED); // the host reads from here on, or the first play fills it
@@ -309,6 +309,14 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 }
 
 // --- Position
+
+// Each subsound has a length of its own, and a loop, which may change. From behind that it goes on inside.
+uint32_t Stream::start() const
+{
+    const uint32_t position = mLength ? mInitialPosition % mLength : 0;
+    const Loop own = loop();
+    return own.goesBackAt(position) ? uint32_t(own.points.enter(position)) : position;
+}
 
 void Stream::forgetEnd()
 {
