@@ -205,7 +205,7 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 }
 
 // A slider is moved, and the server refuses just then: the song goes on where it was.
-TEST(BusyServer, StopsNoSong)
+TEST_P(NetStream, GoesOnWhenABusyServerRefusesASeek)
 {
     for (const std::string &file : {makeWav(song(), kRate), makeOgg(song(), kRate)})
     {
@@ -213,18 +213,20 @@ TEST(BusyServer, StopsNoSong)
         const HttpAnswer serve = serveFile(file);
         HttpServer server([&](HttpConnection &client)
                           { isBusy.exchange(false) ? void(client.send("HTTP/1.1 503 Busy\r\n\r\n")) : serve(client); });
-        OfflineEngine engine;
         Samples heard[2];
         for (const bool seeks : {false, true})
         {
-            ZIRK::Sound *sound = nullptr;
-            ASSERT_EQ(engine->createStream(server.url("/song").c_str(), ZIRK_LOOP_OFF, nullptr, &sound), ZIRK_OK);
+            ZIRK::Sound *sound = open(server.url("/song"), ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | GetParam());
             ZIRK::Channel *channel = engine.play(sound);
             engine.renderBlocks(10);
             isBusy = seeks;
             if (seeks)
             {
-                EXPECT_NE(channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                ZIRK_RESULT result = channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM);
+                for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION;
+                     GetParam() && state == ZIRK_OPENSTATE_SETPOSITION;)
+                    result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
+                EXPECT_NE(result, ZIRK_OK);
             }
             heard[seeks] = engine.renderBlocks(120).left();
             EXPECT_EQ(sound->release(), ZIRK_OK);

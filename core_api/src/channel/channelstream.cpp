@@ -363,6 +363,9 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(canSeek(stream), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+            if (has(kVoicePlaying))
+                ZIRK_TRY(followPosition(stream));
+            mSoughtFrom = mPosition;
             set(kVoiceHoldPause);
             set(kVoiceWaits, false);
             joinFrame();
@@ -550,12 +553,17 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     set(kVoiceHoldPause, false);
     if (mDriven && mSound == stream)
     {
-        set(kVoiceWaits, result == ZIRK_OK);
-        // Nobody refills a stream that failed: its ring would go round for ever.
-        ZIRK_TRY(result == ZIRK_OK ? goOnWithLayers() : finish());
+        if (result != ZIRK_OK) // it goes on where it was
+        {
+            mPosition = mSoughtFrom;
+            set(kVoiceWentBack);
+        }
+        set(kVoiceWaits);
+        ZIRK_TRY(goOnWithLayers());
     }
     lock.leave();
-    return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
+    const ZIRK_RESULT refilled = has(kVoiceRefill) ? finishRefill() : ZIRK_OK; // also when the loop has changed
+    return result == ZIRK_OK ? refilled : result;
 }
 
 // Does the ring hold enough of what comes next, before any loop or end? Most loops end far behind it.
