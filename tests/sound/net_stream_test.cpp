@@ -133,6 +133,22 @@ TEST_P(NetStream, EndsWithItsData)
     }
 }
 
+// This server can't send the beginning again. That must not cost the last samples.
+TEST_P(NetStream, PlaysALoopOnceWhereItCannotGoBack)
+{
+    constexpr int kBlocks = 60;
+    const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * 512 * kBlocks);
+    HttpServer server(respond("HTTP/1.0 200 OK", "Content-Length: " + std::to_string(wav.size()) + "\r\n", wav));
+    ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | GetParam());
+    ZIRK::Channel *channel = engine.play(sound);
+    EXPECT_EQ(difference(engine.renderBlocks(kBlocks).left(), song().left(0, 512 * kBlocks)), 0);
+    engine.renderBlocks(2);
+    bool playing = true;
+    channel->isPlaying(&playing);
+    EXPECT_FALSE(playing);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 // Positions have 32 bits.
 TEST_P(NetStream, PlaysAStationForMoreThanADay)
 {

@@ -160,8 +160,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
-        const bool hasEnd = mLength != kUnknownLength || mMode & ZIRK_OPENUSER || canGoBack;
-        const bool loops = loop.isOn && loop.count != 0 && hasEnd && !fitsIntoRing();
+        const bool loops = loop.isOn && loop.count != 0 && canGoBack && !fitsIntoRing();
         // Where the length is a guess, sound and loop go on up to the end of the data.
         const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
