@@ -4,6 +4,7 @@
 #include "file/file.h"
 #include "file/net.h"
 #include "sound/stream.h"
+#include "support/flac_file.h"
 #include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
@@ -223,7 +224,11 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 // A slider is moved, and the server refuses just then: the song goes on where it was.
 TEST_P(NetStream, GoesOnWhenABusyServerRefusesASeek)
 {
-    for (const std::string &file : {makeWav(song(), kRate), makeOgg(song(), kRate)})
+    std::vector<int32_t> integers;
+    for (const float sample : song().samples)
+        integers.push_back(int32_t(sample * 32768));
+    for (const std::string &file :
+         {makeWav(song(), kRate), makeOgg(song(), kRate), makeFlac(integers, {.rate = kRate})})
     {
         std::atomic<bool> isBusy = false;
         const HttpAnswer serve = serveFile(file);
