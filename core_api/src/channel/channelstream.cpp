@@ -14,17 +14,11 @@ constexpr uint32_t kShortRingMs = 150;
 constexpr uint32_t kFrameMs = 10;     // in which a host makes the calls of one frame
 constexpr uint32_t kPatienceMs = 500; // with layers that seek
 
-static bool canSeek(const Stream &stream)
-{
-    const File *file = stream.mCodec->mFile;
-    return !file || file->has(File::SEEKABLE);
-}
-
 // What comes over a network comes when it comes: a line that is just fast enough never makes up for lost time.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     const File *file = stream.mCodec->mFile;
-    return !canSeek(stream) || (file && file->isFromNetwork() && !has(kVoiceVirtual));
+    return !stream.canSeek() || (file && file->isFromNetwork() && !has(kVoiceVirtual));
 }
 
 ChannelStream::~ChannelStream()
@@ -360,7 +354,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(canSeek(stream), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
+        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
@@ -396,7 +390,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
         *moved = true;
         return mDriven->setPosition(0);
     }
-    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !canSeek(stream));
+    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
     *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
     if (!*moved)
@@ -511,7 +505,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
     // The next play can't begin with what the ring has now.
-    if (canSeek(stream) && (result != ZIRK_OK || now != stream.start()))
+    if (stream.canSeek() && (result != ZIRK_OK || now != stream.start()))
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -524,7 +518,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
-    else if (canSeek(stream) && !stays) // the sound goes on where it was, which its codec has left
+    else if (stream.canSeek() && !stays) // the sound goes on where it was, which its codec has left
     {
         stream.mPosition = kUnknownLength;
         set(kVoiceRefill);
@@ -613,7 +607,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     }
     const LoopPoints asked = next.loop.points;
     ZIRK_RESULT result = ZIRK_OK;
-    if (canSeek(stream)) // else it goes on with what comes
+    if (stream.canSeek()) // else it goes on with what comes
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
         result = stream.fill(uint32_t(next.inRing % ringLength), ahead, next.loop, true);
@@ -639,7 +633,7 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
     if (has(kVoiceVirtual))
         stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
-    if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
+    if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !stream.canSeek())
         return ZIRK_OK; // is about to happen, or never will
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -862,7 +856,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const bool isGone = result != ZIRK_OK && stream.isMediumGone();
         if (result != ZIRK_OK && !isGone)
             return giveUp(stream, result);
-        if (isGone && canSeek(stream))
+        if (isGone && stream.canSeek())
         {
             set(kVoiceMissed);
             return ZIRK_OK;

@@ -159,8 +159,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         // Songs find their end anew when the host changes their speed.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
-        const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
-        const bool loops = loop.isOn && loop.count != 0 && canGoBack && !fitsIntoRing();
+        const bool loops = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
         // Where the length is a guess, sound and loop go on up to the end of the data.
         const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
@@ -324,6 +323,11 @@ void Stream::forgetEnd()
     clearFlags(SOUND_PLAYED | SOUND_ENDED);
     if (mSubSoundParent)
         mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);
+}
+
+bool Stream::canSeek() const
+{
+    return mCodec->mDescription.setposition && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE));
 }
 
 bool Stream::bytesToSamples(uint32_t bytes, uint32_t *samples) const

@@ -32,6 +32,8 @@ public:
         return flush(own);
     }
     bool fitsIntoRing() const;
+    // Else it is played once, from its beginning on.
+    bool canSeek() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Of a song: places, loop and length take `factor` times as long. The caller holds CRIT_STREAM_UPDATE.
     ZIRK_RESULT setSpeed(float speed, double factor);
