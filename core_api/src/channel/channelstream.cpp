@@ -59,7 +59,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mFinished = false;
         mFrame = 0;
         mSoundLoop = here().loop;
-        restartRing(stream, 0, stream.start());
+        restartRing(stream, 0, stream.startPosition());
         if (whole)
             ring.mFilledTo = UINT64_MAX;
 
@@ -381,7 +381,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const bool whole = stream.hasFlag(SOUND_IN_RING);
-    const uint32_t first = whole ? 0 : stream.start();
+    const uint32_t first = whole ? 0 : stream.startPosition();
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
     const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // where the ring begins now
     if (unplayed && !whole && position == first && !stream.hasNewLoop())
@@ -426,7 +426,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         mPosition = positionOf(saturate<uint32_t>(double(stream.mPosition) + round * factor - double(ahead)));
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
         mSoundLoop.points = stretched(mSoundLoop.points, factor);
-        isAtStart = before == stream.start();
+        isAtStart = before == stream.startPosition();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));
     return isAtStart ? decodeAgain(stream) : ZIRK_OK;
@@ -505,7 +505,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
     // The next play can't begin with what the ring has now.
-    if (stream.canSeek() && (result != ZIRK_OK || now != stream.start()))
+    if (stream.canSeek() && (result != ZIRK_OK || now != stream.startPosition()))
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);

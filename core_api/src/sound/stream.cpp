@@ -99,7 +99,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
 ZIRK_RESULT Stream::switchSubSound(int index)
 {
     ZIRK_TRY(updateSubSound(index));
-    ZIRK_TRY(setPosition(start(), ZIRK_TIMEUNIT_PCM));
+    ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
     setFlags(SOUND_RING_MOVED); // the host reads from here on, or the first play fills it
@@ -309,7 +309,7 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 // --- Position
 
 // Each subsound has a length of its own, and a loop, which may change. From behind that it goes on inside.
-uint32_t Stream::start() const
+uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
     const Loop own = loop();

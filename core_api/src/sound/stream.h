@@ -42,7 +42,7 @@ public:
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
     // Where each play begins, in samples.
-    uint32_t start() const;
+    uint32_t startPosition() const;
     // Has the loop changed since the ring was filled for a play from the start?
     bool hasNewLoop() const { return !(mFilledFor == loop()); }
     // Where the last fill began.
@@ -58,7 +58,7 @@ public:
     Relaxed<bool> mIsLengthGuessed;      // it ends with its data
     uint32_t mRingLength = 0;            // samples that the ring has room for
     uint32_t mBlockLength = 0;           // samples that one refill decodes
-    uint32_t mInitialPosition = 0;       // where the host wants each play to start; ask start()
+    uint32_t mInitialPosition = 0;       // where the host wants each play to start; ask startPosition
     int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
     Relaxed<uint32_t> mPosition;         // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill

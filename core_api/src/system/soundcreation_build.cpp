@@ -370,7 +370,7 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
     if (first.mLength)
         first.mInitialPosition %= first.mLength; // now: a length that is a guess may grow
-    ZIRK_TRY(first.setPosition(first.start(), ZIRK_TIMEUNIT_PCM));
+    ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
     first.setFlags(SOUND_RING_MOVED); // the first play fills it
