@@ -493,6 +493,37 @@ TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
         }
 }
 
+// Another sound takes its channel, or it moves to where nobody hears it. Eight samples add up to nothing here, too, or
+// to little while it fades: if it held its last one, their mean would be up to 0.5.
+TEST(ChainEnd, OfABrightToneLeavesNoThump)
+{
+    for (const int channels : {1, 2, 6})
+        for (const bool isTaken : {true, false})
+            for (const int start : {0, 1, 2, 3})
+            {
+                OfflineEngine engine({.maxChannels = 1});
+                const Samples left = sine(6000, 48000, 10 * kBlock, 0.5f);
+                Signal tone{Samples(left.size() * size_t(channels)), channels};
+                for (size_t i = size_t(start); i < left.size(); ++i)
+                    tone.samples[(i - size_t(start)) * size_t(channels)] = left[i];
+                ZIRK::Channel *channel = engine.play(engine.sound(tone));
+                engine.renderBlocks(4);
+                ZIRK::ChannelGroup *silent = nullptr;
+                EXPECT_EQ(engine->createChannelGroup("", &silent), ZIRK_OK);
+                EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
+                if (isTaken)
+                    engine.play(engine.sound(mono(silence(kBlock))));
+                else
+                    EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
+                const Samples heard = engine.renderBlocks(2).left();
+                EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // it fades
+                for (size_t i = 8; i <= heard.size(); ++i)
+                    ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f)
+                        << channels << ", " << isTaken << ", " << start;
+                EXPECT_EQ(silent->release(), ZIRK_OK);
+            }
+}
+
 // Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say
 // then, of which nothing breaks off.
 TEST(ChainEnd, LetsAFilterRingOut)
