@@ -467,6 +467,39 @@ TEST(ChainFormat, ChangesWithoutAStep)
     }
 }
 
+// A 3D group takes one signal. The first pan of a group in it makes six of that, where units stand before its fader.
+TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
+{
+    for (const size_t count : {1, 2})
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+        ZIRK::ChannelGroup *world = nullptr, *group = nullptr;
+        const ZIRK_VECTOR left = {-1, 0, 0.5f};
+        EXPECT_EQ(engine->createChannelGroup("", &world), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(world->addGroup(group), ZIRK_OK);
+        EXPECT_EQ(world->setMode(ZIRK_3D), ZIRK_OK);
+        EXPECT_EQ(world->set3DAttributes(&left, nullptr), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(200, 48000, 48000, 0.5f))));
+        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        std::vector<ZIRK::DSP *> units(count);
+        for (ZIRK::DSP *&unit : units)
+        {
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_THREE_EQ, &unit), ZIRK_OK);
+            EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        }
+        engine.renderBlocks(8);
+        float last = engine.renderBlocks(1).left().back();
+        EXPECT_EQ(group->setPan(-0.6f), ZIRK_OK);
+        EXPECT_LT(largestStep(engine, 8, last), 0.0132f + 0.5f * 1.5f / 64) << count;
+        for (ZIRK::DSP *unit : units)
+        {
+            EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+    }
+}
+
 // Eight samples of such a tone add up to nothing, at any level. While that glides over 64 samples, their mean is at
 // most 0.01.
 TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)

@@ -293,15 +293,22 @@ bool DSPI::changesFormat(int channels, uint32_t tick) const
            !isGenerator() && !movesByItself(mDescription.mType);
 }
 
+static bool isBehindFader(const DSPI *unit)
+{
+    while (unit && !unit->isOwnersFader())
+        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+    return unit;
+}
+
 // Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is. What is
-// one signal there is the front pair here, or all channels alike where they end in one again.
+// one signal there is the front pair here, or behind a fader all channels alike where they end in one again.
 ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
     const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
     {
-        const bool endInOne = !mJob.is(DSP_BUS) && busChannels() == 1;
+        const bool endInOne = isBehindFader(this) && busChannels() == 1;
         float shares[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
         for (int channel = 0; channel < many; ++channel)
@@ -700,6 +707,8 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         {
             ZIRK_TRY(glide(output, before, channels, length));
             ZIRK_TRY(mGave.convert(channels, output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+            for (DSPConnectionI *connection : mOutputs) // whom it feeds glides by itself
+                connection->mMixedOutputs = 0;
         }
         float *const window = output.get() + uint64_t(offset) * channels;
         if (offset)
@@ -862,8 +871,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
         if (joins && !rises) [[unlikely]]
             ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
-        else if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick) &&
-                 mGave.mNumChannels == output.mNumChannels) [[unlikely]]
+        else if (heardIn && heardIn != target.mNumChannels && !joins && !sidechain &&
+                 mGave.mTick == blockBefore(tick) && mGave.mNumChannels == output.mNumChannels) [[unlikely]]
         {
             // It goes on in other channels, in which another fold of it is heard.
             const uint32_t last = unit->blockBefore(tick);
