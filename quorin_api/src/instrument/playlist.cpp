@@ -93,9 +93,13 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
             first = first ? first : child;
             last = child;
         }
-    if (first)
-        mOrder.giveBack(playlist().findEntry(first->instrumentModel().mID),
-                        playlist().findEntry(last->instrumentModel().mID));
+    const int entry = first ? playlist().findEntry(first->instrumentModel().mID) : -1;
+    if (entry < 0)
+        return;
+    const int count = playlist().mEntries.count();
+    // When nothing of it is heard, nor has it passed the entries over with which it was to begin.
+    mOrder.returnTo(local == 0 ? mEntryBefore : (entry + count - 1) % count,
+                    playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.

@@ -54,6 +54,7 @@ protected:
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
     const Held<SequentialPlaylistOrder> mHeldOrder{&mOrder};
+    const int mEntryBefore = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mGroupClock = 0;
     ClockTime mLocalStop = 0;
