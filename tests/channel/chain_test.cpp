@@ -590,6 +590,22 @@ TEST(ChainEnd, LetsAFilterRingOut)
         }
 }
 
+// The host stops the channel in the frame after the end of its sound, which was the last sample of a block but one.
+TEST(ChainEnd, LetsAFilterRingOutBehindAStop)
+{
+    OfflineEngine engine;
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(0.5f, 2 * kBlock - 1))));
+    ZIRK::DSP *filter = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS, &filter), ZIRK_OK);
+    filter->setParameterFloat(ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 200);
+    EXPECT_EQ(channel->addDSP(0, filter), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    float last = engine.renderBlocks(2).left().back();
+    EXPECT_EQ(channel->stop(), ZIRK_OK);
+    EXPECT_LT(largestStep(engine, 2, last), 0.5f * 1.5f / 64);
+    EXPECT_EQ(filter->release(), ZIRK_OK);
+}
+
 TEST_F(Chain, PlacesAndRefusals)
 {
     Step same = {1, 0};

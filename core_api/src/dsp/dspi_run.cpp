@@ -357,7 +357,7 @@ ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick
 // Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
 bool DSPI::onlyRings(uint32_t last) const
 {
-    const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.isSilent(); };
+    const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.endsSilent(); };
     const DSPI *unit = this;
     while (unit && isHeard(unit))
         unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);

@@ -48,9 +48,22 @@ ZIRK_RESULT LastFrame::add(const SystemCore &system, LastFrame other, uint32_t t
     return ZIRK_OK;
 }
 
+static bool isInaudible(float sample)
+{
+    return std::fabs(sample) < kSilentGain;
+}
+
 bool LastFrame::isSilent() const
 {
-    return std::all_of(mSamples, mSamples + size(), [](float sample) { return std::fabs(sample) < kSilentGain; });
+    return std::all_of(mSamples, mSamples + size(), isInaudible);
+}
+
+bool LastFrame::endsSilent() const
+{
+    for (int channel = 0; channel < mNumChannels; ++channel)
+        if (!isInaudible(at(channel)))
+            return false;
+    return true;
 }
 
 ZIRK_RESULT LastFrame::convert(int channels, bool raw)

@@ -38,7 +38,8 @@ struct LastFrame
     void take(const float *mixed, int channels, uint32_t length);
     // What was heard beside it in a block, or (-1) isn't to count.
     ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
-    bool isSilent() const; // or as good as that
+    bool isSilent() const;   // or as good as that
+    bool endsSilent() const; // in its last frame
     void scale(float gain);
     ZIRK_RESULT convert(int channels, bool raw); // by the default gains
     // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
