@@ -81,8 +81,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
+    const bool isOver = state.visit.wasOver && int64_t(begin) > scheduler.mPlaceStart;
     state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
-    return trigger->mayPlay() ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
+    return trigger->mayPlay() && !isOver ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
 }
 
 // Time-locked ones are cut; triggered ones play out, with their releases.
@@ -119,6 +120,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
         {
             slot.visit.end = clock;
             slot.wasStopped = false;
+            slot.visit.wasOver = trigger->instanceCount == 0 && trigger->mayPlay();
             if (!isHalt)
                 slot = {};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
