@@ -306,6 +306,35 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
     }
 }
 
+// The player runs into danger in the last bar: the loop comes round to the drums while they wait for the next one.
+TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
+{
+    constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
+    EventBank bank;
+    EventItem music{.number = 100};
+    const uint32_t danger = bank.parameter({.name = "Danger"});
+    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBar))), music,
+                                           {.conditions = EventBank::within(bank.parameterOf(danger), 1, 1),
+                                            .quantizationUnit = kBars,
+                                            .quantizationCount = 1});
+    music.triggered = {{drums, 0, kLoop}};
+    music.parameters = {bank.use(bank.parameterOf(danger), {}, {drums})};
+    music.tempos = {{0, 960}};
+    music.markers = {{50, 0, "again"}};
+    music.transitions = {{51, 50, kLoop, kLoop}};
+    bank.add(music);
+    for (const int block : {75, 90}) // before the next turn of the loop is planned, and behind that
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(block);
+        EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(60).left();
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << block;
+    }
+}
+
 // Music with a loop in its middle.
 // The player presses, and the music goes elsewhere before the next beat: the hit comes on a beat of what plays.
 TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
@@ -351,35 +380,6 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
             const int position = now * 48 - int(kSecond) - sinceHit;
             EXPECT_NEAR(std::remainder(position, int(kBeat)), 0, 2 * kBlock);
         }
-}
-
-// The player runs into danger in the last bar: the loop comes round to the drums while they wait for the next one.
-TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
-{
-    constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
-    EventBank bank;
-    EventItem music{.number = 100};
-    const uint32_t danger = bank.parameter({.name = "Danger"});
-    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBar))), music,
-                                           {.conditions = EventBank::within(bank.parameterOf(danger), 1, 1),
-                                            .quantizationUnit = kBars,
-                                            .quantizationCount = 1});
-    music.triggered = {{drums, 0, kLoop}};
-    music.parameters = {bank.use(bank.parameterOf(danger), {}, {drums})};
-    music.tempos = {{0, 960}};
-    music.markers = {{50, 0, "again"}};
-    music.transitions = {{51, 50, kLoop, kLoop}};
-    bank.add(music);
-    for (const int block : {75, 90}) // before the next turn of the loop is planned, and behind that
-    {
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(block);
-        EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
-        const Samples heard = runtime.renderBlocks(60).left();
-        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << block;
-    }
 }
 
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
