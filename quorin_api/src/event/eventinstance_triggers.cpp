@@ -117,10 +117,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            slot.visit.end = clock;
-            slot.wasStopped = false;
-            if (!isHalt)
-                slot = {};
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart}} : TriggerState::Slot{};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
     return result;
@@ -131,8 +128,7 @@ void EventInstance::forgetHalt(ClockTime clock)
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
         return; // it may have been mixed
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
-            trigger->isTimeLocked && slot.visit.end == clock)
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.visit.end == clock)
             if (const int count = mTimeLockedInstruments.forgetCuts(*trigger, kMainSlot, clock))
             {
                 trigger->instanceCount += count;
@@ -162,7 +158,8 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isOnTimeline && !slot.isActive())
         {
             const TriggerState::Visit &visit = slot.visit;
-            const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
+            const bool isOver =
+                trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
             if (managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver)
                 slot.visit.end = TriggerState::Visit::kOpen;
         }
