@@ -330,7 +330,7 @@ TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
     constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kOnTheSample = 1;
     const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
-        for (const bool isTimeLocked : {false, true})
+        for (const char *place : {"triggered", "time-locked", "playlist"})
         {
             EventBank bank;
             EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kOnTheSample};
@@ -340,18 +340,20 @@ TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
                 bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
                 bank.instrument(end, siren, {.conditions = when(kStopping)})};
             bank.add(siren);
-            const TriggerItem place = {bank.nested(200, scene), 0, uint32_t(length)};
-            (isTimeLocked ? scene.timeLocked : scene.triggered) = {place};
+            const uint32_t alone = bank.nested(200, scene);
+            const uint32_t playlist = bank.multi({bank.nested(200, scene, {.isEntry = true})}, scene);
+            std::vector<TriggerItem> &places = place == std::string("time-locked") ? scene.timeLocked : scene.triggered;
+            places = {{place == std::string("playlist") ? playlist : alone, 0, uint32_t(length)}};
             bank.add(scene);
             EventRuntime runtime;
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(80).left();
             const int start = beginsIn(out).at(0);
-            EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length;
-            EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length;
-            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSide, 1e-4f) << length;
-            EXPECT_EQ(out[start + length + 9600], 0) << length;
+            EXPECT_NEAR(out[start + length - 100], 0.1f * kSide, 1e-4f) << length << place;
+            EXPECT_NEAR(out[start + length + 100], 0.2f * kSide, 1e-4f) << length << place;
+            EXPECT_NEAR(out[start + length + 9400], 0.2f * kSide, 1e-4f) << length << place;
+            EXPECT_EQ(out[start + length + 9600], 0) << length << place;
         }
 }
 
@@ -655,6 +657,36 @@ TEST(Instruments, ACommandStopsAnotherEvent)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
+// It is planned ahead with the playlist or the event around it.
+TEST(Instruments, ACommandWaitsForItsPlace)
+{
+    constexpr uint32_t kStartEvent = 4;
+    const auto play = [](const char *where)
+    {
+        Rig rig;
+        EventItem hit{.number = 200}, inner{.number = 300};
+        hit.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.5f, 480)), hit), 0, 480}};
+        rig.bank.add(hit);
+        inner.triggered = {{rig.bank.command(kStartEvent, 200, 0, inner), 0, 480}};
+        rig.bank.add(inner);
+        const uint32_t entry = rig.bank.command(kStartEvent, 200, 0, rig.event, {.isEntry = true});
+        rig.event.triggered = {{where == std::string("playlist") ? rig.bank.multi({entry}, rig.event)
+                                : where == std::string("inner event")
+                                    ? rig.bank.nested(300, rig.event)
+                                    : rig.bank.command(kStartEvent, 200, 0, rig.event),
+                                24000, 480}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        return beginsIn(runtime.renderBlocks(80).left());
+    };
+    const std::vector<int> alone = play("track");
+    ASSERT_EQ(alone.size(), 1u);
+    EXPECT_GE(alone[0], 24000);
+    for (const char *where : {"playlist", "inner event"})
+        EXPECT_EQ(play(where), alone) << where;
+}
+
 TEST(Instruments, LimitsStealTheOldestOrRefuse)
 {
     for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // the oldest; none
@@ -940,6 +972,65 @@ TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
                 EXPECT_NEAR(heard, level, 1e-3f) << "entry " << i << ", halt " << halt << ", speed " << speed;
             }
         }
+}
+
+// The next pass of the loop is planned with the first one behind the halt.
+TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
+{
+    Rig rig;
+    rig.event.schedulingMode = 1; // on the sample
+    const std::vector<uint32_t> blips = {rig.blip(0.1f), rig.blip(0.2f)};
+    const uint32_t inner = rig.bank.multi(blips, rig.event, 0, {.loopCount = 1, .isEntry = true});
+    rig.event.timeLocked = {{rig.bank.multi({inner}, rig.event, 0, {.loopCount = -1}), 0, 12200}};
+    rig.event.sustainPoints = {8000}; // in the second blip
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(40);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(40).left();
+    const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+    EXPECT_NEAR(begin[800], 0.2f * kSide, 1e-4f);
+    EXPECT_NEAR(begin[1600 + 1200], 0.1f * kSide, 1e-4f);
+}
+
+// Its pitch, its loops and the events before it in a playlist count. Each sample says how far into its sound it is.
+TEST(Instruments, AnInnerEventThatIsEnteredLateIsWhereItWouldBe)
+{
+    constexpr int kLength = 24000, kLate = 700; // ms
+    Samples ruler(kLength);
+    for (size_t i = 0; i < ruler.size(); ++i)
+        ruler[i] = float(i + 1) / kLength;
+    for (const char *kind : {"pitched", "looped", "playlist"})
+    {
+        const auto play = [&](int position)
+        {
+            Rig rig;
+            EventItem inner{.number = 200, .trackPitch = kind == std::string("pitched") ? -12.0f : 0.0f};
+            inner.timeLocked = {{rig.bank.instrument(rig.bank.waveform(ruler), inner), 0, kLength}};
+            if (kind == std::string("looped"))
+            {
+                inner.markers = {{50, 4800, "again"}};
+                inner.transitions = {{51, 50, 14400, 14400}};
+            }
+            rig.bank.add(inner);
+            uint32_t instrument = rig.bank.nested(200, rig.event, {.isEntry = kind == std::string("playlist")});
+            if (kind == std::string("playlist"))
+                instrument = rig.bank.multi({instrument}, rig.event, 0, {.loopCount = -1});
+            rig.event.timeLocked = {{instrument, 0, 480000}};
+            EventRuntime runtime;
+            rig.play(runtime);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            return runtime.renderBlocks(90).left();
+        };
+        const Samples whole = play(0), late = play(kLate);
+        constexpr int kPlace = 2000; // behind the entrance
+        EXPECT_NEAR(late[kPlace] * kLength, whole[kLate * 48 + kPlace] * kLength, 2) << kind;
+        EXPECT_GT(late[kPlace], 0) << kind;
+    }
 }
 
 // As one that has played from its place on. Each entry rises, so that all its samples differ.

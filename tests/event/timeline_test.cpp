@@ -306,35 +306,6 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
     }
 }
 
-// The player runs into danger in the last bar: the loop comes round to the drums while they wait for the next one.
-TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
-{
-    constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
-    EventBank bank;
-    EventItem music{.number = 100};
-    const uint32_t danger = bank.parameter({.name = "Danger"});
-    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBar))), music,
-                                           {.conditions = EventBank::within(bank.parameterOf(danger), 1, 1),
-                                            .quantizationUnit = kBars,
-                                            .quantizationCount = 1});
-    music.triggered = {{drums, 0, kLoop}};
-    music.parameters = {bank.use(bank.parameterOf(danger), {}, {drums})};
-    music.tempos = {{0, 960}};
-    music.markers = {{50, 0, "again"}};
-    music.transitions = {{51, 50, kLoop, kLoop}};
-    bank.add(music);
-    for (const int block : {75, 90}) // before the next turn of the loop is planned, and behind that
-    {
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(block);
-        EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
-        const Samples heard = runtime.renderBlocks(60).left();
-        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << block;
-    }
-}
-
 // Music with a loop in its middle.
 // The player presses, and the music goes elsewhere before the next beat: the hit comes on a beat of what plays.
 TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
@@ -382,25 +353,75 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
         }
 }
 
-TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
+// The player runs into danger in the last bar: the loop comes round to the drums while they wait for the next one.
+TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
 {
-    for (const bool isInPlaylist : {false, true})
+    constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
+    EventBank bank;
+    EventItem music{.number = 100};
+    const uint32_t danger = bank.parameter({.name = "Danger"});
+    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBar))), music,
+                                           {.conditions = EventBank::within(bank.parameterOf(danger), 1, 1),
+                                            .quantizationUnit = kBars,
+                                            .quantizationCount = 1});
+    music.triggered = {{drums, 0, kLoop}};
+    music.parameters = {bank.use(bank.parameterOf(danger), {}, {drums})};
+    music.tempos = {{0, 960}};
+    music.markers = {{50, 0, "again"}};
+    music.transitions = {{51, 50, kLoop, kLoop}};
+    bank.add(music);
+    for (const int block : {75, 90}) // before the next turn of the loop is planned, and behind that
     {
-        EventBank bank;
-        EventItem event{.number = 100};
-        uint32_t song = bank.instrument(bank.waveform(constant(0.5f, 48000)), event, {.isEntry = isInPlaylist});
-        if (isInPlaylist)
-            song = bank.multi({song}, event);
-        event.timeLocked = {{song, 0, 48000}};
-        event.markers = {{50, 9600, "again"}};
-        event.transitions = {{51, 50, 24000, 24000}};
-        bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
-        start(runtime);
-        const Samples heard = runtime.renderBlocks(150).left();
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << isInPlaylist;
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(block);
+        EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(60).left();
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << block;
     }
+}
+
+// However it jumps, and as an inner event that may play once.
+TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
+{
+    constexpr uint32_t kRefuses = 0, kGoesOnUnheard = 1, kStopsTheOldest = 2;
+    for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
+        for (const char *way : {"jump", "lead-in", "lead-out", "seek"})
+            for (const uint32_t mode : {kRefuses, kGoesOnUnheard, kStopsTheOldest})
+            {
+                SCOPED_TRACE(std::string(kind) + ", " + way + ", " + std::to_string(mode));
+                EventBank bank;
+                EventItem event{.number = 100}, inner{.number = 200, .maxInstances = 1, .stealingMode = mode},
+                    middle{.number = 300};
+                const uint32_t wave = bank.waveform(constant(0.5f, 48000));
+                inner.timeLocked = {{bank.instrument(wave, inner), 0, 48000}};
+                bank.add(inner);
+                middle.timeLocked = {{bank.nested(200, middle), 0, 48000}};
+                bank.add(middle);
+                const uint32_t song = kind == std::string("sound") ? bank.instrument(wave, event)
+                                      : kind == std::string("playlist")
+                                          ? bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event)
+                                      : kind == std::string("inner event") ? bank.nested(200, event)
+                                                                           : bank.nested(300, event);
+                event.timeLocked = {{song, 0, 48000}};
+                event.markers = {{50, 9600, "again"}};
+                event.transitions = {{51, 50, 24000, 24000}};
+                if (std::strncmp(way, "lead", 4) == 0)
+                    event.transitions[0].timeline = {.length = 4800,
+                                                     .leadIn = way == std::string("lead-in") ? 4800u : 0u,
+                                                     .leadOut = way == std::string("lead-out") ? 4800u : 0u};
+                bank.add(event);
+                EventRuntime runtime;
+                runtime.load(bank);
+                ZIRK::Quorin::EventInstance *instance = start(runtime);
+                Samples heard = runtime.renderBlocks(20).left();
+                if (way == std::string("seek"))
+                    EXPECT_EQ(instance->setTimelinePosition(100), ZIRK_OK);
+                const Samples more = runtime.renderBlocks(130).left();
+                heard.insert(heard.end(), more.begin(), more.end());
+                EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
+            }
 }
 
 TEST(Timeline, ASoundOfTheHostThatJumpsBackInItselfHasNoHole)
@@ -439,7 +460,7 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
         EventItem verse{.number = 200}, song{.number = 100};
         const auto tone = [&](float level, uint32_t bars)
         { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
-        verse.timeLocked = {{tone(0.25f, 4), 0, 4 * kBar}};
+        verse.timeLocked = {{tone(0.25f, 4), 0, 3 * kBar + 200}}; // its end is planned with the jump
         for (uint32_t bar = 0; bar < 4; ++bar)
             verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
         bank.add(verse);
@@ -547,6 +568,68 @@ TEST(Timeline, TellsOfMarkersAndBeats)
                                             {ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 625, "door"},
                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
+    }
+}
+
+// The halt was planned, but the music never comes to it.
+TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
+{
+    gTold.clear();
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.silence(2000, event), 0, 96000}};
+    event.markers = {{50, 23520, "door"}};
+    event.sustainPoints = {24000};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(42);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
+}
+
+// It begins in the middle of the music, which then loops there: each marker is told when it is heard, and once.
+TEST(Timeline, TellsOfTheMarkersOfAnInnerEventInTime)
+{
+    constexpr int kPlace = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
+    static int block;
+    static std::vector<std::pair<int, int>> told; // position and block
+    const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    {
+        told.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
+        return ZIRK_OK;
+    };
+    EventBank bank;
+    EventItem inner{.number = 200}, music{.number = 100};
+    inner.timeLocked = {{bank.silence(10000, inner), 0, 480000}};
+    for (uint32_t i = 0; i < 20; ++i)
+        inner.markers.push_back({300 + i, i * kDistance, "beat"});
+    bank.add(inner);
+    music.timeLocked = {{bank.nested(200, music), kPlace, 480000}};
+    music.markers = {{50, kPlace + kDistance, ""}};
+    music.transitions = {{51, 50, kPlace + kLoops * kDistance, kPlace + kLoops * kDistance}};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    told.clear();
+    for (block = 0; block < 170; ++block)
+        runtime.renderBlocks(1);
+    ASSERT_EQ(told.size(), size_t(kBeats));
+    for (int i = 0; i < kBeats; ++i)
+    {
+        const int beat = i < kLoops ? i : 1 + (i - 1) % (kLoops - 1);
+        EXPECT_EQ(told[size_t(i)].first, beat * kDistance / 48) << i;
+        EXPECT_NEAR(told[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
     }
 }
 

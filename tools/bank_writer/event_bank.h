@@ -406,10 +406,13 @@ struct EventBank : BankBytes
                        event.stealingMode, event.cooldown, event.flags, array(tracks), array(publicIds),
                        array(ids(event.instruments)), event.minimumDistance, event.maximumDistance),
                  properties(event.properties)));
-        lists["MBSS"].push_back(busItem(
-            "MBUS", "MBSB", event.masterTrack(),
-            {.output = 0, .volume = event.trackVolume, .effects = event.effects, .properties = event.trackProperties},
-            false));
+        lists["MBSS"].push_back(busItem("MBUS", "MBSB", event.masterTrack(),
+                                        {.output = 0,
+                                         .volume = event.trackVolume,
+                                         .pitch = event.trackPitch,
+                                         .effects = event.effects,
+                                         .properties = event.trackProperties},
+                                        false));
         addTimeline(event);
     }
 

@@ -124,7 +124,7 @@ struct EventItem
     std::vector<uint32_t> curves = {};     // that follow the timeline
     std::vector<uint32_t> parameters = {}; // see EventBank::parameter
     std::vector<PropertyItem> trackProperties = {};
-    float trackVolume = 0;
+    float trackVolume = 0, trackPitch = 0;
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
     uint32_t stealingMode = 1; // virtual ones

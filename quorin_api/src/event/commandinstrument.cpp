@@ -37,7 +37,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    if (mIsDone || now < mStart)
+    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().comeTo()) // a playlist's clock may wait at mStart
         return ZIRK_OK;
     mIsDone = true;
     return execute();

@@ -12,18 +12,18 @@ EventContainer::~EventContainer()
 bool EventContainer::counts(EventInstance &event)
 {
     return event.state() >= EventInstance::State::PreparingToStart &&
-           event.state() <= EventInstance::State::Releasing && !event.hasPlayedOut();
+           event.state() <= EventInstance::State::Releasing && !event.isLeaving() && !event.hasPlayedOut();
 }
 
-// For one that begins so many samples from now: what has ended by then leaves its place anyway.
-EventLimit EventContainer::limitFor(double startsIn)
+// For one that plays between these, in samples from now: only who does so, too, stands in its way.
+EventLimit EventContainer::limitFor(double start, double end)
 {
     const auto eachRival = [&](auto step)
     {
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && event->samplesToEnd() > startsIn)
+                if (counts(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
                     step(*event);
             });
     };
@@ -41,7 +41,7 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     *makesRoomOnBus = false;
     if (!isFull())
         return true;
-    const EventLimit limit = limitFor(event.samplesToStart());
+    const EventLimit limit = limitFor(event);
     if (EventInstance *victim = limit.victim()) // one in its release has left the bus already
         *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
     return limit.admits(event);
@@ -50,7 +50,7 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
-        ZIRK_TRY(makeRoom(1, [&, startsIn = event.samplesToStart()] { return limitFor(startsIn); }));
+        ZIRK_TRY(makeRoom(1, [&] { return limitFor(event); }));
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));

@@ -38,7 +38,8 @@ public:
 
 private:
     static bool counts(EventInstance &event);
-    EventLimit limitFor(double startsIn);
+    EventLimit limitFor(double start, double end);
+    EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
     uint32_t mStops = 0; // so many have left mPlaying

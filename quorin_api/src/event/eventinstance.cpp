@@ -64,9 +64,15 @@ ClockTime EventInstance::horizon()
     if (!isTimelineActive())
         return 0;
     uint64_t ahead = mTimeline.lookahead();
-    if (const float speed = mMasterTrack->speed(); speed != 1)
+    const float speed = mMasterTrack->speed();
+    if (speed != 1)
         ahead = saturate<uint32_t>(double(ahead) * speed);
-    return clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
+    const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
+    if (!isCutOff() || !(speed > 0))
+        return until;
+    // Behind that nothing begins: it would only take the place of others.
+    const double left = (samplesToEnd() - samplesToStart()) * speed;
+    return std::min(until, saturate<ClockTime>(double(clock()) + left));
 }
 
 ZIRK_RESULT EventInstance::cacheClocks()
@@ -131,6 +137,8 @@ ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
+    if (mSystem.forgetMove(*this)) // it was meant for what plays
+        ZIRK_TRY(moveLate());
     mOwesAnswer = true;
     mSystem.startLater(*this);
     setState(mState);
@@ -501,6 +509,8 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
+    if (mSystem.forgetMove(*this))
+        ZIRK_TRY(moveLate());
     mSystem.forgetStart(*this);
     const bool owesAnswer = std::exchange(mOwesAnswer, false);
     return owesAnswer && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
@@ -817,6 +827,35 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     return result;
 }
 
+// The parameters of a frame may say where the timeline goes on from there, whatever the order of the calls.
+bool EventInstance::movesWithFrame()
+{
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isToStart(*this))
+        return false;
+    mSystem.moveLater(*this);
+    return true;
+}
+
+ZIRK_RESULT EventInstance::keyOffForHost()
+{
+    if (!movesWithFrame())
+        return keyOff();
+    ++mLateKeyOffs;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::seekForHost(Ticks position)
+{
+    if (mLateKeyOffs > 0 && mSystem.forgetMove(*this)) // they were meant for where it is
+        ZIRK_TRY(moveLate());
+    if (!movesWithFrame())
+        return seekTo(position);
+    mLastSeek = {mSystem.mUpdateCounter, position};
+    mLateSeek = position;
+    publishFigures();
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT EventInstance::moveLate()
 {
     FirstFailure result;
@@ -849,10 +888,15 @@ bool EventInstance::hasPlayedOut()
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
-// Until the clock on which a group is planned has come so far.
+bool EventInstance::isLeaving() const
+{
+    return (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) || (mParent && mParent->isLeaving());
+}
+
+// Until the clock on which a group is planned has come so far. Any group around it may still wait for its own start.
 static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
 {
-    ClockTime now = 0, parentStart = 0, parentNow = 0;
+    ClockTime now = 0, parentStart = 0;
     ZIRK::ChannelGroup *parent = nullptr;
     group->getDSPClock(nullptr, &now);
     if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
@@ -867,8 +911,7 @@ static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
             break;
     }
     parent->getDelay(&parentStart, nullptr);
-    parent->getDSPClock(nullptr, &parentNow);
-    const double waits = parentStart > parentNow ? samplesUntil(parent, parentStart) : 0;
+    const double waits = samplesUntil(parent, parentStart);
     return clock > now ? waits + double(clock - now) / speed : waits;
 }
 
@@ -880,9 +923,13 @@ double EventInstance::samplesToStart() const
     return samplesUntil(mMasterTrack->channelGroup(), start);
 }
 
+// Its own, or that of an event around it. What is cut fades there, maybe under the one that goes on in its place.
 double EventInstance::samplesToEnd()
 {
-    const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown, 0};
-    return end.state == EndTime::Known ? samplesUntil(mMasterTrack->channelGroup(), end.clock)
-                                       : std::numeric_limits<double>::infinity();
+    constexpr ClockTime kLast = kFadeClocks + 8; // as clocks are rounded on the way
+    double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
+    if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
+        end.state == EndTime::Known)
+        left = std::min(left, samplesUntil(mMasterTrack->channelGroup(), end.clock - std::min(end.clock, kLast)));
+    return left;
 }

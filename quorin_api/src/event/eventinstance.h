@@ -29,6 +29,7 @@ class PlaybackSystem;
 struct FullBus;
 struct InFading;
 struct InLending;
+struct InMoving;
 struct InParent;
 struct InReleased;
 struct InStarting;
@@ -41,6 +42,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
                             public ListNode<EventInstance, InStarting>,
+                            public ListNode<EventInstance, InMoving>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -78,6 +80,9 @@ public:
     ZIRK_RESULT giveWay() { return stopPlaying(StopMode_Quick); }
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
+    ZIRK_RESULT keyOffForHost(); // with the parameters that he sets in this frame
+    ZIRK_RESULT seekForHost(Ticks position);
+    ZIRK_RESULT moveLate();
     ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
@@ -105,6 +110,8 @@ public:
     ZIRK_RESULT planUpTo(ClockTime parentClock);
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
+    bool isLeaving() const; // it is cut off, and in its last fade by now
+    bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); } // at some clock
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
@@ -158,12 +165,14 @@ public:
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
+    double clockAt(ClockTime parentClock); // at one of the group around it, if its pitch stays
     ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
     bool isStopped() const override { return getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPED; }
     bool isPaused() const override { return mIsPaused; }
     bool isStillInPass() const override;
+    bool isWaiting() const override { return mParent && !hasBegun(); }
     Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
@@ -285,7 +294,7 @@ private:
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    ZIRK_RESULT moveLate();
+    bool movesWithFrame();
     bool goesOn() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // an event in it, whose effects may ring out
@@ -300,7 +309,6 @@ private:
     void setState(State state);
     void joinInputBus();
     void publishFigures();
-    double clockAt(ClockTime parentClock);
     bool isOverBy(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
     ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
@@ -381,7 +389,7 @@ private:
         Ticks position;
     };
     std::optional<SeekInPass> mLastSeek; // since its start
-    std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
+    std::optional<Ticks> mLateSeek;      // that the host has asked for, like the next ones; see moveLate
     int mLateKeyOffs = 0;
     bool mOwesAnswer = false; // to the host, who has called for a start
     bool mIsReleased = false;

@@ -102,6 +102,8 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     if (end && fade)
     {
+        constexpr double kRounding = 2; // between its clock and that one
+        mTimeline.mCut = saturate<ClockTime>(clockAt(end) - kRounding);
         mFadeStopClock = end;
         if (!isOverBy(end))
             ZIRK_TRY(group->setFadePointRamp(end, 0));
@@ -120,6 +122,7 @@ bool EventInstance::forgetStop(ClockTime clock)
     if (mIsStopping || std::max(cut, mStopDelayClock) <= clock)
         return false;
     mFadeStopClock = mStopDelayClock = 0;
+    mTimeline.mCut = TimelineInstance::kNeverCut;
     if (!cut)
         return true;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -137,11 +140,14 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
+    const ClockTime cut = mTimeline.mCut;
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true));
-    return dropPlannedTriggers(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn
+    mTimeline.mCut = cut;
+    for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
+        manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn
+    return ZIRK_OK;
 }
 
-// Its own clock at one of the group around it, if its pitch stays.
 double EventInstance::clockAt(ClockTime parentClock)
 {
     ClockTime start = 0;

@@ -155,14 +155,20 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
 void EventInstance::forgetPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isOnTimeline && !slot.isActive())
+    {
+        TriggerState::Slot &slot = trigger->slots[kMainSlot];
+        TriggerState::Visit &visit = slot.visit;
+        if (visit.begin >= clock && slot.previous.end > clock) // the next turn of a loop, which won't come
         {
-            const TriggerState::Visit &visit = slot.visit;
-            const bool isOver =
-                trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
-            if (managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver)
-                slot.visit.end = TriggerState::Visit::kOpen;
+            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
+            slot = {slot.previous};
         }
+        if (!trigger->isOnTimeline || slot.isActive())
+            continue;
+        const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
+        if (managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver)
+            visit.end = TriggerState::Visit::kOpen;
+    }
 }
 
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()

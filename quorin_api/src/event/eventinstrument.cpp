@@ -98,10 +98,18 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
         ZIRK_TRY(resetProperty(each.index));
     ZIRK_TRY(innerGroup()->setPaused(false));
-    const uint64_t percent =
-        saturate<uint64_t>(double(mInner->timeline().timelineModel().getLength()) * start.percent * 0.01);
-    ZIRK_TRY(mInner->seekTo(addTicks(start.offset, percent)));
+    const Ticks length = mInner->timeline().timelineModel().getLength();
+    const Ticks passed = start.keepsTime ? mInner->timeline().placeAfter(start.offset) : start.offset;
+    const Ticks place = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
+    if (place > length && pace() > 0)
+        mBehindEnd = double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
+    ZIRK_TRY(mInner->seekTo(place));
     return mInner->start();
+}
+
+float EventInstrumentInstance::pace() const
+{
+    return mInner ? mInner->masterTrack()->getFinalPitch() : getPitch();
 }
 
 bool EventInstrumentInstance::isPlaying()
@@ -157,8 +165,9 @@ EndTime EventInstrumentInstance::getEndTime()
     EndTime end = mInner->getEndTime();
     if (end.state != EndTime::Known)
         return end;
-    const float pitch = mInner->masterTrack()->getFinalPitch();
-    const double left = pitch > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pitch : 0;
+    const double left = pace() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pace() : 0;
+    if (left == 0 && mBehindEnd > 0)
+        return {EndTime::Known, mStart, -mBehindEnd};
     end.clock = std::max(mStart, mNow) + saturate<uint64_t>(left + 0.5);
     return end;
 }
@@ -179,9 +188,7 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
 {
     if (!mInner)
         return ZIRK_OK;
-    const float pitch = mInner->masterTrack()->getFinalPitch();
-    const double ahead = double(clocksBetween(std::max(mStart, mNow), clock)) * pitch;
-    return mInner->instrumentStopped(mInner->clock() + saturate<uint64_t>(ahead + 0.5));
+    return mInner->instrumentStopped(std::max(mInner->clock(), saturate<ClockTime>(mInner->clockAt(clock) + 0.5)));
 }
 
 bool EventInstrumentInstance::isReleaseFinished() const

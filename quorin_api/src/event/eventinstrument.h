@@ -15,6 +15,7 @@ public:
     void onEventDestroyed() { mInner.release(); } // from elsewhere: its model goes
     int nestingDepth() const { return mPlace.depth; }
 
+    float pace() const override;
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
@@ -61,4 +62,5 @@ private:
     EventInstance &mEvent;
     Owned<EventInstance> mInner;
     ClockTime mInnerClock = 0;
+    double mBehindEnd = 0; // so many clocks its start lies there; see EndTime
 };

@@ -55,7 +55,7 @@ ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
     if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize) // the next update decides
         return ZIRK_OK;
     FirstFailure result;
-    result.note(makeRoom(0, [&] { return limitFor(0); }));
+    result.note(makeRoom(0, [&] { return limitFor(0, 1); }));
     mPlaying.each([&](EventInstance *event) { result.note(event->setVirtual(false)); });
     return result;
 }

@@ -54,8 +54,8 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
 
     // The timeline counts its own time; a sound that plays faster is further on by then.
     InstrumentStart scaled = start;
-    if (getPitch() != 1)
-        scaled.offset = saturate<uint32_t>(double(start.offset) * getPitch());
+    if (pace() != 1)
+        scaled.offset = saturate<uint32_t>(double(start.offset) * pace());
     scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
     scaled.percent += startOffsetPercent();
@@ -70,7 +70,7 @@ InstrumentStart InstrumentInstance::catchUp(const InstrumentStart &start)
     if (!start.keepsTime || mNow <= mStart)
         return all;
     all.start = mNow + mStage.scheduleDelay(Change::Seek);
-    const auto passed = saturate<ClockTime>(double(all.start - mStart) * getPitch() + 0.5);
+    const auto passed = saturate<ClockTime>(double(all.start - mStart) * pace() + 0.5);
     all.offset = addTicks(all.offset, mCore.mRate.ticks(passed));
     all.stop = all.stop ? std::max(all.stop, all.start + 1) : 0;
     mStart = all.start;
@@ -106,6 +106,14 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
     }
     *isOver = !wasCut && (mState == State::Cut || mState == State::Idle);
     return ZIRK_OK;
+}
+
+// Sounds play out. An event that knows how to end does so, as it may have no other end.
+ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
+{
+    bool isOver;
+    return !immediate && (hasOwnRelease() || needsOwnRelease()) ? stop({.clock = clock}, &isOver)
+                                                                : setStopTime(clock, immediate);
 }
 
 void InstrumentInstance::cancel()
@@ -526,6 +534,13 @@ void InstrumentInstanceManager::cancelAll()
 {
     for (InstrumentInstance *instance : mInstances)
         instance->cancel();
+}
+
+void InstrumentInstanceManager::cancelFrom(ClockTime clock)
+{
+    for (InstrumentInstance *instance = mInstances.last(); instance; instance = mInstances.previous(instance))
+        if (instance->mEventStart >= clock && instance->state() != InstrumentInstance::State::Idle)
+            cancelInstance(*instance);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::cutInstrumentsForModel(const ZIRK_GUID &model)

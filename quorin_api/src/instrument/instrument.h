@@ -92,6 +92,7 @@ public:
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // `isOver`: it counts as stopped from here on.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
+    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // of a playlist that stops
     void cancel();
     // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
@@ -116,6 +117,7 @@ public:
     // Does it count for a limit at that clock? What has ended by itself by then leaves room.
     bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }
+    virtual float pace() const { return getPitch(); }            // of what it plays, by the clock around it
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
@@ -148,7 +150,7 @@ protected:
     virtual void stopNow() = 0;
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
-    // For kinds that have a release of their own: playlists and events.
+    // For events, which may have a release of their own.
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
@@ -256,6 +258,7 @@ public:
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
     void cancelAll();                                           // the next update frees them, or clear
+    void cancelFrom(ClockTime clock);                           // what begins then or later
     ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();

@@ -17,11 +17,12 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mKeepsTime = all.keepsTime;
 
     InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, all.rest * getPitch()};
-    const PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
-    const PlaylistPlace place = places.contains(mModel.mID) ? places.get(mModel.mID) : PlaylistPlace{-1};
+    PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
+    const PlaylistPlace place = places.get(mModel.mID);
     if (place.entry >= 0 && place.entry < playlist().mEntries.count())
     {
-        // After a halt of the timeline the same entry goes on where it stood.
+        // After a halt of the timeline the same entry goes on where it stood; when it comes again it begins anew.
+        ZIRK_TRY(places.remove(mModel.mID));
         mEntry = place.entry;
         mEntriesLeft = place.entriesLeft;
         mOrder.recordSelection(mEntry);

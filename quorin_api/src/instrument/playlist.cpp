@@ -79,7 +79,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::stopEntries(ClockTime local, bool immedi
     cancelFrom(std::max(local, mGroupClock) + 1);
     for (InstrumentInstance *child : mChildren.instances())
         if (child->state() != State::Idle)
-            ZIRK_TRY(child->setStopTime(std::max(local, child->startClock() + 1), immediate));
+            ZIRK_TRY(child->stopEntry(std::max(local, child->startClock() + 1), immediate));
     return ZIRK_OK;
 }
 
@@ -93,9 +93,13 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
             first = first ? first : child;
             last = child;
         }
-    if (first)
-        mOrder.giveBack(playlist().findEntry(first->instrumentModel().mID),
-                        playlist().findEntry(last->instrumentModel().mID));
+    const int entry = first ? playlist().findEntry(first->instrumentModel().mID) : -1;
+    if (entry < 0)
+        return;
+    const int count = playlist().mEntries.count();
+    // When nothing of it is heard, nor has it passed the entries over with which it was to begin.
+    mOrder.returnTo(local == 0 ? mEntryBefore : (entry + count - 1) % count,
+                    playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.
@@ -246,6 +250,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
+    return fadeOutAtStop();
+}
+
+// Entries that fade at a stop to come would do so beside it, as their clock runs at another speed now.
+ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
+{
+    ZIRK_TRY(mGroup->setPitch(getPitch()));
+    if (!mIsCut || mFadesAtStop || mEffectiveStop <= mNow)
+        return ZIRK_OK;
+    mFadesAtStop = true;
     return fadeOutAtStop();
 }
 

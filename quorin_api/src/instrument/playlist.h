@@ -54,6 +54,7 @@ protected:
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
     const Held<SequentialPlaylistOrder> mHeldOrder{&mOrder};
+    const int mEntryBefore = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mGroupClock = 0;
     ClockTime mLocalStop = 0;
@@ -67,7 +68,7 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
-    ZIRK_RESULT applyPitch() override { return mGroup->setPitch(getPitch()); }
+    ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT fadeOutAtStop();
     ZIRK_RESULT onPositionedChanged() override;

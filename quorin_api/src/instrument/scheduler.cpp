@@ -32,8 +32,8 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     ZIRK_TRY(drawWhetherItPlays(*trigger.model, &plays));
     if (!plays)
         return ZIRK_OK;
-    ClockTime start, stop = 0;
-    ZIRK_TRY(calculateStart(trigger, &start));
+    ClockTime start = trigger.wantedStart = drawStart(*trigger.model), stop = 0;
+    ZIRK_TRY(putOnGrid(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
     // The timeline may have come to the place again while the instrument waits for this point of the grid.
@@ -50,8 +50,8 @@ ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
     {
         if (!instance->isActive() || instance->mEventStart < earliest)
             continue;
-        ClockTime start;
-        ZIRK_TRY(calculateStart(trigger, &start));
+        ClockTime start = trigger.wantedStart;
+        ZIRK_TRY(putOnGrid(trigger, &start));
         if (std::max(start, instance->mEventStart) - std::min(start, instance->mEventStart) <= kRounding)
             return ZIRK_OK;
         managerOf(trigger).cancelPendingInstruments(trigger, kMainSlot, earliest);
@@ -69,17 +69,19 @@ ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *pl
     return ZIRK_OK;
 }
 
-ZIRK_RESULT Scheduler::calculateStart(const TriggerState &trigger, ClockTime *clock) const
+ClockTime Scheduler::drawStart(const InstrumentModel &model) const
 {
-    const InstrumentModel &model = *trigger.model;
     PlaybackCore &core = mStage.timeline().core();
     Ticks delay = 0;
     if (model.mMaximumDelayMs > 0)
         delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
-    *clock = mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
-    if (mHasOverride)
-        return quantizeStart(trigger, mQuantization, clock);
-    return model.mQuantization ? quantizeStart(trigger, model.mQuantization, clock) : ZIRK_OK;
+    return mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
+}
+
+ZIRK_RESULT Scheduler::putOnGrid(const TriggerState &trigger, ClockTime *clock) const
+{
+    const Quantization &grid = mHasOverride ? mQuantization : trigger.model->mQuantization;
+    return grid || mHasOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
 // How much faster this event's clock runs than that of the outermost one, and how long it still waits for its start.

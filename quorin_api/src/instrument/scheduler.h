@@ -31,7 +31,8 @@ private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;
     bool isRefused(const TriggerState &trigger, ClockTime start) const;
     ZIRK_RESULT drawWhetherItPlays(const InstrumentModel &model, bool *plays) const;
-    ZIRK_RESULT calculateStart(const TriggerState &trigger, ClockTime *clock) const;
+    ClockTime drawStart(const InstrumentModel &model) const;
+    ZIRK_RESULT putOnGrid(const TriggerState &trigger, ClockTime *clock) const;
     ZIRK_RESULT compareWithOutermost(float *pitch, float *delay) const;
     ZIRK_RESULT quantizeStart(const TriggerState &trigger, const Quantization &grid, ClockTime *clock) const;
     ZIRK_RESULT startInstrument(TriggerState &trigger, TimelineSlot slot, ClockTime start, ClockTime stop) const;

@@ -37,7 +37,7 @@ struct InstrumentPlace
 // Where a playlist stood when the timeline came to a halt.
 struct PlaylistPlace
 {
-    int entry = 0;
+    int entry = -1;    // none
     Ticks offset = 0;  // into it
     float percent = 0; // of it, on top
     int32_t entriesLeft = 0;
@@ -63,6 +63,7 @@ public:
     virtual bool isPaused() const = 0;
     virtual bool isStill() const = 0;       // its clock doesn't move, so nothing of it is heard
     virtual bool isStillInPass() const = 0; // the same, or until the end of this pass
+    virtual bool isWaiting() const = 0;     // an inner one, for its start, which is planned ahead
     virtual uint32_t channelPriority() const = 0;
     virtual uint32_t callbackMask() const = 0; // of the host; what nobody wants to hear needs no record
 

@@ -106,6 +106,7 @@ void TimelineInstance::reset()
     mSections.removeAll();
     mBase = {};
     mPendingSeek = {};
+    mCut = kNeverCut;
     mFailedRolls.removeAll();
     mSustainedPlaylists.removeAll();
     showPosition();
@@ -190,9 +191,8 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mPendingSeek = {};
     mCursor = cursorAt(mBase, clock, &mTransitionCursor);
     showPosition();
-    // The host may ask where it is in the callback, and seek or stop: each record is gone before it hears of it. Where
-    // time stands still, what is to come with the next sample waits too.
-    const ClockTime end = clock + !mStage.isStillInPass();
+    // The host may ask where it is in the callback, and seek or stop: each record is gone before it hears of it.
+    const ClockTime end = comeTo();
     while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
     {
         const MarkerRecord marker = mMarkers.first();
@@ -259,6 +259,12 @@ Ticks TimelineInstance::lookahead() const
     if (mode <= EventModel::Streaming)
         return mCore.mLookahead;
     return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
+}
+
+// Where time stands still, what is to come with the next sample waits too.
+ClockTime TimelineInstance::comeTo() const
+{
+    return std::min(mStage.clock() + !(mStage.isStillInPass() || mStage.isWaiting()), mCut);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const

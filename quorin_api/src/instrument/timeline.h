@@ -56,6 +56,8 @@ public:
     ZIRK_RESULT keyOff(ClockTime horizon);
     void forgetKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
+    // Where it would be so long after its start: it may have gone round in its loops, or halted.
+    Ticks placeAfter(Ticks passed);
     // After a live update. The event knows all instruments of the new timeline.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
@@ -71,6 +73,7 @@ public:
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
+    ClockTime comeTo() const; // what lies before it has come
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // For instruments that begin by themselves, not at a place of the timeline.
@@ -82,6 +85,8 @@ public:
     int32_t mLookaheadOverride = -1;     // ticks
 
     PlaylistPlaces mSustainedPlaylists; // until it goes on
+    ClockTime mCut = kNeverCut;         // where its event is cut off: nothing comes from there on
+    static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
     // How the last scheduling ended.
@@ -152,6 +157,7 @@ private:
     Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
     bool hasJumpAt(Ticks position) const; // without a length
     bool mayFire(const TransitionRegion &region) const;
+    Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // the same place if it leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,

@@ -82,8 +82,7 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     if (!marker)
         pass.left = 0;
     ZIRK_ASSERT(marker, ZIRK_ERR_INTERNAL_FAULT);
-    const Ticks offset = region.relativeOffset() ? calculateDestinationOffset(region, *marker, jump.position) : 0;
-    const Ticks destination = addTicks(marker->position, offset);
+    const Ticks destination = destinationOf(region, jump.position);
     if (region.mTimeline.mLength > 0 && !pass.hasTooManyJumps())
         return beginTransition(pass, jump, destination);
 
@@ -126,10 +125,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     if (next.isFound() && !mFailedRolls.isEmpty())
     {
         // A failed roll counts as long as the cursor stays in its region, also across this jump.
-        const NamedMarker *marker = mModel.findMarker(next.region->mDestination);
-        Ticks to = marker ? marker->position : next.position;
-        if (marker && next.region->relativeOffset())
-            to = addTicks(to, calculateDestinationOffset(*next.region, *marker, next.position));
+        const Ticks to = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
             const auto isAround = [&](Ticks position) { return region.mStart <= position && position <= region.mEnd; };
@@ -143,6 +139,28 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     if (const SustainPoint *point = nextSustainPoint({window.start, end}))
         return {point->position, point};
     return next;
+}
+
+Ticks TimelineInstance::placeAfter(Ticks passed)
+{
+    constexpr int kMostJumps = 100; // beyond them nobody knows
+    Ticks place = 0, leftBefore = 0;
+    const TransitionRegion *before = nullptr;
+    for (int i = 0; i < kMostJumps && passed > 0; ++i)
+    {
+        const Jump next = getNextLogicMarker({place, addTicks(place, passed)}, false);
+        if (next.sustain)
+            return next.position;
+        if (!next.region)
+            break;
+        const TransitionTimeline &transition = next.region->mTimeline;
+        passed -= std::min(passed, next.position - place + transition.mLength);
+        place = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
+        if (std::exchange(before, next.region) == next.region && leftBefore > passed) // all other rounds are alike
+            passed %= leftBefore - passed;
+        leftBefore = passed;
+    }
+    return addTicks(place, passed);
 }
 
 bool TimelineInstance::hasJumpAt(Ticks position) const
@@ -263,6 +281,14 @@ const NamedMarker *TimelineInstance::findMarkerAround(Ticks position) const
         if (marker.position <= position && position < addTicks(marker.position, marker.length))
             return &marker;
     return nullptr;
+}
+
+Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks from) const
+{
+    const NamedMarker *marker = mModel.findMarker(region.mDestination);
+    if (!marker)
+        return from;
+    return addTicks(marker->position, region.relativeOffset() ? calculateDestinationOffset(region, *marker, from) : 0);
 }
 
 // How far into its region the cursor is; as far into the destination it goes on, in ticks or, where there is a tempo,

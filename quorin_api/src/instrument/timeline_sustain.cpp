@@ -25,7 +25,11 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
-        instrument->savePlaylistPlaces(manager.clockFor(*instrument, halt.clock), mSustainedPlaylists);
+    {
+        const ClockTime clock = manager.clockFor(*instrument, halt.clock), stop = instrument->getStopTime();
+        if (!stop || stop >= clock) // else a jump cuts it before
+            instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
+    }
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock, true));
     return addRecord({halt, CursorRecord::Sustain});
 }
@@ -58,21 +62,23 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
         showPosition();
         return ZIRK_OK;
     }
+    const bool isStill = mStage.isStillInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    if (fromSustain)
-        when = std::max(when, latestRecord().clock);
-    const ClockTime stop = mStage.isStillInPass() ? now : when; // its old place is not heard again
+    ClockTime stop = isStill ? now : when; // its old place is not heard again
     if (fromSustain)
     {
+        stop = when = std::max(when, latestRecord().clock); // which may lie ahead
         mStage.forgetHalt(when);
-        ZIRK_TRY(joinAllAround(position, when)); // what begins anew all the same
     }
     else
     {
+        ZIRK_TRY(planAhead(stop)); // so long its old place is heard
         mStage.forgetPlannedEnds(stop);
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
     }
+    if (fromSustain || !isStill)
+        ZIRK_TRY(joinAllAround(position, when));
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));

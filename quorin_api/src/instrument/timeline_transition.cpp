@@ -105,6 +105,8 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
     ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // what waits for a start behind it
     const Lead &destination = mPlan.destination;
+    if (destination.state == Lead::Ahead)
+        ZIRK_TRY(joinAllAround(destination.position(), end.clock));
     setState(destination.state == Lead::Heard && !destination.hasJumped ? State::Arrived : State::Jumped);
     mLastSchedulePoint = pass.start = destination.position();
     mTempoMarker = -1;
@@ -132,7 +134,10 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
         const bool isNew = std::exchange(destination.state, Lead::Heard) == Lead::Ahead;
         const bool spanning = isNew || destination.hasJumped;
         if (isNew)
+        {
             first.note(beginSection(now.jumpedTo(destination.position())));
+            first.note(joinAllAround(destination.position(), now.clock)); // where the source may just end
+        }
         first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
     }
     if (isDestinationHeard ? stretch.leadOutJump : stretch.leadInJump)

@@ -13,6 +13,7 @@ struct TriggerState : ListNode<TriggerState>
     const Held<const InstrumentModel> model;
     IntrusiveList<InstrumentInstance, InTrigger> instances; // that were started here, oldest first
     int instanceCount = 0;                                  // of them that have not ended
+    ClockTime wantedStart = 0;                              // of the last one, before it went on a grid
 
     bool isOnTimeline = false;    // it stands on the event's timeline or in a transition
     bool isInTransition = false;  // the latter
