@@ -118,11 +118,9 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            slot.visit.end = clock;
-            slot.wasStopped = false;
-            slot.visit.wasOver = trigger->instanceCount == 0 && trigger->mayPlay();
-            if (!isHalt)
-                slot = {};
+            const bool isOver = trigger->instanceCount == 0 && trigger->mayPlay();
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver}}
+                          : TriggerState::Slot{};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
     return result;
