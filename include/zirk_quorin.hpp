@@ -315,7 +315,8 @@ public:
        stopped by then: to start one anew that still sounds, call `start` first. ZIRK_ERR_NOT_FOUND when the event has
        none. */
     ZIRK_RESULT keyOff();
-    /* Milliseconds. Before `start` it makes that one start begin there. */
+    /* Milliseconds. Before `start` it makes that one start begin there. Where the timeline goes on from there, or from
+       a key-off, the parameters say that are set by the end of the frame. */
     ZIRK_RESULT setTimelinePosition(int position);
     /* It moves with the passes of the update thread, so it may be 20 ms behind what is heard, as beats may come so
        late. Hosts that judge a player's hits set `quorinupdateperiod` to 5, or ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE:
