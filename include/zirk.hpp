@@ -588,9 +588,10 @@ public:
     /* A channel that starts in the middle of its sound fades in over 64 samples; one that plays jumps without a fade.
        ZIRK_ERR_BAD_POSITION behind the end of a loop that it still goes round. Streams read from their file before this
        returns, and all other calls, update too, wait meanwhile. Those that were opened with ZIRK_NONBLOCKING read in
-       the background, and end when that fails: ZIRK_ERR_NOT_YET_READY while one still seeks. So does one that is played
-       again, on its way back to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION.
-       Those that are moved in one frame go on together. A stream may be silent for a block or so while it seeks.
+       the background: ZIRK_ERR_NOT_YET_READY while one still seeks. So does one that is played again, on its way back
+       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION, and it returns why a seek
+       failed. Then the stream goes on where it was, if it can. Those that are moved in one frame go on together. A
+       stream may be silent for a block or so while it seeks.
        Without ZIRK_ACCURATE_LENGTH, places in an MP3 file that has no index may be estimates, as its length is. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);

@@ -467,6 +467,39 @@ TEST(ChainFormat, ChangesWithoutAStep)
     }
 }
 
+// A 3D group takes one signal. The first pan of a group in it makes six of that, where units stand before its fader.
+TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
+{
+    for (const size_t count : {1, 2})
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
+        ZIRK::ChannelGroup *world = nullptr, *group = nullptr;
+        const ZIRK_VECTOR left = {-1, 0, 0.5f};
+        EXPECT_EQ(engine->createChannelGroup("", &world), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(world->addGroup(group), ZIRK_OK);
+        EXPECT_EQ(world->setMode(ZIRK_3D), ZIRK_OK);
+        EXPECT_EQ(world->set3DAttributes(&left, nullptr), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(engine.sound(mono(sine(200, 48000, 48000, 0.5f))));
+        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        std::vector<ZIRK::DSP *> units(count);
+        for (ZIRK::DSP *&unit : units)
+        {
+            ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_THREE_EQ, &unit), ZIRK_OK);
+            EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        }
+        engine.renderBlocks(8);
+        float last = engine.renderBlocks(1).left().back();
+        EXPECT_EQ(group->setPan(-0.6f), ZIRK_OK);
+        EXPECT_LT(largestStep(engine, 8, last), 0.0132f + 0.5f * 1.5f / 64) << count;
+        for (ZIRK::DSP *unit : units)
+        {
+            EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+    }
+}
+
 // Eight samples of such a tone add up to nothing, at any level. While that glides over 64 samples, their mean is at
 // most 0.01.
 TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
@@ -491,6 +524,37 @@ TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
             EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
+}
+
+// Another sound takes its channel, or it moves to where nobody hears it. Eight samples add up to nothing here, too, or
+// to little while it fades: if it held its last one, their mean would be up to 0.5.
+TEST(ChainEnd, OfABrightToneLeavesNoThump)
+{
+    for (const int channels : {1, 2, 6})
+        for (const bool isTaken : {true, false})
+            for (const int start : {0, 1, 2, 3})
+            {
+                OfflineEngine engine({.maxChannels = 1});
+                const Samples left = sine(6000, 48000, 10 * kBlock, 0.5f);
+                Signal tone{Samples(left.size() * size_t(channels)), channels};
+                for (size_t i = size_t(start); i < left.size(); ++i)
+                    tone.samples[(i - size_t(start)) * size_t(channels)] = left[i];
+                ZIRK::Channel *channel = engine.play(engine.sound(tone));
+                engine.renderBlocks(4);
+                ZIRK::ChannelGroup *silent = nullptr;
+                EXPECT_EQ(engine->createChannelGroup("", &silent), ZIRK_OK);
+                EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
+                if (isTaken)
+                    engine.play(engine.sound(mono(silence(kBlock))));
+                else
+                    EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
+                const Samples heard = engine.renderBlocks(2).left();
+                EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // it fades
+                for (size_t i = 8; i <= heard.size(); ++i)
+                    ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f)
+                        << channels << ", " << isTaken << ", " << start;
+                EXPECT_EQ(silent->release(), ZIRK_OK);
+            }
 }
 
 // Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say

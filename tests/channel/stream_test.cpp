@@ -97,6 +97,29 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
     EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
 }
 
+// A loop in front of that place is entered where the sound would be in it.
+TEST_F(Streams, StartWhereTheHostWantedWhateverTheirLoopIsNow)
+{
+    const Signal source = mono(data);
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, nullptr);
+    info.initialseekposition = 50000;
+    ZIRK::Sound *sound = nullptr;
+    constexpr ZIRK_MODE kMode = ZIRK_CREATESTREAM | ZIRK_OPENMEMORY | ZIRK_OPENRAW | ZIRK_LOOP_NORMAL;
+    ASSERT_EQ(engine->createSound(reinterpret_cast<const char *>(source.samples.data()), kMode, &info, &sound),
+              ZIRK_OK);
+    for (const auto &[last, start] : {std::pair(99999, 50000), std::pair(29999, 20000), std::pair(99999, 50000)})
+    {
+        EXPECT_EQ(sound->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, unsigned(last), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(sound);
+        EXPECT_EQ(position(channel), unsigned(start));
+        render(1); // it fades in
+        EXPECT_LT(difference(render(10), heard(part(data, start + kBlock, start + 11 * kBlock))), 1e-6f) << last;
+        channel->stop();
+        render(2);
+    }
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 // The ring was filled from the beginning on. Where little of that is left, there is no time to bring more.
 TEST_F(Streams, StartAnywhereWithoutAGap)
 {

@@ -431,14 +431,18 @@ TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
         const char *what;
         ZIRK_INITFLAGS flags;
         bool isReleased;
-    } ways[] = {{"goes on", ZIRK_INIT_NORMAL, false},
-                {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false},
-                {"is released", ZIRK_INIT_NORMAL, true}};
-    for (const auto &[what, flags, isReleased] : ways)
+        bool isPausedAbove; // by the group that it is in
+    } ways[] = {{"goes on", ZIRK_INIT_NORMAL, false, false},
+                {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
+                {"is released", ZIRK_INIT_NORMAL, true, false},
+                {"is released below a paused group", ZIRK_INIT_NORMAL, true, true}};
+    for (const auto &[what, flags, isReleased, isPausedAbove] : ways)
     {
         OfflineEngine engine{{.softwareChannels = kVoices, .flags = flags}};
-        ZIRK::ChannelGroup *game = nullptr;
+        ZIRK::ChannelGroup *all = nullptr, *game = nullptr;
+        EXPECT_EQ(engine->createChannelGroup("all", &all), ZIRK_OK);
         EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+        EXPECT_EQ(all->addGroup(game), ZIRK_OK);
         ZIRK::Sound *hum = engine.sound(mono(constant(0.1f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
         for (int i = 0; i < 5 * kVoices; ++i)
         {
@@ -451,7 +455,7 @@ TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
         engine.renderBlocks(4);
         const Samples before = engine.renderBlocks(6).left();
         EXPECT_GT(before[0], 0.04f);
-        EXPECT_EQ(game->setPaused(true), ZIRK_OK);
+        EXPECT_EQ((isPausedAbove ? all : game)->setPaused(true), ZIRK_OK);
         engine.renderBlocks(4);
         EXPECT_EQ(isReleased ? game->release() : game->setPaused(false), ZIRK_OK);
         for (const float sample : engine.renderBlocks(6).left())

@@ -254,6 +254,52 @@ TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
     }
 }
 
+// Where its place ends is planned while its clock still runs at another speed.
+TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
+{
+    for (uint32_t length = 12000; length < 36000; length += 2000)
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t playlist = bank.next(), wave = bank.oscillator(playlist, 1, 0, 2, 3);
+        const uint32_t entry = bank.instrument(bank.waveform(constant(kLevel, 48000)), event, {.isEntry = true});
+        bank.multi({entry}, event, 0, {.properties = {{.index = 1, .modulators = {wave}}}, .number = playlist});
+        event.timeLocked = {{playlist, 0, length}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        const Samples out = runtime.renderBlocks(70).left();
+        EXPECT_NEAR(out.front(), kLevel * kSide, 1e-4f);
+        EXPECT_EQ(out.back(), 0);
+        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSide / 64) << length; // it fades with its entry
+    }
+}
+
+// The next entry is planned where this one would have ended at its old pitch.
+TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
+{
+    for (int length = 9000; length < 17000; length += 1000)
+    {
+        Samples sound = constant(kLevel, length);
+        constexpr int kEdge = 200;
+        for (int i = 0; i < kEdge; ++i)
+            sound[size_t(i)] = sound[size_t(length - 1 - i)] = kLevel * float(i) / kEdge;
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t entry = bank.next(), wave = bank.oscillator(entry, 1, 0, 2, 3);
+        bank.instrument(bank.waveform(sound), event,
+                        {.isEntry = true, .properties = {{.index = 1, .modulators = {wave}}}, .number = entry});
+        event.triggered = {{bank.multi({entry}, event, 0, {.loopCount = 3}), 0, 48000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_LT(largestStep(runtime.renderBlocks(150).left()), 1.1f * kLevel * kSide / 64) << length;
+    }
+}
+
 // Its end is planned together with its start. The shortest are over before a whole fade.
 TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
 {

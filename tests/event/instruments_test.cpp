@@ -199,6 +199,24 @@ TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
     }
 }
 
+// However shortly before that end it comes to it.
+TEST(Instruments, APlaylistPlaysOutWhatBeginsShortlyBeforeItsEnd)
+{
+    constexpr uint32_t kInner = 200, kLength = 24000;
+    for (uint32_t end = kLength + 100; end < kLength + 1500; end += 100)
+    {
+        Rig rig;
+        EventItem inner{.number = kInner};
+        inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(0.1f, int(kLength))), inner), 0, kLength}};
+        rig.bank.add(inner);
+        const uint32_t entry = rig.bank.nested(kInner, rig.event, {.isEntry = true});
+        rig.event.triggered = {{rig.bank.multi({entry, rig.blip(0.3f)}, rig.event, 0, {.loopCount = -1}), 0, end}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(startedOnce(runtime, 70), (std::vector<float>{0.1f, 0.3f})) << end;
+    }
+}
+
 // Its pitch follows a parameter: 0 stops it, and 1 leaves it as it is.
 TEST(Instruments, AScattererThatStandsStillGathersNothing)
 {
@@ -694,6 +712,39 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
     }
 }
 
+// A bar may play once at a time, and loops.
+TEST(Instruments, ALimitedOneFollowsItselfWithoutAHole)
+{
+    enum Kind
+    {
+        Inner,
+        Playlist,
+        PlaylistOfInner
+    };
+    constexpr uint32_t kInner = 200, kBar = 12000;
+    for (const Kind kind : {Inner, Playlist, PlaylistOfInner})
+    {
+        Rig rig;
+        EventItem inner{.number = kInner};
+        const uint32_t tone = rig.bank.waveform(constant(0.1f, int(kBar)));
+        inner.triggered = {{rig.bank.instrument(tone, inner), 0, kBar}};
+        rig.bank.add(inner);
+        const InstrumentItem entry{.isEntry = true}, limited{.maxPolyphony = 1};
+        const uint32_t bar = kind == Inner ? rig.bank.nested(kInner, rig.event, limited)
+                             : kind == Playlist
+                                 ? rig.bank.multi({rig.bank.instrument(tone, rig.event, entry)}, rig.event, 0, limited)
+                                 : rig.bank.multi({rig.bank.nested(kInner, rig.event, entry)}, rig.event, 0, limited);
+        rig.event.triggered = {{bar, 0, kBar}};
+        rig.event.markers = {{50, 0, "again"}};
+        rig.event.transitions = {{51, 50, kBar, kBar}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        for (const float sample : runtime.renderBlocks(100).left())
+            ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f) << kind;
+    }
+}
+
 TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
 {
     Rig rig;
@@ -710,6 +761,19 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
         EXPECT_NEAR(out[at], level * kSide, 1e-4f) << at;
         EXPECT_GT(std::fabs(out[at - 1] - out[at]), 0.05f) << at;
     }
+}
+
+TEST(Instruments, APauseWithoutLengthHoldsNothingUp)
+{
+    Rig rig;
+    const uint32_t shot = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 240)), rig.event, {.isEntry = true});
+    const uint32_t pause = rig.bank.silence(0, rig.event, {.isEntry = true});
+    rig.event.triggered = {{rig.bank.multi({shot, pause}, rig.event, 0, {.loopCount = -1}), 0, 48000}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    for (const float sample : runtime.renderBlocks(60).left())
+        ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f);
 }
 
 // One with a pitch of its own ends between two samples of the outer one. No sample has both sounds.

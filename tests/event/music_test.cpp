@@ -125,6 +125,39 @@ TEST(Music, LoopsBeginAnewWhereTheyEnd)
         }
 }
 
+// A game that goes on somewhere says how it stands there in the same frame, before or after.
+TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
+{
+    for (const bool isSeek : {false, true})
+        for (const bool isParameterFirst : {false, true})
+        {
+            constexpr uint32_t kHalt = 24000, kWon = 200000;
+            Piece piece;
+            piece.play(0, kHalt + 4800);
+            piece.play(1, kWon);
+            piece.event.sustainPoints = {kHalt};
+            piece.event.transitions = {{piece.next(), piece.marker(kWon), kHalt, kHalt, piece.go()}};
+            piece.add(piece.event);
+            EventRuntime runtime;
+            runtime.load(piece);
+            ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+            EXPECT_EQ(instance->start(), ZIRK_OK);
+            runtime.renderBlocks(60);
+            EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+            const auto set = [&] { EXPECT_EQ(instance->setParameterByName("Go", 1), ZIRK_OK); };
+            if (isParameterFirst)
+                set();
+            if (isSeek)
+                EXPECT_EQ(instance->setTimelinePosition(kHalt / 48 - 10), ZIRK_OK);
+            EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+            if (!isParameterFirst)
+                set();
+            const std::vector<Note> heard = notesIn(runtime.renderBlocks(30).left());
+            ASSERT_EQ(heard.size(), 1) << isSeek << isParameterFirst;
+            EXPECT_EQ(heard[0].number, 1) << isSeek << isParameterFirst;
+        }
+}
+
 // Of scatterers and of sounds that a parameter starts.
 TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
 {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <numeric>
 
 namespace
 {
@@ -67,6 +68,24 @@ auto pitch(float value)
     return [=](Stage &s) { return s.tone->setPitch(value); };
 }
 } // namespace
+
+// Eight samples of it add up to nothing, or to little while it fades: if it held its last one, their mean would be up
+// to 0.5.
+TEST(Pause, OfABrightToneLeavesNoThump)
+{
+    for (const auto &pause : std::vector<std::function<ZIRK_RESULT(Stage &)>>{kPause, kPauseBus})
+    {
+        EventBank bank;
+        bank.inputBus(10, bank.groupBus("bus:/Group"));
+        Stage stage(bank, addEndless(bank, sine(6000, 48000, 4803, 0.5f))); // at any phase
+        EXPECT_EQ(stage.tone->start(), ZIRK_OK);
+        stage.runtime.renderBlocks(8);
+        EXPECT_EQ(pause(stage), ZIRK_OK);
+        const Samples heard = stage.runtime.renderBlocks(4).left();
+        for (size_t i = 8; i <= heard.size(); ++i)
+            ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f) << i;
+    }
+}
 
 TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
 {

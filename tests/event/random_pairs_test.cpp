@@ -7,6 +7,7 @@
 namespace
 {
 constexpr uint32_t kSong = 100, kOuter = 200, kInner = 300, kInput = 10;
+constexpr uint32_t kEighth = 12000;             // at 120 beats a minute
 constexpr int kFrames = 40, kBlocksInFrame = 6; // the host acts between frames
 
 struct Way
@@ -36,6 +37,8 @@ EventBank build(uint32_t seed, const Way &way)
     inner.triggered = {{bank.instrument(tone(), inner), 0, 9600}, {bank.instrument(tone(), inner), 12000, 9600}};
     bank.add(inner);
     song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
+    const uint32_t middle = kEighth * (1 + below(4)), end = 2 * middle; // of two parts
+    const uint32_t heard = way.hasNoJumps ? middle : end;               // up to here
     const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
     const uint32_t power = bank.parameter({.name = "Power", .flags = 1});
     std::vector<uint32_t> powered;
@@ -46,6 +49,8 @@ EventBank build(uint32_t seed, const Way &way)
         item.pitch = below(3) ? 0 : float(below(24)) - 12;
         if (below(4) == 0)
             item.properties = {{.index = 0, .modulators = {bank.oscillator(item.number, 0, below(4), 3, 6)}}};
+        if (below(4) == 0)
+            item.maxPolyphony = 1;
         const bool isPowered = below(4) == 0;
         if (isPowered)
             item.conditions = EventBank::within(bank.parameterOf(power), 0.5f, 1);
@@ -62,19 +67,18 @@ EventBank build(uint32_t seed, const Way &way)
             made = bank.instrument(tone(), song, item);
         if (isPowered)
             powered.push_back(made);
-        (below(2) ? song.triggered : song.timeLocked).push_back({made, below(60000), 2000 + below(60000)});
+        (below(2) ? song.triggered : song.timeLocked).push_back({made, below(heard), 2000 + below(heard)});
     }
 
-    // Two parts that the host leads to, each of which loops.
-    constexpr uint32_t kMiddle = 48000, kEnd = 96000;
+    // The host leads to each part, which loops.
     const uint32_t danger = bank.parameter({.name = "Danger", .flags = 1}), first = bank.next(), second = bank.next();
     const auto isIn = [&](float from, float to) { return EventBank::within(bank.parameterOf(danger), from, to); };
     song.tempos = {{0, 120}};
-    song.markers = {{first, 0, "calm"}, {second, kMiddle, "danger"}};
-    song.transitions = {{bank.next(), second, 0, kMiddle, isIn(0.5f, 1), 0, 2, 1},
-                        {bank.next(), first, kMiddle, kEnd, isIn(0, 0.4f), 0, 2, 1},
-                        {bank.next(), first, kMiddle, kMiddle},
-                        {bank.next(), second, kEnd, kEnd}};
+    song.markers = {{first, 0, "calm"}, {second, middle, "danger"}};
+    song.transitions = {{bank.next(), second, 0, middle, isIn(0.5f, 1), 0, 2, 1},
+                        {bank.next(), first, middle, end, isIn(0, 0.4f), 0, 2, 1},
+                        {bank.next(), first, middle, middle},
+                        {bank.next(), second, end, end}};
     const uint32_t louder = bank.curve(song.masterTrack(), 0, {{0, -9}, {1, 0}});
     song.trackProperties = {{.index = 0, .curves = {louder}}};
     song.parameters = {bank.use(bank.parameterOf(danger), {louder}, {}),
@@ -127,18 +131,20 @@ Samples play(uint32_t seed, const Way &way)
 
 TEST(RandomPairs, SoundTheSameInAnotherWay)
 {
-    const Way ways[] = {{.name = "later", .idleBlocks = 5},
-                        {.name = "nested", .isNested = true},
-                        {.name = "restarted", .isRestarted = true},
-                        {.name = "through more buses", .goesThroughMore = true},
-                        // A pitch that changes is known later for what is planned: its sounds may lie a sample apart.
-                        {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.02f},
-                        {.name = "from an older bank", .version = 139}};
-    for (const int seed : Seeds(20))
+    const Way ways[] = {
+        {.name = "later", .idleBlocks = 5},
+        {.name = "nested", .isNested = true},
+        {.name = "restarted", .isRestarted = true},
+        {.name = "through more buses", .goesThroughMore = true},
+        // A pitch that changes is known later for what is planned: its sounds may lie some samples apart.
+        {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
+        {.name = "from an older bank", .version = 139}};
+    for (const int seed : Seeds(60))
     {
         for (const Way &way : ways)
         {
-            const Samples plain = play(uint32_t(seed), {.hasNoJumps = way.hasNoJumps});
+            const Samples plain =
+                play(uint32_t(seed), {.hasNoJumps = way.hasNoJumps, .lookahead = way.hasNoJumps ? 1200.0f : -1});
             if (plain.empty()) // it stays in a part without sounds
                 continue;
             Samples other = play(uint32_t(seed), way);

@@ -374,6 +374,35 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
         }
 }
 
+// The player runs into danger in the last bar: the loop comes round to the drums while they wait for the next one.
+TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
+{
+    constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
+    EventBank bank;
+    EventItem music{.number = 100};
+    const uint32_t danger = bank.parameter({.name = "Danger"});
+    const uint32_t drums = bank.instrument(bank.waveform(constant(0.1f, int(kBar))), music,
+                                           {.conditions = EventBank::within(bank.parameterOf(danger), 1, 1),
+                                            .quantizationUnit = kBars,
+                                            .quantizationCount = 1});
+    music.triggered = {{drums, 0, kLoop}};
+    music.parameters = {bank.use(bank.parameterOf(danger), {}, {drums})};
+    music.tempos = {{0, 960}};
+    music.markers = {{50, 0, "again"}};
+    music.transitions = {{51, 50, kLoop, kLoop}};
+    bank.add(music);
+    for (const int block : {75, 90}) // before the next turn of the loop is planned, and behind that
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(block);
+        EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(60).left();
+        EXPECT_NEAR(*std::max_element(heard.begin(), heard.end()), 0.1f * kSide, 1e-4f) << block;
+    }
+}
+
 // However it jumps, and as an inner event that may play once.
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
@@ -490,6 +519,28 @@ TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
     EXPECT_NEAR(heard[7199], 0.25f * kSide, 1e-6f);
     EXPECT_NEAR(heard[7200], 0.125f * kSide, 1e-6f);
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
+}
+
+// It is planned while nobody knows yet when the transition ends.
+TEST(Timeline, WhatBeginsBehindATransitionDoesNotFadeInWithIt)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t chord = bank.instrument(bank.waveform(constant(0.5f, 4800)), event,
+                                           {.loopCount = -1, .minimumDelay = 100, .maximumDelay = 100});
+    event.timeLocked = {{chord, 48000, 48000}};
+    event.markers = {{50, 48000, "chord"}};
+    event.transitions = {{51, 50, 9600, 9600}};
+    event.transitions[0].timeline = {.length = 4800, .leadOut = 2400};
+    event.transitions[0].timeline.fadeIn = {{event.masterTrack(), bank.shape({{0, 0}, {4800, 1}}, true)}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(60).left();
+    const int begin = 9600 + 2400 + 4800;
+    EXPECT_EQ(spansIn(heard), (std::vector<Span>{{begin, int(heard.size())}}));
+    EXPECT_NEAR(heard[begin], 0.5f * kSide, 1e-4f);
 }
 
 TEST(Timeline, ASeekEndsTheLoopsOfATransition)
@@ -681,14 +732,22 @@ TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
 
 TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
 {
-    for (const bool isNested : {false, true})
+    enum Kind
+    {
+        Sound,
+        InnerEvent,
+        Playlist
+    };
+    for (const Kind kind : {Sound, InnerEvent, Playlist})
         for (const int length : {24000, 60000}) // one is over by then
         {
             EventBank bank;
             EventItem inner{.number = 200}, scene{.number = 100};
-            EventItem &player = isNested ? inner : scene;
-            player.triggered = {{bank.instrument(bank.waveform(constant(0.25f, length)), player), 0, 48000}};
-            if (isNested)
+            EventItem &player = kind == InnerEvent ? inner : scene;
+            const uint32_t tone = bank.waveform(constant(0.25f, length));
+            const uint32_t sound = bank.instrument(tone, player, {.isEntry = kind == Playlist});
+            player.triggered = {{kind == Playlist ? bank.multi({sound}, player) : sound, 0, 48000}};
+            if (kind == InnerEvent)
             {
                 bank.add(inner);
                 scene.triggered = {{bank.nested(200, scene), 0, 48000}};
@@ -701,7 +760,7 @@ TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
             EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
             const Samples more = runtime.renderBlocks(100).left();
             heard.insert(heard.end(), more.begin(), more.end());
-            EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, length}})) << isNested;
+            EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, length}})) << kind;
         }
 }
 

@@ -233,9 +233,10 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
 TEST(FileNet, AsksForNamesWithSpacesAndLettersOfAllLanguages)
 {
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
-    NetFile file(server.url("/My M\u00FCsic.mp3?part=%20"));
+    NetFile file(server.url("/100% M\u00FCsic.mp3?part=%20"));
     EXPECT_EQ(file.opened, ZIRK_OK);
-    EXPECT_TRUE(server.request(0).starts_with("GET /My%20M%C3%BCsic.mp3?part=%20 HTTP/1.1\r\n")) << server.request(0);
+    EXPECT_TRUE(server.request(0).starts_with("GET /100%25%20M%C3%BCsic.mp3?part=%20 HTTP/1.1\r\n"))
+        << server.request(0);
 }
 
 // --- Who learns the password

@@ -438,6 +438,26 @@ TEST(File, IsCancelledJustWhenItAsksTheHost)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
+// Else a song whose length is a guess would end there for ever.
+TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
+{
+    HostFiles host(noise(10000));
+    UserFile file(host.callbacks, FileCallbacks{}, &host);
+    file.init(nullptr, 0, 2048);
+    ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
+    for (const int place : {0, 5000}) // where the source stands, and where it has to go first
+    {
+        uint8_t byte = 0;
+        file.cancel();
+        EXPECT_EQ(file.seek(place, SEEK_FROM_START), ZIRK_OK);
+        EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
+        EXPECT_TRUE(file.isCancelled()) << place;
+        file.goOn();
+        EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_OK);
+    }
+    EXPECT_EQ(file.close(), ZIRK_OK);
+}
+
 // A stream that is stopped and played again reads on while the host may still be at the cancel. That must not end the
 // next read, whose memory would go while the host fills it.
 TEST(File, ReadsOnOnlyWhenACancelIsThrough)

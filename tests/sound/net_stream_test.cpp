@@ -4,6 +4,7 @@
 #include "file/file.h"
 #include "file/net.h"
 #include "sound/stream.h"
+#include "support/flac_file.h"
 #include "support/happens.h"
 #include "support/http_server.h"
 #include "support/log_capture.h"
@@ -133,6 +134,22 @@ TEST_P(NetStream, EndsWithItsData)
     }
 }
 
+// This server can't send the beginning again. That must not cost the last samples.
+TEST_P(NetStream, PlaysALoopOnceWhereItCannotGoBack)
+{
+    constexpr int kBlocks = 60;
+    const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * 512 * kBlocks);
+    HttpServer server(respond("HTTP/1.0 200 OK", "Content-Length: " + std::to_string(wav.size()) + "\r\n", wav));
+    ZIRK::Sound *sound = open(server.url("/song.wav"), ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL | GetParam());
+    ZIRK::Channel *channel = engine.play(sound);
+    EXPECT_EQ(difference(engine.renderBlocks(kBlocks).left(), song().left(0, 512 * kBlocks)), 0);
+    engine.renderBlocks(2);
+    bool playing = true;
+    channel->isPlaying(&playing);
+    EXPECT_FALSE(playing);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 // Positions have 32 bits.
 TEST_P(NetStream, PlaysAStationForMoreThanADay)
 {
@@ -205,26 +222,32 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 }
 
 // A slider is moved, and the server refuses just then: the song goes on where it was.
-TEST(BusyServer, StopsNoSong)
+TEST_P(NetStream, GoesOnWhenABusyServerRefusesASeek)
 {
-    for (const std::string &file : {makeWav(song(), kRate), makeOgg(song(), kRate)})
+    std::vector<int32_t> integers;
+    for (const float sample : song().samples)
+        integers.push_back(int32_t(sample * 32768));
+    for (const std::string &file :
+         {makeWav(song(), kRate), makeOgg(song(), kRate), makeFlac(integers, {.rate = kRate})})
     {
         std::atomic<bool> isBusy = false;
         const HttpAnswer serve = serveFile(file);
         HttpServer server([&](HttpConnection &client)
                           { isBusy.exchange(false) ? void(client.send("HTTP/1.1 503 Busy\r\n\r\n")) : serve(client); });
-        OfflineEngine engine;
         Samples heard[2];
         for (const bool seeks : {false, true})
         {
-            ZIRK::Sound *sound = nullptr;
-            ASSERT_EQ(engine->createStream(server.url("/song").c_str(), ZIRK_LOOP_OFF, nullptr, &sound), ZIRK_OK);
+            ZIRK::Sound *sound = open(server.url("/song"), ZIRK_CREATESTREAM | ZIRK_LOOP_OFF | GetParam());
             ZIRK::Channel *channel = engine.play(sound);
             engine.renderBlocks(10);
             isBusy = seeks;
             if (seeks)
             {
-                EXPECT_NE(channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+                ZIRK_RESULT result = channel->setPosition(90'000, ZIRK_TIMEUNIT_PCM);
+                for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION;
+                     GetParam() && state == ZIRK_OPENSTATE_SETPOSITION;)
+                    result = sound->getOpenState(&state, nullptr, nullptr, nullptr);
+                EXPECT_NE(result, ZIRK_OK);
             }
             heard[seeks] = engine.renderBlocks(120).left();
             EXPECT_EQ(sound->release(), ZIRK_OK);

@@ -173,7 +173,7 @@ TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
 {
     counter::registerAt(engine, 30000, 30000);
     counter::format.loopstart = 100; // and no end: up to the last sample
-    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL})
     {
         ZIRK::Sound *sound = fromMemory("1234", mode);
         unsigned start, end;

@@ -419,6 +419,8 @@ TEST_F(SubSounds, StreamFromTheWantedPlace)
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(parent->getSubSound(2, &sound), ZIRK_OK);
     expectPlays(sound, 2, 96);
+    ASSERT_EQ(parent->getSubSound(1, &sound), ZIRK_OK);
+    expectPlays(sound, 1, 96 % kLengths[1]);
     EXPECT_EQ(parent->release(), ZIRK_OK);
     info.initialsubsound = 3;
     EXPECT_EQ(engine->createSound(file.data(), ZIRK_CREATESTREAM | ZIRK_OPENMEMORY, &info, &parent),

@@ -91,22 +91,6 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
     return ZIRK_OK;
 }
 
-ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_OS_FILE **handle)
-{
-    ZIRK_TRY(checkName(name));
-    const int file = open(name, O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    ZIRK_REQUIRE(file >= 0, ZIRK_ERR_FILE_MISSING);
-    struct stat status = {};
-    if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size > UINT32_MAX)
-    {
-        close(file);
-        return ZIRK_ERR_FILE_LOAD;
-    }
-    *size = uint32_t(status.st_size);
-    *handle = toHandle(file);
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT ZIRK_OS_File_Close(ZIRK_OS_FILE *handle)
 {
     return close(descriptor(handle)) == 0 ? ZIRK_OK : failed(__func__, "Closing a file", errno);

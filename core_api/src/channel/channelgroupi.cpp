@@ -142,7 +142,10 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        ZIRK_TRY(setPaused(false)); // all at once: one by one they would take voices from each other
+        // Out of a pause all at once: one by one they would take voices from each other.
+        if (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused)
+            ZIRK_TRY(master->addGroup(this, false, nullptr));
+        ZIRK_TRY(setPaused(false));
         while (ChannelI *channel = mChannels.first())
             ZIRK_TRY(channel->setChannelGroup(nullptr));
         while (ChannelGroupI *child = mGroups.first())

@@ -281,7 +281,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
         ZIRK_TRY(mDSPHead->setChannelFormat(0, 0, ZIRK_SPEAKERMODE_DEFAULT));
     if (sound->mSoundGroup && !isInternal())
         ZIRK_TRY(sound->mSoundGroup->addChannel(this));
-    return start(frequency, stream ? ChannelStream::startOf(*stream) : 0, startMuted);
+    return start(frequency, stream ? stream->startPosition() : 0, startMuted);
 }
 
 ZIRK_RESULT ChannelI::playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted)

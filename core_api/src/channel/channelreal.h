@@ -23,7 +23,8 @@ enum VoiceFlag : uint32_t
     kVoiceVirtual = 0x800,     // plays on without sound
     kVoiceRefill = 0x1000,     // stream: needs fresh data before it may be heard again
     kVoiceMissed = 0x2000,     // stream: its file had nothing; seeks to where it would have been
-    kVoiceWaits = 0x4000       // stream: is there after a seek in the background, and goes on with its layers
+    kVoiceWaits = 0x4000,      // stream: is there after a seek in the background, and goes on with its layers
+    kVoiceWentBack = 0x8000    // stream: the seek failed, and it passed no sync point on the way back
 };
 
 class ChannelReal

@@ -14,23 +14,11 @@ constexpr uint32_t kShortRingMs = 150;
 constexpr uint32_t kFrameMs = 10;     // in which a host makes the calls of one frame
 constexpr uint32_t kPatienceMs = 500; // with layers that seek
 
-uint32_t ChannelStream::startOf(const Stream &stream)
-{
-    const auto *parent = static_cast<const Stream *>(stream.mSubSoundParent);
-    return parent ? parent->mInitialPosition : stream.mInitialPosition;
-}
-
-static bool canSeek(const Stream &stream)
-{
-    const File *file = stream.mCodec->mFile;
-    return !file || file->has(File::SEEKABLE);
-}
-
 // What comes over a network comes when it comes: a line that is just fast enough never makes up for lost time.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     const File *file = stream.mCodec->mFile;
-    return !canSeek(stream) || (file && file->isFromNetwork() && !has(kVoiceVirtual));
+    return !stream.canSeek() || (file && file->isFromNetwork() && !has(kVoiceVirtual));
 }
 
 ChannelStream::~ChannelStream()
@@ -71,7 +59,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mFinished = false;
         mFrame = 0;
         mSoundLoop = here().loop;
-        restartRing(stream, 0, startOf(stream));
+        restartRing(stream, 0, stream.startPosition());
         if (whole)
             ring.mFilledTo = UINT64_MAX;
 
@@ -366,9 +354,12 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(canSeek(stream), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
+        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+            if (has(kVoicePlaying))
+                ZIRK_TRY(followPosition(stream));
+            mSoughtFrom = mPosition;
             set(kVoiceHoldPause);
             set(kVoiceWaits, false);
             joinFrame();
@@ -390,7 +381,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const bool whole = stream.hasFlag(SOUND_IN_RING);
-    const uint32_t first = whole ? 0 : startOf(stream);
+    const uint32_t first = whole ? 0 : stream.startPosition();
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
     const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // where the ring begins now
     if (unplayed && !whole && position == first && !stream.hasNewLoop())
@@ -399,7 +390,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
         *moved = true;
         return mDriven->setPosition(0);
     }
-    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !canSeek(stream));
+    const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
     *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
     if (!*moved)
@@ -435,7 +426,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         mPosition = positionOf(saturate<uint32_t>(double(stream.mPosition) + round * factor - double(ahead)));
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
         mSoundLoop.points = stretched(mSoundLoop.points, factor);
-        isAtStart = before == startOf(stream);
+        isAtStart = before == stream.startPosition();
     }
     ZIRK_TRY(mChannel->updateSyncPoints(true));
     return isAtStart ? decodeAgain(stream) : ZIRK_OK;
@@ -514,7 +505,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
     // The next play can't begin with what the ring has now.
-    if (canSeek(stream) && (result != ZIRK_OK || now != startOf(stream)))
+    if (stream.canSeek() && (result != ZIRK_OK || now != stream.startPosition()))
         stream.setFlags(SOUND_RING_MOVED);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -527,7 +518,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
-    else if (canSeek(stream) && !stays) // the sound goes on where it was, which its codec has left
+    else if (stream.canSeek() && !stays) // the sound goes on where it was, which its codec has left
     {
         stream.mPosition = kUnknownLength;
         set(kVoiceRefill);
@@ -556,12 +547,17 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     set(kVoiceHoldPause, false);
     if (mDriven && mSound == stream)
     {
-        set(kVoiceWaits, result == ZIRK_OK);
-        // Nobody refills a stream that failed: its ring would go round for ever.
-        ZIRK_TRY(result == ZIRK_OK ? goOnWithLayers() : finish());
+        if (result != ZIRK_OK) // it goes on where it was
+        {
+            mPosition = mSoughtFrom;
+            set(kVoiceWentBack);
+        }
+        set(kVoiceWaits);
+        ZIRK_TRY(goOnWithLayers());
     }
     lock.leave();
-    return result == ZIRK_OK && has(kVoiceRefill) ? finishRefill() : result; // the loop has changed meanwhile
+    const ZIRK_RESULT refilled = has(kVoiceRefill) ? finishRefill() : ZIRK_OK; // also when the loop has changed
+    return result == ZIRK_OK ? refilled : result;
 }
 
 // Does the ring hold enough of what comes next, before any loop or end? Most loops end far behind it.
@@ -611,7 +607,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     }
     const LoopPoints asked = next.loop.points;
     ZIRK_RESULT result = ZIRK_OK;
-    if (canSeek(stream)) // else it goes on with what comes
+    if (stream.canSeek()) // else it goes on with what comes
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
         result = stream.fill(uint32_t(next.inRing % ringLength), ahead, next.loop, true);
@@ -637,7 +633,7 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
     if (has(kVoiceVirtual))
         stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
-    if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !canSeek(stream))
+    if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !stream.canSeek())
         return ZIRK_OK; // is about to happen, or never will
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -860,7 +856,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         const bool isGone = result != ZIRK_OK && stream.isMediumGone();
         if (result != ZIRK_OK && !isGone)
             return giveUp(stream, result);
-        if (isGone && canSeek(stream))
+        if (isGone && stream.canSeek())
         {
             set(kVoiceMissed);
             return ZIRK_OK;

@@ -21,9 +21,6 @@ public:
     explicit ChannelStream(SystemCore *system) { mSystem = system; }
     ~ChannelStream() override;
 
-    // Where each play of a stream begins, in samples.
-    static uint32_t startOf(const Stream &stream);
-
     bool isStream() const override { return true; }
     ZIRK_RESULT alloc(SoundI *sound) override;
     ZIRK_RESULT start() override;
@@ -91,10 +88,11 @@ private:
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish();
 
-    Loop mSoundLoop;        // as the sound had it when last seen
-    uint32_t mPlay = 0;     // which play this is: the stream thread may come back to another
-    uint64_t mPlace = 0;    // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
-    uint64_t mLastLook = 0; // mPlace, when the ring was last refilled
+    Loop mSoundLoop;          // as the sound had it when last seen
+    uint32_t mPlay = 0;       // which play this is: the stream thread may come back to another
+    uint64_t mPlace = 0;      // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
+    uint64_t mLastLook = 0;   // mPlace, when the ring was last refilled
+    uint64_t mSoughtFrom = 0; // mPosition, before a seek in the background
 
     // When the host last moved it, or let it go on while its layers seek: CRIT_STREAM_CHANNEL.
     uint32_t mFrame = 0; // by the system's updates; 0 when it has a time of its own

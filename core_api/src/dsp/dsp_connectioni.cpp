@@ -3,6 +3,7 @@
 #include "core/systemobjects.h"
 #include "core/threadsafe.h"
 #include "dsp/mix_kernels.h"
+#include "runtime/lanes.h"
 #include "runtime/member.h"
 
 #include <algorithm>
@@ -512,24 +513,28 @@ LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
     const int own = outChannels(given.mNumChannels);
     LastFrame frame;
     frame.mNumChannels = channels ? channels : own;
-    const auto fill = [&](auto gainOf)
+    const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
+    if (isSteady && frame.frames() > 1 && given.frames() > 1) // as most do, in each block
     {
-        for (int out = 0; out < frame.mNumChannels; ++out)
+        for (int out = 0; out < own; ++out)
         {
-            float sum = 0;
+            Float4 sum = {};
             for (int in = 0; in < given.mNumChannels; ++in)
-                sum += gainOf(out, in) * given.mSamples[in];
-            frame.mSamples[out] = sum * mEnvelopeVolume;
+                sum += mMixMatrix.at(out, in) * loadLanes<Float4>(&given.mSamples[in * LastFrame::kMostFrames]);
+            storeLanes(&frame.mSamples[out * LastFrame::kMostFrames], sum * (mVolumePrevious * mEnvelopeVolume));
         }
-    };
-    if (frame.mNumChannels == own && !mHasNewMatrix && !mRampCount) // as most do, in each block
-    {
-        fill([this](int out, int in) { return mMixMatrix.at(out, in) * mVolumePrevious; });
         return frame;
     }
     float gains[kKernelSize];
     fillGainsInForce(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
-    fill([&gains](int out, int in) { return gains[out * kKernelStride + in]; });
+    for (int out = 0; out < frame.mNumChannels; ++out)
+        for (int back = 0; back < frame.frames(); ++back)
+        {
+            float sum = 0;
+            for (int in = 0; in < given.mNumChannels; ++in)
+                sum += gains[out * kKernelStride + in] * given.at(in, back);
+            frame.at(out, back) = sum * mEnvelopeVolume;
+        }
     return frame;
 }
 

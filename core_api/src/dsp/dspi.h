@@ -520,7 +520,7 @@ private:
     }
     bool onlyRings(uint32_t last) const;
     bool changesFormat(int channels, uint32_t tick) const;
-    void joinInNewFormat(const DSPBufferHandle &output, uint32_t tick);
+    void joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick);
     ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);

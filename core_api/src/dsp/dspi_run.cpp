@@ -113,7 +113,7 @@ ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
     ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
     if (jobs.mSeam.mNumChannels && jobs.mSeam.mTick + 1 == tick && !jobs.mSeam.isSilent()) [[unlikely]]
-        ZIRK_TRY(jobs.mSeam.fadeInto(jobs.mSystem, *output, length));
+        ZIRK_TRY(jobs.mSeam.fadeInto(*output, length));
     jobs.mSeam.mNumChannels = 0;
     return ZIRK_OK;
 }
@@ -125,8 +125,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
         return ZIRK_OK;
     const uint32_t last = before->mJob.mTick;
     if (before->mGave.mTick == last) // what has ended long ago is over
-        ZIRK_TRY(mSeam.add(mSystem, before->mGave, last));
-    return head->mGave.mTick == last ? mSeam.add(mSystem, head->mGave, last, -1) : ZIRK_OK;
+        ZIRK_TRY(mSeam.add(*mSystem, before->mGave, last));
+    return head->mGave.mTick == last ? mSeam.add(*mSystem, head->mGave, last, -1) : ZIRK_OK;
 }
 
 ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
@@ -216,8 +216,9 @@ ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed
 //
 //     seam = last frames of the inputs that are cut - last frames of the inputs that join
 //
-// It fades out over 64 samples. An input joins when it has sounded in the last block, but not here. So what begins now
-// keeps its attack, and where both frames are the same, as in a move between two equal groups, no sample changes.
+// It swings on and fades out over 64 samples. An input joins when it has sounded in the last block, but not here. So
+// what begins now keeps its attack, and where both frames are the same, as in a move between two equal groups, no
+// sample changes.
 //
 // What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
 // itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
@@ -240,7 +241,7 @@ ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
 {
     if (!std::exchange(mHasSeam, true))
         mSeam.mNumChannels = 0;
-    return mSeam.add(mSystem, frame, last, sign);
+    return mSeam.add(*mSystem, frame, last, sign);
 }
 
 ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
@@ -248,7 +249,7 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
     if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // long ago, or the sound goes on as it was
         return ZIRK_OK;
     ZIRK_TRY(makeRoom(mSeam.mNumChannels, length, tick));
-    return mSeam.fadeInto(mSystem, mOutputBuffer, length);
+    return mSeam.fadeInto(mOutputBuffer, length);
 }
 
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
@@ -292,15 +293,22 @@ bool DSPI::changesFormat(int channels, uint32_t tick) const
            !isGenerator() && !movesByItself(mDescription.mType);
 }
 
+static bool isBehindFader(const DSPI *unit)
+{
+    while (unit && !unit->isOwnersFader())
+        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+    return unit;
+}
+
 // Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is. What is
-// one signal there is the front pair here, or all channels alike where they end in one again.
+// one signal there is the front pair here, or behind a fader all channels alike where they end in one again.
 ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
     const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
     if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
     {
-        const bool endInOne = !mJob.is(DSP_BUS) && busChannels() == 1;
+        const bool endInOne = isBehindFader(this) && busChannels() == 1;
         float shares[kKernelSize] = {};
         ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
         for (int channel = 0; channel < many; ++channel)
@@ -328,12 +336,12 @@ ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t leng
 }
 
 // What it gave is cut, and what it gives now joins, as it begins.
-void DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t tick)
+void DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
             unit->leaveLastFrame(*connection, unit->blockBefore(tick));
-    mGave.set(output.get(), output.mNumChannels, 1);
+    mGave.setBefore(output.get(), output.mNumChannels, length);
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
@@ -698,7 +706,9 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         if (before && before < channels && worksByChannel(mDescription)) [[unlikely]]
         {
             ZIRK_TRY(glide(output, before, channels, length));
-            ZIRK_TRY(mGave.convert(mSystem, channels, output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+            ZIRK_TRY(mGave.convert(channels, output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+            for (DSPConnectionI *connection : mOutputs) // whom it feeds glides by itself
+                connection->mMixedOutputs = 0;
         }
         float *const window = output.get() + uint64_t(offset) * channels;
         if (offset)
@@ -708,9 +718,9 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
         {
             LastFrame own;
-            own.take(window, channels, 1);
+            own.set(window, channels, 1);
             own.scale(-1);
-            LastFrame::fadeOut(own.mSamples, window, channels, frames);
+            own.fadeOut(window, frames);
         }
         if (!dryInput.isEmpty())
             ZIRK_TRY(mixDry(dryInput, levels, frames, &output));
@@ -797,7 +807,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
     if (std::exchange(mBeginsAnew, false) || changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
-        joinInNewFormat(output, ownTick);
+        joinInNewFormat(output, length, ownTick);
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
     for (DSPConnectionI *connection : mOutputs)
@@ -861,8 +871,8 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
         if (joins && !rises) [[unlikely]]
             ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
-        else if (heardIn != target.mNumChannels && !joins && !sidechain && mGave.mTick == blockBefore(tick) &&
-                 mGave.mNumChannels == output.mNumChannels) [[unlikely]]
+        else if (heardIn && heardIn != target.mNumChannels && !joins && !sidechain &&
+                 mGave.mTick == blockBefore(tick) && mGave.mNumChannels == output.mNumChannels) [[unlikely]]
         {
             // It goes on in other channels, in which another fold of it is heard.
             const uint32_t last = unit->blockBefore(tick);

@@ -6,70 +6,160 @@
 #include <cmath>
 #include <functional>
 
+void LastFrame::gather(const float *samples, uint32_t length)
+{
+    const int frames = this->frames(), first = int(length) - frames; // before the first one it stood where that is
+    float *to = mSamples;
+    for (int channel = 0; channel < mNumChannels; ++channel)
+        for (int i = 0; i < frames; ++i)
+            *to++ = samples[int64_t(std::max(first + i, 0)) * mNumChannels + channel];
+}
+
 void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
 {
-    const float *frame = others + uint64_t(length - 1) * channels;
-    std::transform(frame, frame + channels, mSamples, std::negate());
-    mNumChannels = channels;
+    set(others, channels, length);
+    scale(-1);
 }
 
 void LastFrame::take(const float *mixed, int channels, uint32_t length)
 {
-    const float *frame = mixed + uint64_t(length - 1) * channels;
-    std::fill(mSamples + mNumChannels, mSamples + channels, 0.0f);
-    std::transform(frame, frame + channels, mSamples, mSamples, std::plus());
-    mNumChannels = channels;
+    const LastFrame before = *this;
+    set(mixed, channels, length);
+    std::transform(mSamples, mSamples + before.size(), before.mSamples, mSamples, std::plus());
 }
 
 void LastFrame::scale(float gain)
 {
-    for (int channel = 0; channel < mNumChannels; ++channel)
-        mSamples[channel] *= gain;
+    for (int i = 0; i < size(); ++i)
+        mSamples[i] *= gain;
 }
 
-ZIRK_RESULT LastFrame::add(SystemCore *system, LastFrame other, uint32_t tick, float sign)
+ZIRK_RESULT LastFrame::add(const SystemCore &system, LastFrame other, uint32_t tick, float sign)
 {
     if (std::exchange(mTick, tick) != tick)
         mNumChannels = 0;
     if (mNumChannels && other.mNumChannels && mNumChannels != other.mNumChannels)
         for (LastFrame *each : {this, &other}) // they meet where both are heard
-            ZIRK_TRY(each->convert(system, system->mSpeakerModeChannels, system->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    std::fill(mSamples + mNumChannels, std::end(mSamples), 0.0f);
+            ZIRK_TRY(each->convert(system.mSpeakerModeChannels, system.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    std::fill(mSamples + size(), std::end(mSamples), 0.0f);
     mNumChannels = std::max(mNumChannels, other.mNumChannels);
-    for (int channel = 0; channel < other.mNumChannels; ++channel)
-        mSamples[channel] += sign * other.mSamples[channel];
+    for (int i = 0; i < other.size(); ++i)
+        mSamples[i] += sign * other.mSamples[i];
     return ZIRK_OK;
 }
 
 bool LastFrame::isSilent() const
 {
-    return std::all_of(mSamples, mSamples + mNumChannels, [](float sample) { return std::fabs(sample) < kSilentGain; });
+    return std::all_of(mSamples, mSamples + size(), [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
-ZIRK_RESULT LastFrame::convert(SystemCore *system, int channels, bool raw)
+ZIRK_RESULT LastFrame::convert(int channels, bool raw)
 {
-    float before[ZIRK_MAX_CHANNEL_WIDTH];
-    std::copy_n(mSamples, mNumChannels, before);
-    const int inputs = std::exchange(mNumChannels, channels);
-    return DSPConnectionI(system).mix(mSamples, before, raw, channels, inputs, 1, true);
+    const LastFrame before = *this;
+    float gains[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(gains, raw, channels, before.mNumChannels, 1));
+    mNumChannels = channels;
+    for (int channel = 0; channel < channels; ++channel)
+        for (int back = 0; back < frames(); ++back)
+        {
+            float sum = 0;
+            for (int in = 0; in < before.mNumChannels; ++in)
+                sum += gains[channel * kKernelStride + in] * before.at(in, back);
+            at(channel, back) = sum;
+        }
+    return ZIRK_OK;
 }
 
-void LastFrame::fadeOut(const float *frame, float *samples, int channels, uint32_t length)
+// A channel goes on as it swings: each sample follows from the two before it. The factors are those that fit best in
+// both directions, with which no swing can grow (Burg's method).
+struct Swing
 {
-    const uint32_t ramp = std::min(length, kRampSamples);
-    for (uint32_t left = ramp; left-- > 0;)
+    Swing(const LastFrame &sound, int channel)
     {
-        const float x = float(left) / float(ramp), gain = x * x * (3 - 2 * x);
-        for (int channel = 0; channel < channels; ++channel)
-            *samples++ += frame[channel] * gain;
+        constexpr int kSteps = LastFrame::kMostFrames - 1;
+        float ahead[kSteps], behind[kSteps]; // what each sample says of its neighbour is wrong by that much
+        for (int i = 0; i < kSteps; ++i)
+        {
+            ahead[i] = sound.at(channel, kSteps - 1 - i);
+            behind[i] = sound.at(channel, kSteps - i);
+        }
+        last = ahead[kSteps - 1];
+        before = behind[kSteps - 1];
+        const float near = likeness(ahead, behind, kSteps);
+        for (int i = 0; i < kSteps; ++i)
+        {
+            const float sample = ahead[i];
+            ahead[i] -= near * behind[i];
+            behind[i] -= near * sample;
+        }
+        ofBefore = likeness(ahead + 1, behind, kSteps - 1);
+        ofLast = near * (1 - ofBefore);
+    }
+    static float likeness(const float *a, const float *b, int count)
+    {
+        float same = 0, all = 0;
+        for (int i = 0; i < count; ++i)
+        {
+            same += 2 * a[i] * b[i];
+            all += a[i] * a[i] + b[i] * b[i];
+        }
+        return all > 0 ? same / all : 0;
+    }
+    float next()
+    {
+        const float now = ofLast * last + ofBefore * before;
+        before = std::exchange(last, now);
+        return now;
+    }
+
+    float last, before, ofLast, ofBefore;
+};
+
+void LastFrame::setBefore(const float *samples, int channels, uint32_t length)
+{
+    mNumChannels = channels;
+    for (int channel = 0; channel < channels; ++channel)
+    {
+        for (int ahead = 0; ahead < frames(); ++ahead) // time runs backwards
+            at(channel, ahead) =
+                samples[std::min(uint32_t(ahead), length - 1) * uint32_t(channels) + uint32_t(channel)];
+        Swing swing(*this, channel);
+        for (int back = 0; back < frames(); ++back)
+            at(channel, back) = swing.next();
     }
 }
 
-ZIRK_RESULT LastFrame::fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length) const
+void LastFrame::fadeOut(float *samples, uint32_t length) const
+{
+    const uint32_t ramp = std::min(length, kRampSamples);
+    for (int channel = 0; channel < mNumChannels; ++channel)
+    {
+        Swing swing(*this, channel);
+        for (uint32_t i = 0; i < ramp; ++i)
+        {
+            const float x = float(ramp - 1 - i) / float(ramp), gain = x * x * (3 - 2 * x);
+            samples[i * mNumChannels + channel] += swing.next() * gain;
+        }
+    }
+}
+
+void LastFrame::hold(float *samples, uint32_t length)
+{
+    for (int channel = 0; channel < mNumChannels; ++channel)
+    {
+        const float last = at(channel);
+        for (uint32_t i = 0; i < length; ++i)
+            samples[i * mNumChannels + channel] += last;
+        for (int back = 0; back < frames(); ++back)
+            at(channel, back) = last;
+    }
+}
+
+ZIRK_RESULT LastFrame::fadeInto(DSPBufferHandle &buffer, uint32_t length) const
 {
     LastFrame frame = *this;
-    ZIRK_TRY(frame.convert(system, buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    ZIRK_TRY(frame.convert(buffer.mNumChannels, buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     ZIRK_TRY(buffer.unshare());
-    fadeOut(frame.mSamples, buffer.get(), buffer.mNumChannels, length);
+    frame.fadeOut(buffer.get(), length);
     return ZIRK_OK;
 }

@@ -1,4 +1,4 @@
-// How sound ends where it is cut: it fades out from the last frame that was heard, whatever made it may go at once.
+// How sound ends where it is cut: it fades out from the last frames that were heard, whatever made them may go at once.
 #pragma once
 #include "zirk_dsp.h"
 
@@ -7,7 +7,8 @@
 class DSPBufferHandle;
 class SystemCore;
 
-// What was heard last through a connection, of a graph or in a send.
+// What was heard last through a connection, of a graph or in a send. The few frames before it tell how the sound
+// swings: if it just held its last value on the way to silence, a bright one would thump.
 struct LastFrame
 {
     LastFrame() = default;
@@ -16,7 +17,7 @@ struct LastFrame
     {
         mTick = other.mTick;
         mNumChannels = other.mNumChannels;
-        std::copy_n(other.mSamples, mNumChannels, mSamples);
+        std::copy_n(other.mSamples, other.size(), mSamples);
         return *this;
     }
 
@@ -24,24 +25,43 @@ struct LastFrame
     void set(const float *samples, int channels, uint32_t length)
     {
         mNumChannels = channels;
-        std::copy_n(samples + uint64_t(length - 1) * channels, channels, mSamples);
+        if (channels == 1 && length >= kMostFrames)
+            std::copy_n(samples + length - kMostFrames, kMostFrames, mSamples);
+        else
+            gather(samples, length);
     }
+    // What may have been heard before so many frames.
+    void setBefore(const float *samples, int channels, uint32_t length);
     // The sound that something is mixed into, before that and with it: the difference stays here, as of the last of so
     // many frames.
     void leaveOut(const float *others, int channels, uint32_t length);
     void take(const float *mixed, int channels, uint32_t length);
     // What was heard beside it in a block, or (-1) isn't to count.
-    ZIRK_RESULT add(SystemCore *system, LastFrame other, uint32_t tick, float sign = 1);
+    ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
     bool isSilent() const; // or as good as that
     void scale(float gain);
-    ZIRK_RESULT convert(SystemCore *system, int channels, bool raw);
-    // Adds the way from a frame to silence. It leaves and arrives level: a straight line has edges of its own, which
-    // are heard where an effect takes the rest of the sound away.
-    static void fadeOut(const float *frame, float *samples, int channels, uint32_t length);
-    ZIRK_RESULT fadeInto(SystemCore *system, DSPBufferHandle &buffer, uint32_t length) const;
+    ZIRK_RESULT convert(int channels, bool raw); // by the default gains
+    // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
+    // heard where an effect takes the rest of the sound away.
+    void fadeOut(float *samples, uint32_t length) const;
+    // Adds the last frame alone for so long, and stays with it.
+    void hold(float *samples, uint32_t length);
+    ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
+    // There is room for several of up to eight channels.
+    int frames() const { return mNumChannels <= ZIRK_MAX_CHANNEL_WIDTH / kMostFrames ? kMostFrames : 1; }
+    int size() const { return frames() * mNumChannels; }
+    // So many frames before the last one, or the first that is known.
+    float &at(int channel, int back = 0) { return mSamples[place(channel, back)]; }
+    float at(int channel, int back = 0) const { return mSamples[place(channel, back)]; }
+
+    static constexpr int kMostFrames = 4;
     static constexpr uint32_t kLongAgo = UINT32_MAX - 1;
     uint32_t mTick = 0; // the block in which it was heard
     int mNumChannels = 0;
-    float mSamples[ZIRK_MAX_CHANNEL_WIDTH]; // behind those channels they may be anything
+    float mSamples[ZIRK_MAX_CHANNEL_WIDTH]; // the frames of the first channel, then those of the next; behind: anything
+
+private:
+    int place(int channel, int back) const { return channel * frames() + std::max(frames() - 1 - back, 0); }
+    void gather(const float *samples, uint32_t length);
 };

@@ -48,7 +48,7 @@ public:
     std::atomic<bool> mFinished = false;
     float mRank = 0;            // while the output sorts
     bool mWasHeard = false;     // in the last frames that the output read: else there is no place to glide from
-    float mLastSample = 0;      // of the last slot that the output has come to
+    LastFrame mLastFrame;       // of the last slot that the output has come to
     Object3DPlace mLastPlace;   // and its place
     DSPConnectionI mConnection; // onto the speakers
 

@@ -57,15 +57,13 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
 // Where a fade has no room, the last frame holds, and fades out in the next block.
 void Carrier::endWithin(float *samples, uint32_t frames)
 {
-    const int channels = mLastFrame.mNumChannels;
     if (frames >= kRampSamples)
     {
-        LastFrame::fadeOut(mLastFrame.mSamples, samples, channels, frames);
+        mLastFrame.fadeOut(samples, frames);
         mLastFrame.mTick = 0;
         return;
     }
-    for (; frames > 0; --frames, samples += channels)
-        std::transform(samples, samples + channels, mLastFrame.mSamples, samples, std::plus());
+    mLastFrame.hold(samples, frames);
 }
 
 void Carrier::leave(CarryBuffer *from)
@@ -88,8 +86,8 @@ void Carrier::breakOff(CarryBuffer *to)
     if (!samples)
         return;
     SystemCore *const system = mLevel->mSystem;
-    mLastFrame.convert(system, to->channels(), false); // a return may have another format now
-    LastFrame::fadeOut(mLastFrame.mSamples, samples, to->channels(), system->mDSPBlockSize);
+    mLastFrame.convert(to->channels(), false); // a return may have another format now
+    mLastFrame.fadeOut(samples, system->mDSPBlockSize);
 }
 
 void Carrier::forget()

@@ -277,8 +277,8 @@ private:
         ZIRK_TRY(DSPI::interleave(room.out, room.interleaved, room.channels, frames));
         if (std::exchange(mIsNew, false) && hasJustSounded())
         {
-            ZIRK_TRY(mLast.convert(mSystem, outChannels, false));
-            LastFrame::fadeOut(mLast.mSamples, out, outChannels, frames);
+            ZIRK_TRY(mLast.convert(outChannels, false));
+            mLast.fadeOut(out, frames);
         }
         mLast.leaveOut(out, outChannels, frames);
         ZIRK_TRY(mWet->mix(out, room.interleaved, outChannels, room.channels, frames, false));

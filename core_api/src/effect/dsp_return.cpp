@@ -92,7 +92,7 @@ void DSPReturn::joinOn(uint32_t turn)
         for (int channel = 0; channel < channels; ++channel)
             samples[frame * channels + channel] *= float(frame) / float(ramp);
     if (mLastFrame.mNumChannels == channels)
-        LastFrame::fadeOut(mLastFrame.mSamples, samples, channels, mSystem->mDSPBlockSize);
+        mLastFrame.fadeOut(samples, mSystem->mDSPBlockSize);
 }
 
 ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,

@@ -143,7 +143,7 @@ public:
 
         std::copy_n(in->buffers[0], frames * channels, out->buffers[0]);
         if (brokenOff() == channels)
-            LastFrame::fadeOut(mHeard.mSamples, out->buffers[0], channels, frames);
+            mHeard.fadeOut(out->buffers[0], frames);
         mBreaksOff = false;
         if (mTransmits)
             return mTo ? mCarrier.mix(*mTo, mJob, in->buffers[0], channels, frames) : ZIRK_OK;

@@ -462,7 +462,8 @@ ZIRK_RESULT File::moveSource(uint64_t position)
     if (position == mFilePosition)
         return ZIRK_OK;
     ZIRK_REQUIRE(has(SEEKABLE) && position <= kLastPosition, ZIRK_ERR_SEEK_FAILED);
-    ZIRK_REQUIRE(!mGivenUp, ZIRK_ERR_FILE_EOF);
+    mCancelled = isRefused();
+    ZIRK_REQUIRE(!mCancelled, ZIRK_ERR_FILE_EOF);
     mFilePosition = kNowhere;
     const ZIRK_RESULT result = reallySeek(uint32_t(position));
     if (mObserver.seek)

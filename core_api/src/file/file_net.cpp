@@ -3,6 +3,7 @@
 #include "runtime/strings.h"
 
 #include <algorithm>
+#include <cctype>
 
 constexpr uint32_t kLineSize = 8192;     // of a head
 constexpr uint32_t kRequestSize = 20480; // holds the longest address and both logins
@@ -167,8 +168,12 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     char server[sizeof mTarget.host + 8];
     ZIRK_snprintf(server, sizeof server, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
     add("GET %s%s", usesProxy ? "http://" : "", usesProxy ? server : "");
-    for (const char *c = mTarget.path; *c; ++c) // playlists have spaces and letters of all languages in it
-        add(uint8_t(*c) > ' ' && uint8_t(*c) < 127 ? "%c" : "%%%02X", uint8_t(*c));
+    for (const char *c = mTarget.path; *c; ++c) // playlists have spaces, letters of all languages and "100%" in it
+    {
+        const bool isPlain = *c == '%' ? std::isxdigit(uint8_t(c[1])) && std::isxdigit(uint8_t(c[2]))
+                                       : uint8_t(*c) > ' ' && uint8_t(*c) < 127;
+        add(isPlain ? "%c" : "%%%02X", uint8_t(*c));
+    }
     add(" HTTP/1.1\r\nHost: %s\r\nUser-Agent: %s\r\nIcy-MetaData:1\r\n", server, userAgent);
     if (usesProxy && proxy.credentials[0])
         add("Proxy-Authorization: Basic %s\r\n", proxy.credentials);

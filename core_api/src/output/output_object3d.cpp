@@ -56,13 +56,14 @@ void Output::endObject3D(Object3DVoice &voice, uint32_t frames) const
                   if (slot.mValid.load(std::memory_order_acquire))
                   {
                       voice.mLastPlace = slot;
-                      voice.mLastSample = slot.mBuffer[length - 1];
+                      voice.mLastFrame.set(slot.mBuffer, 1, length);
                   }
-                  else if (const float last = std::exchange(voice.mLastSample, 0.0f); last != 0)
+                  else if (!voice.mLastFrame.isSilent())
                   {
                       static_cast<Object3DPlace &>(slot) = voice.mLastPlace;
                       std::fill_n(slot.mBuffer, length, 0.0f);
-                      LastFrame::fadeOut(&last, slot.mBuffer, 1, length);
+                      voice.mLastFrame.fadeOut(slot.mBuffer, length);
+                      voice.mLastFrame.mNumChannels = 0;
                       slot.mIsEnd = true;
                       slot.mValid.store(true, std::memory_order_release);
                   }

@@ -11,7 +11,7 @@ static std::atomic<int> gOpenFiles = 0;
 static ZIRK_RESULT openServed(const char *path, uint32_t *size, ZIRK_OS_FILE **handle)
 {
     const ZIRK_RESULT result =
-        ++gOpenFiles <= kMostFiles ? ZIRK_OS_File_OpenRegular(path, size, handle) : ZIRK_ERR_FILE_LOAD;
+        ++gOpenFiles <= kMostFiles ? ZIRK_OS_File_Open(path, ZIRK_OS_FILE_READ, size, handle) : ZIRK_ERR_FILE_LOAD;
     if (result != ZIRK_OK)
         --gOpenFiles;
     return result;

@@ -40,9 +40,6 @@ ZIRK_RESULT ZIRK_OS_Library_Free(ZIRK_OS_LIBRARY *library);
 // Waits until the thread has ended and gives the handle back. For the rest, ZIRK_OS_Thread_Destroy.
 ZIRK_RESULT ZIRK_OS_Thread_Join(ZIRK_OS_THREAD *handle);
 
-// Only a regular file whose size has 32 bits; all else fails at once.
-ZIRK_RESULT ZIRK_OS_File_OpenRegular(const char *name, unsigned int *size, ZIRK_OS_FILE **handle);
-
 // TCP connections. A call on a non-blocking socket answers ZIRK_ERR_NET_PENDING where it would have to wait, and counts
 // what it has done; ZIRK_ERR_FILE_EOF says that the peer has closed.
 typedef int ZIRK_OS_SOCKET;

@@ -159,6 +159,13 @@ bool AsyncThread::worksOn(const AsyncRecord &stream) const
     return seeker && seeker->mWorksOn && seeker->mWorksOn->mAsyncData == &stream;
 }
 
+// A stream goes on when a seek fails.
+static bool isUsable(const SoundI &sound, ZIRK_RESULT result)
+{
+    const StreamVoice *const voice = sound.isStream() ? static_cast<const Stream &>(sound).mVoice : nullptr;
+    return result == ZIRK_OK || (voice && !voice->mFinished);
+}
+
 // One sound. The host may release it as soon as the busy mark is gone, so that goes last.
 ZIRK_RESULT AsyncThread::threadFunction()
 {
@@ -180,7 +187,7 @@ ZIRK_RESULT AsyncThread::threadFunction()
     {
         CritScope scope(mCrit);
         if (!IntrusiveList<AsyncRecord>::isLinked(record)) // else the next task has come meanwhile
-            setStates(sound, result == ZIRK_OK ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
+            setStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
     }
 
     const ZIRK_SOUND_NONBLOCK_CALLBACK callback = record->mInfo.nonblockcallback;

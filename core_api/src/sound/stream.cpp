@@ -99,7 +99,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
 ZIRK_RESULT Stream::switchSubSound(int index)
 {
     ZIRK_TRY(updateSubSound(index));
-    ZIRK_TRY(setPosition(0, ZIRK_TIMEUNIT_PCM));
+    ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
     setFlags(SOUND_RING_MOVED); // the host reads from here on, or the first play fills it
@@ -159,9 +159,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         // Songs find their end anew when the host changes their speed.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
-        const bool canGoBack = !mCodec->mFile || mCodec->mFile->has(File::SEEKABLE);
-        const bool hasEnd = mLength != kUnknownLength || mMode & ZIRK_OPENUSER || canGoBack;
-        const bool loops = loop.isOn && loop.count != 0 && hasEnd && !fitsIntoRing();
+        const bool loops = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
         // Where the length is a guess, sound and loop go on up to the end of the data.
         const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
@@ -310,6 +308,14 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 // --- Position
 
+// Each subsound has a length of its own, and a loop, which may change. From behind that it goes on inside.
+uint32_t Stream::startPosition() const
+{
+    const uint32_t position = mLength ? mInitialPosition % mLength : 0;
+    const Loop own = loop();
+    return own.goesBackAt(position) ? uint32_t(own.points.enter(position)) : position;
+}
+
 void Stream::forgetEnd()
 {
     if (mRing)
@@ -317,6 +323,11 @@ void Stream::forgetEnd()
     clearFlags(SOUND_PLAYED | SOUND_ENDED);
     if (mSubSoundParent)
         mSubSoundParent->clearFlags(SOUND_PLAYED | SOUND_ENDED);
+}
+
+bool Stream::canSeek() const
+{
+    return mCodec->mDescription.setposition && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE));
 }
 
 bool Stream::bytesToSamples(uint32_t bytes, uint32_t *samples) const

@@ -32,6 +32,8 @@ public:
         return flush(own);
     }
     bool fitsIntoRing() const;
+    // Else it is played once, from its beginning on.
+    bool canSeek() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Of a song: places, loop and length take `factor` times as long. The caller holds CRIT_STREAM_UPDATE.
     ZIRK_RESULT setSpeed(float speed, double factor);
@@ -39,13 +41,15 @@ public:
     // length is unknown, or the codec does not count bytes.
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
+    // Where each play begins, in samples.
+    uint32_t startPosition() const;
     // Has the loop changed since the ring was filled for a play from the start?
     bool hasNewLoop() const { return !(mFilledFor == loop()); }
     // Where the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     // The child plays another subsound from now on: its format, length and loop.
     ZIRK_RESULT updateSubSound(int index);
-    // And stands at its beginning.
+    // And stands where its plays begin.
     ZIRK_RESULT switchSubSound(int index);
 
     Sample *mRing = nullptr;
@@ -54,7 +58,7 @@ public:
     Relaxed<bool> mIsLengthGuessed;      // it ends with its data
     uint32_t mRingLength = 0;            // samples that the ring has room for
     uint32_t mBlockLength = 0;           // samples that one refill decodes
-    uint32_t mInitialPosition = 0;       // where each play starts
+    uint32_t mInitialPosition = 0;       // where the host wants each play to start; ask startPosition
     int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
     Relaxed<uint32_t> mPosition;         // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill

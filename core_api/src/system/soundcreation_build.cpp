@@ -366,16 +366,11 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
     Stream &first = stream.mNumSubSoundsSet ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
-    uint32_t position = mInfo.initialseekposition;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
-    ZIRK_REQUIRE(first.toSamples(position, unit, &position), ZIRK_ERR_BAD_ARGUMENT);
+    ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
     if (first.mLength)
-        position %= first.mLength;
-    // From behind its loop a stream goes on inside, as a sample does. Who plays it may change the loop and seek.
-    if (const Loop loop = first.loop(); loop.goesBackAt(position))
-        position = uint32_t(loop.points.enter(position));
-    stream.mInitialPosition = first.mInitialPosition = position;
-    ZIRK_TRY(first.setPosition(position, ZIRK_TIMEUNIT_PCM));
+        first.mInitialPosition %= first.mLength; // now: a length that is a guess may grow
+    ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
     first.setFlags(SOUND_RING_MOVED); // the first play fills it

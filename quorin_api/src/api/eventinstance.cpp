@@ -83,7 +83,7 @@ struct KeyOff : Command<"EventInstance::keyOff">
         ZIRK_ASSERT_TEXT(timeline, "timeline != 0", ZIRK_ERR_INTERNAL_FAULT);
         return timeline->mSustainPoints.isEmpty() ? ZIRK_ERR_NOT_FOUND : ZIRK_OK;
     }
-    ZIRK_RESULT onUpdate(EventInstance &event) { return event.keyOff(); }
+    ZIRK_RESULT onUpdate(EventInstance &event) { return event.keyOffForHost(); }
 };
 
 struct SetPaused : Command<"EventInstance::setPaused">
@@ -110,7 +110,8 @@ struct SetTimelinePosition : Command<"EventInstance::setTimelinePosition">
     }
     ZIRK_RESULT onUpdate(Shadow &shadow)
     {
-        return doQueued(shadow, &Shadow::mQueuedSeeks, [&](EventInstance &event) { return event.seekTo(ticks()); });
+        return doQueued(shadow, &Shadow::mQueuedSeeks,
+                        [&](EventInstance &event) { return event.seekForHost(ticks()); });
     }
     Ticks ticks() const { return Ticks(std::max(position, 0)) * kTicksPerMs; }
 };

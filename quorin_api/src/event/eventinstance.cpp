@@ -137,6 +137,8 @@ ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
+    if (mSystem.forgetMove(*this)) // it was meant for what plays
+        ZIRK_TRY(moveLate());
     mOwesAnswer = true;
     mSystem.startLater(*this);
     setState(mState);
@@ -333,7 +335,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         if (trigger->hasConditions) // its parameter may have started it just now
             result.note(reevaluateParameters(id, 0));
         else
-            result.note(mTimeline.scheduler().schedule(*trigger, true, false));
+            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
     result.note(mTimeline.scheduleImmediate(horizon()));
     for (EffectInstance *effect : mPositionDependentEffects)
@@ -507,6 +509,8 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
+    if (mSystem.forgetMove(*this))
+        ZIRK_TRY(moveLate());
     mSystem.forgetStart(*this);
     const bool owesAnswer = std::exchange(mOwesAnswer, false);
     return owesAnswer && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
@@ -821,6 +825,35 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishFigures();
     return result;
+}
+
+// The parameters of a frame may say where the timeline goes on from there, whatever the order of the calls.
+bool EventInstance::movesWithFrame()
+{
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isToStart(*this))
+        return false;
+    mSystem.moveLater(*this);
+    return true;
+}
+
+ZIRK_RESULT EventInstance::keyOffForHost()
+{
+    if (!movesWithFrame())
+        return keyOff();
+    ++mLateKeyOffs;
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::seekForHost(Ticks position)
+{
+    if (mLateKeyOffs > 0 && mSystem.forgetMove(*this)) // they were meant for where it is
+        ZIRK_TRY(moveLate());
+    if (!movesWithFrame())
+        return seekTo(position);
+    mLastSeek = {mSystem.mUpdateCounter, position};
+    mLateSeek = position;
+    publishFigures();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::moveLate()

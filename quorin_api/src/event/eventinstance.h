@@ -29,6 +29,7 @@ class PlaybackSystem;
 struct FullBus;
 struct InFading;
 struct InLending;
+struct InMoving;
 struct InParent;
 struct InReleased;
 struct InStarting;
@@ -41,6 +42,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
                             public ListNode<EventInstance, InStarting>,
+                            public ListNode<EventInstance, InMoving>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -78,6 +80,9 @@ public:
     ZIRK_RESULT giveWay() { return stopPlaying(StopMode_Quick); }
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
+    ZIRK_RESULT keyOffForHost(); // with the parameters that he sets in this frame
+    ZIRK_RESULT seekForHost(Ticks position);
+    ZIRK_RESULT moveLate();
     ZIRK_RESULT update();
     // It goes as soon as it has stopped, at the end of a pass.
     void release();
@@ -102,6 +107,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     // When its content will have ended, for the instrument that plays it.
     EndTime getEndTime();
+    ZIRK_RESULT planUpTo(ClockTime parentClock);
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
     bool isLeaving() const; // it is cut off, and in its last fade by now
@@ -202,7 +208,7 @@ public:
     InstrumentInstanceManager &triggeredInstruments() override { return mTriggeredInstruments; }
     InstrumentInstanceManager &timeLockedInstruments() override { return mTimeLockedInstruments; }
     ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler, bool timeLocked,
-                                           int64_t timeLockedStart, TimelineSlot slot) override;
+                                           TimelineSlot slot) override;
     ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                              TimelineSlot slot) override;
     ZIRK_RESULT dropPlannedTriggers(ClockTime clock) override;
@@ -288,7 +294,7 @@ private:
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    ZIRK_RESULT moveLate();
+    bool movesWithFrame();
     bool goesOn() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // an event in it, whose effects may ring out
@@ -333,6 +339,7 @@ private:
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger);
+    ZIRK_RESULT joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit, ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
     // --- Sounds of the host, which must outlive the mixer's use of them.
@@ -382,7 +389,7 @@ private:
         Ticks position;
     };
     std::optional<SeekInPass> mLastSeek; // since its start
-    std::optional<Ticks> mLateSeek;      // that the host has asked for in a callback, like the next ones
+    std::optional<Ticks> mLateSeek;      // that the host has asked for, like the next ones; see moveLate
     int mLateKeyOffs = 0;
     bool mOwesAnswer = false; // to the host, who has called for a start
     bool mIsReleased = false;

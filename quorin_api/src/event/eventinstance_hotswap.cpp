@@ -158,7 +158,7 @@ ZIRK_RESULT EventInstance::startNewInstruments(const EventModel &before)
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
         if (trigger->mayPlay())
-            result.note(mTimeline.scheduler().schedule(*trigger, true, false));
+            result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
     }
     return result;
 }

@@ -156,17 +156,20 @@ double EventInstance::clockAt(ClockTime parentClock)
     return double(clock()) + left * mMasterTrack->getFinalPitch();
 }
 
-// Does it come to its own end before that clock of the group around it? It is planned as far as that one.
+ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
+{
+    constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
+    const ClockTime own = saturate<ClockTime>(clockAt(parentClock)) + kBehind;
+    return isTimelineActive() ? mTimeline.planAhead(std::max(horizon(), own)) : ZIRK_OK;
+}
+
+// Does it come to its own end before that clock of the group around it?
 bool EventInstance::isOverBy(ClockTime parentClock)
 {
-    if (!isTimelineActive())
-        return false;
-    constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
-    const double own = clockAt(parentClock);
-    if (mTimeline.planAhead(std::max(horizon(), saturate<ClockTime>(own) + kBehind)) != ZIRK_OK)
+    if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK)
         return false;
     const EndTime end = getEndTime();
-    return end.state == EndTime::Known && double(end.clock) <= own;
+    return end.state == EndTime::Known && double(end.clock) <= clockAt(parentClock);
 }
 
 // --- Properties.

@@ -71,17 +71,18 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 // --- The timeline comes to an instrument, and leaves it.
 
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                      bool timeLocked, int64_t timeLockedStart, TimelineSlot slot)
+                                                      bool timeLocked, TimelineSlot slot)
 {
     // It is there, unless a host moves the event in a callback before that has followed a live update.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
-    if (trigger->slots[slot].isActive)
+    TriggerState::Slot &state = trigger->slots[slot];
+    if (state.isActive())
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
-    trigger->slots[slot] = {true, false, timeLockedStart, begin};
-    return trigger->mayPlay() ? scheduler.schedule(*trigger, slot == kMainSlot, slot == kLeavingSlot) : ZIRK_OK;
+    state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
+    return trigger->mayPlay() ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
 }
 
 // Time-locked ones are cut; triggered ones play out, with their releases.
@@ -99,10 +100,10 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     if (!trigger)
         return ZIRK_OK; // the same: then there is nothing to stop
     TriggerState::Slot &state = trigger->slots[slot];
-    if (!state.isActive)
+    if (!state.isActive())
         return ZIRK_OK;
-    const bool wasStopped = state.wasStopped;
-    state = {.timeLockedStart = state.timeLockedStart, .begin = state.begin, .end = clock};
+    state.visit.end = clock;
+    const bool wasStopped = std::exchange(state.wasStopped, false);
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
     if (wasStopped) // by its conditions, already; what was still to come never will
@@ -114,10 +115,12 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
 {
     FirstFailure result;
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive)
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            slot = isHalt ? TriggerState::Slot{false, false, slot.timeLockedStart, slot.begin, clock}
-                          : TriggerState::Slot{};
+            slot.visit.end = clock;
+            slot.wasStopped = false;
+            if (!isHalt)
+                slot = {};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
     return result;
@@ -128,13 +131,11 @@ void EventInstance::forgetHalt(ClockTime clock)
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
         return; // it may have been mixed
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
-            trigger->isTimeLocked && !slot.isActive && slot.end == clock)
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.visit.end == clock)
             if (const int count = mTimeLockedInstruments.forgetCuts(*trigger, kMainSlot, clock))
             {
                 trigger->instanceCount += count;
-                slot.isActive = true;
-                slot.end = 0;
+                slot.visit.end = TriggerState::Visit::kOpen;
             }
 }
 
@@ -147,9 +148,9 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
             {
                 bool wasDropped = false;
                 result.note(managerOf(*trigger).dropPlans(*trigger, slot, clock, &wasDropped));
-                if (wasDropped)
-                    trigger->slots[slot] = {}; // it may begin anew
-                trigger->slots[slot].end = 0;
+                TriggerState::Slot &state = trigger->slots[slot];
+                if (wasDropped || !state.isActive() || state.visit.begin >= clock)
+                    state = {}; // it may begin anew
             }
     return result;
 }
@@ -157,11 +158,20 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
 void EventInstance::forgetPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isOnTimeline && !slot.isActive)
+    {
+        TriggerState::Slot &slot = trigger->slots[kMainSlot];
+        TriggerState::Visit &visit = slot.visit;
+        if (visit.begin >= clock && slot.previous.end > clock) // the next turn of a loop, which won't come
         {
-            const bool isOver = trigger->instanceCount == 0 && slot.begin < clock && clock < slot.end; // heard, that is
-            slot.isActive = managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver;
+            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
+            slot = {slot.previous};
         }
+        if (!trigger->isOnTimeline || slot.isActive())
+            continue;
+        const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
+        if (managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver)
+            visit.end = TriggerState::Visit::kOpen;
+    }
 }
 
 ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
@@ -178,13 +188,13 @@ ZIRK_RESULT EventInstance::rescheduleWaitingTriggers()
 bool EventInstance::isTriggerActiveOnTimeline(const ZIRK_GUID &instrument)
 {
     const TriggerState *trigger = findTrigger(instrument);
-    return trigger && trigger->slots[kMainSlot].isActive;
+    return trigger && trigger->slots[kMainSlot].isActive();
 }
 
 ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
-        if (trigger->slots[kMainSlot].isActive)
+        if (trigger->slots[kMainSlot].isActive())
         {
             trigger->slots[kLeavingSlot] = std::exchange(trigger->slots[kMainSlot], {});
             if (!trigger->isTimeLocked)
@@ -233,25 +243,33 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
             // Its end is planned, maybe its start, too. So are whole passes of a short loop.
             if (bool wasDropped; trigger->slots[slot].isWantedAt(when))
                 ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
-            if (trigger->slots[slot].isActive || (slot == kMainSlot && isFree))
+            if (trigger->slots[slot].isActive() || (slot == kMainSlot && isFree))
             {
                 ZIRK_TRY(stopInstruments(*trigger, clock, slot, true));
-                trigger->slots[slot].wasStopped = trigger->slots[slot].isActive;
+                trigger->slots[slot].wasStopped = trigger->slots[slot].isActive();
             }
         }
         return ZIRK_OK;
     }
-    const TriggerState::Slot main = trigger->slots[kMainSlot], leaving = trigger->slots[kLeavingSlot];
-    const bool onMain = isFree || main.isWantedAt(when), onLeaving = leaving.isWantedAt(when);
-    if (!onMain && !onLeaving)
-        return ZIRK_OK;
-    Scheduler scheduler = mTimeline.scheduler(trigger->model->mQuantization);
+    if (isFree)
+        return joinVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
+    for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // as they come
+        for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
+            if (visit.end > when)
+                ZIRK_TRY(joinVisit(*trigger, slot, visit, clock));
+    return ZIRK_OK;
+}
+
+// Its conditions are met only now, while the timeline is there or on its way.
+ZIRK_RESULT EventInstance::joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
+                                     ClockTime clock)
+{
+    Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliest = scheduler.mAnchor.clock;
-    earliest = std::max({earliest, this->clock(), (onMain ? main : leaving).begin});
+    earliest = std::max({earliest, this->clock(), visit.begin});
     if (mIsStopping) // where the place of an inner event ends, which is known ahead
         earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
-    ZIRK_TRY(scheduler.schedule(*trigger, onMain, onLeaving));
-    if (main.end > when)
-        ZIRK_TRY(stopInstruments(*trigger, main.end, kMainSlot, false));
-    return leaving.end > when ? stopInstruments(*trigger, leaving.end, kLeavingSlot, false) : ZIRK_OK;
+    scheduler.mPlaceStart = visit.placeStart;
+    ZIRK_TRY(scheduler.schedule(trigger, slot));
+    return visit.end == TriggerState::Visit::kOpen ? ZIRK_OK : stopInstruments(trigger, visit.end, slot, false);
 }

@@ -21,6 +21,7 @@ public:
     bool forgetStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor() override { return mInner ? mInner->overlapSuccessor() : ZIRK_OK; }
     EndTime getEndTime() override;
+    ZIRK_RESULT planUpTo(ClockTime clock) override { return mInner ? mInner->planUpTo(clock) : ZIRK_OK; }
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;

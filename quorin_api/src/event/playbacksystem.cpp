@@ -95,6 +95,11 @@ ZIRK_RESULT PlaybackSystem::finishCalls()
 {
     FirstFailure result;
     mPhase = Starting;
+    while (EventInstance *event = mLateMoves.first())
+    {
+        forgetMove(*event);
+        result.note(event->moveLate());
+    }
     result.note(applyPauses());
     result.note(startLateOnes());
     result.note(applyPauses());

@@ -78,6 +78,19 @@ public:
         return isWaiting;
     }
 
+    // Seeks and key-offs of what plays, once the host's calls are done.
+    void moveLater(EventInstance &event)
+    {
+        if (!LateMoves::isLinked(&event))
+            mLateMoves.pushBack(&event);
+    }
+    static bool forgetMove(EventInstance &event) // false: it was not to move
+    {
+        const bool isWaiting = LateMoves::isLinked(&event);
+        LateMoves::unlink(&event);
+        return isWaiting;
+    }
+
     // After a live update everything that plays follows its models.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
@@ -138,6 +151,8 @@ private:
     Map<ZIRK_GUID, EventContainer *> mContainers;
     using LateStarts = IntrusiveList<EventInstance, InStarting>;
     LateStarts mLateStarts;
+    using LateMoves = IntrusiveList<EventInstance, InMoving>;
+    LateMoves mLateMoves;
     ParameterIndex mParameterIndex;                        // of the global ones
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;

@@ -369,11 +369,11 @@ ZIRK_RESULT InstrumentInstanceManager::fadeOut(bool sparesReleases)
     return first;
 }
 
-void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
-                                                         ClockTime clock)
+void InstrumentInstanceManager::cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
+                                                         ClockTime to)
 {
     for (InstrumentInstance *instance : trigger.instances)
-        if (isActiveOn(slot, *instance) && instance->mEventStart >= clock)
+        if (isActiveOn(slot, *instance) && from <= instance->mEventStart && instance->mEventStart <= to)
             cancelInstance(*instance);
 }
 
@@ -429,7 +429,8 @@ void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, Clo
 void InstrumentInstanceManager::enterTransitionAll(ClockTime clock)
 {
     for (InstrumentInstance *instance : mInstances)
-        instance->enterTransition(clock);
+        if (const ClockTime stop = instance->getStopTime(); !stop || stop > clockFor(*instance, clock))
+            instance->enterTransition(clock);
 }
 
 ZIRK_RESULT InstrumentInstanceManager::cacheClocks()

@@ -110,16 +110,12 @@ public:
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
+    // Playlists and events know their end when they have planned all that they play.
+    virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
     // Another one begins there, at its own end.
     virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
     // Does it count for a limit at that clock? What has ended by itself by then leaves room.
-    bool isActiveAt(ClockTime clock)
-    {
-        if (!isActive())
-            return false;
-        const EndTime end = getEndTime();
-        return end.state != EndTime::Known || end.clock > clock;
-    }
+    bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }
     virtual float pace() const { return getPitch(); }            // of what it plays, by the clock around it
     virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
@@ -249,8 +245,9 @@ public:
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
     int forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);   // at that clock; of how many
-    void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot,
-                                  ClockTime clock); // that begin from then on
+    // That begin from then on.
+    void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
+                                  ClockTime to = UINT64_MAX);
     void enterTransition(const TriggerState &trigger, ClockTime clock);
     void enterTransitionAll(ClockTime clock);
 

@@ -68,15 +68,13 @@ void MultiInstrumentInstance::refreshEntryEnd()
     }
 }
 
-// A playlist among the entries knows its end when it has planned all that it plays.
 ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
-    PlaylistInstrumentInstance *inner = latest ? latest->asPlaylist() : nullptr;
-    for (int i = 0; i < 2 && inner && mChildrenEnd.state == EndTime::Unknown; ++i) // the second time it is finished
+    for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i) // the second time it is finished
     {
-        ZIRK_TRY(inner->planUpTo(limit));
-        mChildrenEnd = inner->getEndTime();
+        ZIRK_TRY(latest->planUpTo(limit));
+        mChildrenEnd = latest->getEndTime();
     }
     return ZIRK_OK;
 }
@@ -103,7 +101,7 @@ void MultiInstrumentInstance::skipRounds(double length)
 ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 {
     ZIRK_TRY(planEntry(limit));
-    const double firstRest = mChildrenEnd.rest;
+    const EndTime begin = mChildrenEnd;
     constexpr int kMostEntries = 100; // at once; the rest has time until the next pass
     for (int i = 0; i < kMostEntries && mCore.hasRoomForInstrument() && mEntriesLeft != 0 &&
                     mChildrenEnd.state == EndTime::Known && mChildrenEnd.clock < limit;
@@ -123,7 +121,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
                 ZIRK_TRY(latest->makeWay(start));
         }
         if (mChildrenEnd.rest < 0 && i == playlist().mEntries.count())
-            skipRounds(mChildrenEnd.rest - firstRest);
+            skipRounds(mChildrenEnd.rest - begin.rest);
         if (mEntriesLeft == 0)
             break;
         const double rest = mChildrenEnd.rest;
@@ -138,8 +136,9 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         if (mEntriesLeft > 0)
             --mEntriesLeft;
         ZIRK_TRY(planEntry(limit));
-        if (mChildrenEnd.clock <= start && mChildrenEnd.rest >= 0) // those without length would never come to an end
-            break;
+        const bool isWholeRound = i >= playlist().mEntries.count();
+        if (isWholeRound && mChildrenEnd.clock <= begin.clock && mChildrenEnd.rest >= 0)
+            break; // entries without length would never come to an end
     }
     return ZIRK_OK;
 }
@@ -147,17 +146,16 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
 ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediate)
 {
     mIsLast = true;
-    ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
-    mLocalStop = local;
+    if (!mIsFinished)
+        ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
     ZIRK_TRY(stopEntries(local, immediate));
-    mEntriesLeft = 0;
     mIsFinished = true;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
 {
-    ZIRK_TRY(scheduleUpTo(toLocal(clock), clock)); // the halt may lie behind all that is planned
+    ZIRK_TRY(planUpTo(clock)); // the halt may lie behind all that is planned
     if (mEntry < 0)
         return ZIRK_OK;
     PlaylistPlace place = {.entry = mEntry, .entriesLeft = mEntriesLeft};

@@ -93,9 +93,13 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
             first = first ? first : child;
             last = child;
         }
-    if (first)
-        mOrder.giveBack(playlist().findEntry(first->instrumentModel().mID),
-                        playlist().findEntry(last->instrumentModel().mID));
+    const int entry = first ? playlist().findEntry(first->instrumentModel().mID) : -1;
+    if (entry < 0)
+        return;
+    const int count = playlist().mEntries.count();
+    // When nothing of it is heard, nor has it passed the entries over with which it was to begin.
+    mOrder.returnTo(local == 0 ? mEntryBefore : (entry + count - 1) % count,
+                    playlist().findEntry(last->instrumentModel().mID));
 }
 
 // --- Life.
@@ -137,6 +141,18 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     else
         resolvePendingStop();
     return first;
+}
+
+ZIRK_RESULT PlaylistInstrumentInstance::planUpTo(ClockTime clock)
+{
+    if (!mIsFinished)
+        return scheduleUpTo(toLocal(clock), clock);
+    if (mChildrenEnd.state != EndTime::Unknown)
+        return ZIRK_OK;
+    for (InstrumentInstance *child : mChildren.instances())
+        ZIRK_TRY(child->planUpTo(toLocal(clock)));
+    refreshChildrenEnd();
+    return ZIRK_OK;
 }
 
 // When the last one has gone, what it said still counts.
@@ -194,7 +210,10 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
         clock = cutAt(clock);
     mPendingStop = clock;
     if (const ClockTime local = clock >= mStart ? toLocal(clock) : 0)
+    {
         ZIRK_TRY(stopChildren(local, mIsCut));
+        mLocalStop = mLocalStop ? std::min(mLocalStop, local) : local;
+    }
     resolvePendingStop();
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
@@ -203,6 +222,23 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
+}
+
+bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
+{
+    const ClockTime local = toLocal(clock);
+    if (mLocalStop <= local)
+        return false;
+    mChildren.destroyIdle(); // what was not to begin any more
+    for (InstrumentInstance *child : mChildren.instances())
+    {
+        child->forgetStop(local);
+        mChildrenEnd = {EndTime::Unknown};
+    }
+    mLocalStop = mPendingStop = mEffectiveStop = 0;
+    mIsFinished = mIsLast = mIsCut = mFadesAtStop = false;
+    mState = State::Playing;
+    return mGroup->setDelay(mStart, 0, true) == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
 ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
@@ -214,6 +250,16 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
+    return fadeOutAtStop();
+}
+
+// Entries that fade at a stop to come would do so beside it, as their clock runs at another speed now.
+ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
+{
+    ZIRK_TRY(mGroup->setPitch(getPitch()));
+    if (!mIsCut || mFadesAtStop || mEffectiveStop <= mNow)
+        return ZIRK_OK;
+    mFadesAtStop = true;
     return fadeOutAtStop();
 }
 

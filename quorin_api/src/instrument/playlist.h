@@ -14,6 +14,7 @@ public:
 
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
+    bool forgetStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor() override;
     EndTime getEndTime() override;
     ZIRK_RESULT makeWay(ClockTime clock) override;
@@ -26,7 +27,7 @@ public:
     InstrumentInstanceManager &children() { return mChildren; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples) override { return mChildren.collectSampleData(samples); }
     void forbidChaining() { mIsLast = true; }
-    ZIRK_RESULT planUpTo(ClockTime clock) { return mIsFinished ? ZIRK_OK : scheduleUpTo(toLocal(clock), clock); }
+    ZIRK_RESULT planUpTo(ClockTime clock) override;
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
@@ -53,6 +54,7 @@ protected:
     ZIRK::ChannelGroup *const mGroup;
     SequentialPlaylistOrder &mOrder;
     const Held<SequentialPlaylistOrder> mHeldOrder{&mOrder};
+    const int mEntryBefore = mOrder.previousEntry();
     InstrumentInstanceManager mChildren;
     ClockTime mGroupClock = 0;
     ClockTime mLocalStop = 0;
@@ -66,7 +68,7 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
-    ZIRK_RESULT applyPitch() override { return mGroup->setPitch(getPitch()); }
+    ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT fadeOutAtStop();
     ZIRK_RESULT onPositionedChanged() override;

@@ -57,12 +57,12 @@ void SequentialPlaylistOrder::recordSelection(int index)
         mLastAudible = index;
 }
 
-void SequentialPlaylistOrder::giveBack(int first, int last)
+void SequentialPlaylistOrder::returnTo(int previous, int last)
 {
     const PlaylistPlayMode mode = mPlaylist.mPlayMode;
     const bool isInOrder = mode != PlaylistPlayMode::Random && mode != PlaylistPlayMode::Shuffle;
-    if (isInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && first >= 0 && last == mPrevious)
-        mPrevious = (first > 0 ? first : mPlaylist.mEntries.count()) - 1;
+    if (isInOrder && mPlaylist.mSelectionMode != PlaylistSelectionMode::Once && last == mPrevious)
+        mPrevious = previous;
 }
 
 template <class Entries> static float totalWeight(const Entries &entries)

@@ -26,7 +26,8 @@ public:
     // -1 when the playlist is empty, or broken.
     int getNextEntry();
     void recordSelection(int index);
-    void giveBack(int first, int last); // they were chosen last, and are not heard: they come next in order
+    // What was chosen behind that one, up to the last of all, is not heard: in order it comes next.
+    void returnTo(int previous, int last);
     int previousEntry() const { return mPrevious; }
     void onEventStopped()
     {

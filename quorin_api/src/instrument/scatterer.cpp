@@ -140,7 +140,6 @@ ZIRK_RESULT ScattererInstrumentInstance::stopChildren(ClockTime local, bool imme
 {
     if (!mIsFinished)
         ZIRK_TRY(scheduleUpTo(local, toParent(local)));
-    mLocalStop = local;
     ZIRK_TRY(stopEntries(local, immediate));
     mIsFinished = true;
     return ZIRK_OK;

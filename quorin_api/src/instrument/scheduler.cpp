@@ -8,6 +8,8 @@
 
 #include <cmath>
 
+constexpr ClockTime kRounding = 8; // between the clocks of inner and outer events
+
 InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) const
 {
     return trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
@@ -21,7 +23,7 @@ bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
            managerOf(trigger).countActiveAt(start, &trigger) >= model.mMaxPolyphony;
 }
 
-ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const
+ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
 {
     PlaybackCore &core = mStage.timeline().core();
     if (!core.hasRoomForInstrument())
@@ -34,16 +36,15 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, bool onMainSlot, bool onL
     ZIRK_TRY(putOnGrid(trigger, &start));
     if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
-    if (onMainSlot && !isRefused(trigger, start))
-        ZIRK_TRY(startInstrument(trigger, kMainSlot, start, stop));
-    if (onLeavingSlot && !isRefused(trigger, start)) // the first one may have taken the last place
-        ZIRK_TRY(startInstrument(trigger, kLeavingSlot, start, stop));
-    return ZIRK_OK;
+    // The timeline may have come to the place again while the instrument waits for this point of the grid.
+    if (trigger.model->mQuantization)
+        managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
+                                                    start + kRounding);
+    return isRefused(trigger, start) ? ZIRK_OK : startInstrument(trigger, slot, start, stop);
 }
 
 ZIRK_RESULT Scheduler::reschedule(TriggerState &trigger) const
 {
-    constexpr ClockTime kRounding = 8; // between the clocks of inner and outer events
     const ClockTime earliest = mStage.clock() + mStage.scheduleDelay() + 1;
     for (const InstrumentInstance *instance : trigger.instances)
     {
@@ -147,9 +148,8 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     if (trigger.isTimeLocked)
     {
         // Wherever the cursor came in, the sound is where it would be had it played from its place on.
-        const int64_t placed = trigger.slots[slot].timeLockedStart;
-        all.start = ClockTime(std::max(int64_t(start), placed));
-        const ClockTime passed = ClockTime(int64_t(all.start) - placed);
+        all.start = ClockTime(std::max(int64_t(start), mPlaceStart));
+        const ClockTime passed = ClockTime(int64_t(all.start) - mPlaceStart);
         all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);
         all.keepsTime = true;
     }

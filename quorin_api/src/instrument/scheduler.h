@@ -10,8 +10,8 @@ class Scheduler
 public:
     explicit Scheduler(Stage &stage) : mStage(stage) {}
 
-    // Once for each slot that wants to hear it, if it plays at all.
-    ZIRK_RESULT schedule(TriggerState &trigger, bool onMainSlot, bool onLeavingSlot) const;
+    // If it plays at all.
+    ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
     // What waits for its start goes on the grid as it is now, if that has changed.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
     // Starts on that grid, wherever the model wants it, and never in the past.
@@ -21,8 +21,9 @@ public:
         mHasOverride = true;
     }
 
-    Ticks mStart = 0; // where it is triggered: its place, or the place where the cursor comes in
-    Ticks mEnd = 0;   // where it ends, if that lies in the window
+    Ticks mStart = 0;        // where it is triggered: its place, or the place where the cursor comes in
+    Ticks mEnd = 0;          // where it ends, if that lies in the window
+    int64_t mPlaceStart = 0; // the clock there; see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
 

@@ -266,7 +266,24 @@ ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
 ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
 {
     mEnd.keepAt(clocksPerSample());
-    return mChannel ? unlessGone(mChannel->setPitch(getPitch())) : ZIRK_OK;
+    if (!mChannel)
+        return ZIRK_OK;
+    if (!mEnd.isMeasured())
+        ZIRK_TRY(moveEnd());
+    return unlessGone(mChannel->setPitch(getPitch()));
+}
+
+// At another pace it may still sound where it is cut, or where the next sound was planned to follow it.
+ZIRK_RESULT SoundSourceInstrumentInstance::moveEnd()
+{
+    if (mSuccessor > mNow)
+    {
+        const ClockTime latest = std::exchange(mSuccessor, 0) + kFadeClocks;
+        if (!mEnd.isCut() || mEnd.asked() > latest)
+            mEnd.ask(latest, true);
+    }
+    const bool hasTimeToFade = mEnd.asked() > mNow + kFadeClocks;
+    return mEnd.isCut() && hasTimeToFade ? setDelaysIfReady() : ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()

@@ -75,6 +75,7 @@ private:
     ZIRK_RESULT fadeOutAtStop();
     bool isCutAtStop() const;
     void measureEnd();
+    ZIRK_RESULT moveEnd();
     double clocksPerSample() const; // at the present pitch; 0 when it stands still
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);

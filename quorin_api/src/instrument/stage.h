@@ -79,7 +79,7 @@ public:
 
     // --- Triggers: which instruments the timeline wants to hear now. Conditions on parameters may hold them back.
     virtual ZIRK_RESULT activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
-                                                   bool timeLocked, int64_t timeLockedStart, TimelineSlot slot) = 0;
+                                                   bool timeLocked, TimelineSlot slot) = 0;
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                                      TimelineSlot slot) = 0;
     // The timeline goes elsewhere: what it has planned for later never begins, and ends that are planned come then.

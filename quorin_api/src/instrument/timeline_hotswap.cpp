@@ -127,8 +127,8 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
     scheduler.mEnd = place.end();
     scheduler.mAnchor = latestRecord();
     scheduler.mWindow = plannedWindow();
-    const int64_t placeStart = timeLocked ? scheduler.mAnchor.signedClockAt(place.start, mCore.mRate) : 0;
-    ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, kMainSlot));
+    scheduler.mPlaceStart = scheduler.mAnchor.signedClockAt(place.start, mCore.mRate);
+    ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(place.end()))
         return ZIRK_OK;
     return mStage.deactivateTriggerForTimeline(place.instrument, scheduler.mAnchor.clockAt(place.end(), mCore.mRate),

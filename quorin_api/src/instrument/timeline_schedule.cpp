@@ -359,8 +359,8 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             scheduler.mEnd = end;
             scheduler.mAnchor = anchor;
             scheduler.mWindow = window;
-            const int64_t placeStart = timeLocked ? anchor.signedClockAt(place.start, mCore.mRate) : 0;
-            first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, placeStart, slot));
+            scheduler.mPlaceStart = anchor.signedClockAt(place.start, mCore.mRate);
+            first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, slot));
         }
         if (window.contains(end))
         {

@@ -25,7 +25,11 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     const TimelineAnchor halt = anchor.movedTo(point.position, mCore.mRate);
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instrument : manager.instances())
-        instrument->savePlaylistPlaces(manager.clockFor(*instrument, halt.clock), mSustainedPlaylists);
+    {
+        const ClockTime clock = manager.clockFor(*instrument, halt.clock), stop = instrument->getStopTime();
+        if (!stop || stop >= clock) // else a jump cuts it before
+            instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
+    }
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock, true));
     return addRecord({halt, CursorRecord::Sustain});
 }
@@ -68,6 +72,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     }
     else
     {
+        ZIRK_TRY(planAhead(stop)); // so long its old place is heard
         mStage.forgetPlannedEnds(stop);
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));

@@ -5,6 +5,14 @@
 #include "model/registry.h"
 #include "runtime/firstfailure.h"
 
+template <class Step> static ZIRK_RESULT eachInstrument(Stage &stage, Step step)
+{
+    for (InstrumentInstanceManager *manager : {&stage.timeLockedInstruments(), &stage.triggeredInstruments()})
+        for (InstrumentInstance *instrument : manager->instances())
+            ZIRK_TRY(step(*instrument));
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Ticks destination)
 {
     const TransitionRegion &region = *jump.region;
@@ -93,6 +101,9 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mPlan.region->mTimeline.mLength, mCore.mRate);
     if (mPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
+    const auto leaveAlone = [&](InstrumentInstance &instrument)
+    { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
+    ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // what waits for a start behind it
     const Lead &destination = mPlan.destination;
     if (destination.state == Lead::Ahead)
         ZIRK_TRY(joinAllAround(destination.position(), end.clock));
@@ -183,14 +194,6 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
 }
 
 // --- Fades: what the transition found playing follows one set of curves, what starts in it another.
-
-template <class Step> static ZIRK_RESULT eachInstrument(Stage &stage, Step step)
-{
-    for (InstrumentInstanceManager *manager : {&stage.timeLockedInstruments(), &stage.triggeredInstruments()})
-        for (InstrumentInstance *instrument : manager->instances())
-            ZIRK_TRY(step(*instrument));
-    return ZIRK_OK;
-}
 
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
 {

@@ -24,15 +24,20 @@ struct TriggerState : ListNode<TriggerState>
     bool areConditionsMet = false;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
+    // The timeline comes to the place, and has left it by the end.
+    struct Visit
+    {
+        static constexpr ClockTime kOpen = UINT64_MAX; // the end is not known yet
+        ClockTime begin = 0, end = 0;
+        int64_t placeStart = 0; // the clock where the place begins, which may be older than all clocks
+    };
     struct Slot
     {
-        bool isActive = false;
-        bool wasStopped = false;     // by its conditions, while it was active
-        int64_t timeLockedStart = 0; // the clock where its place begins, which may be older than all clocks
-        // The timeline is planned ahead: it comes to the place then, and has left it by the end, once that is known.
-        ClockTime begin = 0, end = 0;
-        bool isWantedAt(ClockTime clock) const { return isActive || end > clock; }
+        Visit visit, previous;   // it is planned ahead: neither of them may be over
+        bool wasStopped = false; // by its conditions, while it was active
+        bool isActive() const { return visit.end == Visit::kOpen; }
+        bool isWantedAt(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };
     Slot slots[2]; // by TimelineSlot
-    bool isActive() const { return slots[kMainSlot].isActive || slots[kLeavingSlot].isActive; }
+    bool isActive() const { return slots[kMainSlot].isActive() || slots[kLeavingSlot].isActive(); }
 };
