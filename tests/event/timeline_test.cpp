@@ -437,8 +437,7 @@ TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
                 runtime.load(bank);
                 ZIRK::Quorin::EventInstance *instance = start(runtime);
                 Samples heard = runtime.renderBlocks(20).left();
-                if (way == std::string("seek"))
-                    EXPECT_EQ(instance->setTimelinePosition(100), ZIRK_OK);
+                EXPECT_EQ(way == std::string("seek") ? instance->setTimelinePosition(100) : ZIRK_OK, ZIRK_OK);
                 const Samples more = runtime.renderBlocks(130).left();
                 heard.insert(heard.end(), more.begin(), more.end());
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
