@@ -974,6 +974,24 @@ TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
         }
 }
 
+TEST(Instruments, APlaylistThatWasOverBeforeAHaltIsNotHeardBehindIt)
+{
+    Rig rig;
+    const InstrumentItem entry{.isEntry = true};
+    const uint32_t first = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 2400)), rig.event, entry),
+                   second = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 48000)), rig.event, entry);
+    rig.event.timeLocked = {{rig.bank.multi({first, second}, rig.event), 0, 48000}};
+    rig.event.sustainPoints = {9600};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(30);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    EXPECT_EQ(runtime.renderBlocks(60).left(), silence(60 * 512));
+}
+
 // The next pass of the loop is planned with the first one behind the halt.
 TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
 {

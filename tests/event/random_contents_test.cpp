@@ -88,6 +88,7 @@ struct Call // of the host, between two blocks
     double time; // when it is heard
     bool isSeek; // else a key-off
     double position = 0;
+    double called = 0;
 };
 
 // A sound tells how far it is: the gaps between its notes grow.
@@ -131,9 +132,9 @@ public:
             const double comes = mTime + reach - mPosition;
             if (reach == halt)
                 for (const Call &call : mCalls)
-                    if (!call.isSeek && std::fabs(call.time - comes) < kPlanned)
+                    if (!call.isSeek && call.called - 100 < comes && comes < call.time + 100)
                         whyUnsure = "let go on as it halts";
-            if (!mCalls.empty() && mCalls.front().time < comes)
+            if (!mCalls.empty() && (mCalls.front().isSeek ? mCalls.front().time : mCalls.front().called) < comes)
             {
                 const Call call = takeCall();
                 mKeyOffs += !call.isSeek;
@@ -339,8 +340,6 @@ public:
             {
                 const Visit &last = visits[size_t(visit.before)];
                 visit.offset = last.offset + last.end - last.start;
-                if (ends[size_t(visit.before)] < last.end)
-                    whyUnsure = "a playlist was over before the halt";
                 restore(content, before[size_t(visit.before)], orders);
             }
             before[i] = orders;
@@ -699,7 +698,7 @@ bool playPiece(int seed)
             const Host::Move move{at / host.blockLength, score.halts.empty() || rolls.chance(30),
                                   int(rolls.in(0, long(score.length) / 48))};
             host.moves.push_back(move);
-            calls.push_back({host.timeOf(move.block + 2), move.isSeek, move.ms * 48.0});
+            calls.push_back({host.timeOf(move.block + 2), move.isSeek, move.ms * 48.0, host.timeOf(move.block)});
             const auto isMeanwhile = [&](long change) { return change > move.block && change < move.block + 2; };
             isSure &= std::none_of(host.lets.begin(), host.lets.end(), isMeanwhile);
             composer.say(0, (move.isSeek ? "sought " + Composer::number(calls.back().position) : "let go on") + " at " +

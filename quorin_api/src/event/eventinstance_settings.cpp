@@ -158,6 +158,7 @@ double EventInstance::clockAt(ClockTime parentClock)
 
 ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
 {
+    const BusyScope busy(*this);
     constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
     const ClockTime own = saturate<ClockTime>(clockAt(parentClock)) + kBehind;
     return isTimelineActive() ? mTimeline.planAhead(std::max(horizon(), own)) : ZIRK_OK;

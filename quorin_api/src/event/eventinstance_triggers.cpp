@@ -81,8 +81,9 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
+    const bool isOver = state.visit.wasOver && int64_t(begin) > scheduler.mPlaceStart;
     state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
-    return trigger->mayPlay() ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
+    return trigger->mayPlay() && !isOver ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
 }
 
 // Time-locked ones are cut; triggered ones play out, with their releases.
@@ -117,10 +118,9 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            slot.visit.end = clock;
-            slot.wasStopped = false;
-            if (!isHalt)
-                slot = {};
+            const bool isOver = trigger->instanceCount == 0 && trigger->mayPlay();
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver}}
+                          : TriggerState::Slot{};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
     return result;

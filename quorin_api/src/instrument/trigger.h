@@ -30,6 +30,7 @@ struct TriggerState : ListNode<TriggerState>
         static constexpr ClockTime kOpen = UINT64_MAX; // the end is not known yet
         ClockTime begin = 0, end = 0;
         int64_t placeStart = 0; // the clock where the place begins, which may be older than all clocks
+        bool wasOver = false;   // a time-locked one had ended when the timeline halted there, and stays so
     };
     struct Slot
     {
