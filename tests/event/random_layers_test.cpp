@@ -69,11 +69,11 @@ struct Author
     }
 };
 
-// Pitches put the borders of sounds between two samples.
+// Pitches put the borders of sounds between two samples, and one of a slow event is several of the mixer.
 long countOthers(const Samples &heard, const Samples &wanted, size_t shift)
 {
     constexpr float kTolerance = 4e-3f;
-    constexpr size_t kBegin = 1300, kNear = 8;
+    constexpr size_t kBegin = 1300, kNear = 16;
     long others = 0;
     for (size_t i = kBegin; i + shift + kNear < wanted.size() && i < heard.size(); ++i)
     {

@@ -238,6 +238,27 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
     }
 }
 
+// Nothing of it sounds when its end at the halt is planned.
+TEST(Timeline, AKeyOffBeforeAHaltKeepsAnInnerEventThatRests)
+{
+    EventBank bank;
+    EventItem innermost{.number = 300}, inner{.number = 200}, event{.number = 100};
+    innermost.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 4800)), innermost), 36000, 4800}};
+    bank.add(innermost);
+    inner.triggered = {{bank.nested(300, inner), 0, 4800}};
+    bank.add(inner);
+    event.timeLocked = {{bank.nested(200, event), 0, 60000}};
+    event.sustainPoints = {24000};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(42);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    const int begin = 36000 - 42 * kBlock;
+    EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 4800}}));
+}
+
 // An instance that plays again and again, as a weapon does: what came too late for one burst does not end the next.
 TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
 {
@@ -416,8 +437,7 @@ TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
                 runtime.load(bank);
                 ZIRK::Quorin::EventInstance *instance = start(runtime);
                 Samples heard = runtime.renderBlocks(20).left();
-                if (way == std::string("seek"))
-                    EXPECT_EQ(instance->setTimelinePosition(100), ZIRK_OK);
+                EXPECT_EQ(way == std::string("seek") ? instance->setTimelinePosition(100) : ZIRK_OK, ZIRK_OK);
                 const Samples more = runtime.renderBlocks(130).left();
                 heard.insert(heard.end(), more.begin(), more.end());
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
