@@ -94,7 +94,7 @@ struct Call // of the host, between two blocks
 // A sound tells how far it is: the gaps between its notes grow.
 template <class Step> void eachNote(double length, Step step)
 {
-    for (double place = 0, gap = 700; place < length - kWidth; place += gap, gap += 700)
+    for (double place = 0, gap = 700; place < length - 2 * kWidth; place += gap, gap += 700)
         step(place);
 }
 
@@ -471,10 +471,12 @@ struct Composer
 
     uint32_t sound(const Content &content)
     {
-        Samples samples = ::silence(size_t(content.length));
+        const double rate = piece.rate / 48000.0;
+        Samples samples = ::silence(size_t(std::lround(content.length * rate)));
         const float level = std::ldexp(1.0f, -(content.number + 1));
-        eachNote(content.length, [&](double place) { std::fill_n(samples.begin() + long(place), kWidth, level); });
-        return piece.waveform(stereo(samples, samples), 1, 48000);
+        eachNote(content.length,
+                 [&](double place) { std::fill_n(samples.begin() + long(place * rate), kWidth, level); });
+        return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
     uint32_t compose(EventItem &event, Content &content, int depth, int octaves, InstrumentItem item, bool mayLoop)
@@ -503,7 +505,9 @@ struct Composer
         }
         if (kind <= 4)
         {
-            content = {.number = notes++ % kNotes, .length = double(rolls.in(1000, 40000)), .pitch = pitch};
+            content = {.number = notes++ % kNotes,
+                       .length = double(rolls.in(1000, 40000)) * 48000 / piece.rate,
+                       .pitch = pitch};
             if (rolls.chance(30))
                 content.loops = item.loopCount = int(rolls.in(1, 3));
             else if (!item.isEntry && rolls.chance(30))
@@ -598,7 +602,8 @@ struct Host
     };
     std::vector<Move> moves;
     std::vector<long> lets, pauses; // blocks before which these change, from off
-    long blockLength;
+    long blockLength;               // in frames
+    int rate;
 
     static bool isOn(const std::vector<long> &changes, long block)
     {
@@ -617,7 +622,7 @@ struct Host
             EXPECT_EQ(instance->setPaused(isOn(pauses, block)), ZIRK_OK);
     }
 
-    double timeOf(long block) const { return double(block * blockLength); }
+    double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
     // What the event's own time says is heard later by all pauses.
     double shifted(double time) const
     {
@@ -658,11 +663,12 @@ std::vector<Note> wideNotesIn(const Samples &samples)
 bool playPiece(int seed)
 {
     Rolls rolls{std::mt19937(uint32_t(seed))};
-    Piece piece;
+    constexpr int kRates[] = {48000, 48000, 44100, 32000, 96000};
+    Piece piece(kRates[rolls.in(0, 4)]);
     Composer composer{rolls, piece, rolls.chance(30), rolls.chance(30), rolls.chance(30), rolls.chance(30)};
     Score score;
     composer.compose(piece.event, score, 0, 0, true);
-    Host host{.blockLength = 128L << rolls.in(0, 5)};
+    Host host{.blockLength = 128L << rolls.in(0, 5), .rate = piece.rate};
     if (!composer.conditioned.empty())
     {
         piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, composer.conditioned, {0.5f, 1})};
@@ -717,7 +723,7 @@ bool playPiece(int seed)
 
     piece.add(piece.event);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.blockLength = unsigned(host.blockLength)});
+                         {.rate = piece.rate, .blockLength = unsigned(host.blockLength)});
     runtime.load(piece);
     ZIRK::Quorin::EventInstance *instance = runtime.create(piece.event.number);
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -728,7 +734,9 @@ bool playPiece(int seed)
         const Samples more = runtime.renderBlocks(1).left();
         samples.insert(samples.end(), more.begin(), more.end());
     }
-    const std::vector<Note> heard = wideNotesIn(samples);
+    std::vector<Player::Heard> heard;
+    for (const Note &note : wideNotesIn(samples))
+        heard.push_back({note.number, double(note.place) * 48000 / piece.rate});
 
     std::vector<double> seams;
     for (const double seam : player.seams)
@@ -738,13 +746,13 @@ bool playPiece(int seed)
     std::string problems;
     const auto compare = [&](const char *what, const auto &notes, const auto &others)
     {
-        constexpr double kFade = 64 + 70, kRounding = 9; // each pitch and each event rounds anew
+        constexpr double kFade = 200, kRounding = 9; // each pitch and each event rounds anew
         for (const auto &note : notes)
         {
-            const double place = double(note.place);
+            const double place = note.place;
             const auto isNear = [&](double seam) { return std::fabs(seam - place) < kFade; };
             const auto isSame = [&](const auto &other)
-            { return other.number == note.number && std::fabs(double(other.place) - place) <= kRounding; };
+            { return other.number == note.number && std::fabs(other.place - place) <= kRounding; };
             if (place < kHeard - 20 && std::none_of(seams.begin(), seams.end(), isNear) &&
                 std::none_of(others.begin(), others.end(), isSame))
                 problems += std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " +
@@ -756,7 +764,7 @@ bool playPiece(int seed)
     compare("missing:", expected, heard);
     compare("too much:", heard, expected);
     EXPECT_EQ(problems.substr(0, 500), "")
-        << "Piece " << seed << ", in blocks of " << host.blockLength << composer.text;
+        << "Piece " << seed << " at " << piece.rate << " Hz, in blocks of " << host.blockLength << composer.text;
     return true;
 }
 } // namespace
