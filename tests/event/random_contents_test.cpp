@@ -145,6 +145,9 @@ public:
                 {
                     if (call.time > mTime)
                         advance(mPosition + call.time - mTime);
+                    for (const Place &place : mScore.places)
+                        if (std::fabs(place.end - mPosition) < 3)
+                            whyUnsure = "sought where a place ends";
                     goTo(call.position, true);
                 }
             }
@@ -253,6 +256,8 @@ private:
         seams.push_back(begin);
         for (const Place &place : jump.places)
             visits.push_back({&place, begin + place.start, 0, begin + place.end});
+        if (mComesFromHalt && jump.in > 0)
+            whyUnsure = "a transition begins where it halted";
         if (jump.in > 0)
             advance(mPosition + jump.in);
         for (size_t i = 0; i < mScore.places.size(); ++i)
@@ -418,7 +423,7 @@ private:
     double playSound(const Content &content, Time clock, double from, double cut, double stop)
     {
         double begin = std::floor(from / content.length) * content.length - from;
-        const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from;
+        const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from - 0.01;
         for (; begin < std::min(end, cut) && clock.heard(begin) < kHeard; begin += content.length)
         {
             if (content.loops < 0 && begin > stop) // it leaves with the pass in which it is asked to
