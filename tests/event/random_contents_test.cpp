@@ -138,9 +138,8 @@ public:
             {
                 const Call call = takeCall();
                 mKeyOffs += !call.isSeek;
-                const double soon = mPosition + call.time - mTime + kPlanned;
-                if (call.isSeek && ((mKeyOffs > 0 && halt < soon) || (jump && jump->length && jump->from < soon)))
-                    whyUnsure = "sought shortly before a transition, or a halt that is passed over";
+                if (call.isSeek && mKeyOffs > 0 && halt < mPosition + call.time - mTime + kPlanned)
+                    whyUnsure = "sought shortly before a halt that is passed over";
                 if (call.isSeek)
                 {
                     if (call.time > mTime)
@@ -267,7 +266,7 @@ private:
         goTo(jump.to, false);
         mHeeds = jump.to + jump.out;
         for (const Call &call : mCalls)
-            if (call.time > begin - kPlanned && call.time < begin + jump.length + kPlanned)
+            if (call.time > begin - 100 && call.time < begin + jump.length + kPlanned)
                 whyUnsure = "a call in a transition";
         return true;
     }
