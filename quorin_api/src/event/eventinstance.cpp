@@ -953,7 +953,7 @@ bool EventInstance::isHeardIn(double samples)
 
 ZIRK_RESULT EventInstance::giveWay(double samples)
 {
-    return mInstrument && samples > 0
+    return mInstrument && samples > samplesToStart()
                ? mInstrument->setStopTime(ClockAround(mMasterTrack->channelGroup()).after(samples), true)
                : stopPlaying(StopMode_Quick);
 }
