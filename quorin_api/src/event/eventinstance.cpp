@@ -201,7 +201,7 @@ ZIRK_RESULT EventInstance::startNow()
 
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = mSystem.mMasterClock;
+    mContainer->mLastStartClock = heardFrom();
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(full);
@@ -257,8 +257,13 @@ bool EventInstance::isCoolingDown() const
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
     const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-    return clocksBetween(mContainer->mLastStartClock, mSystem.mMasterClock) <
+    return clocksBetween(mContainer->mLastStartClock, heardFrom()) <
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
+}
+
+ClockTime EventInstance::heardFrom() const
+{
+    return mSystem.mMasterClock + saturate<uint32_t>(samplesToStart() + 0.5);
 }
 
 bool EventInstance::mayStart(FullBus &full)

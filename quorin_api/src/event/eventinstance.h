@@ -290,6 +290,7 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
+    ClockTime heardFrom() const; // if it starts now, on the mixer's clock; a nested one is planned ahead
     bool mayStart(FullBus &full);
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
