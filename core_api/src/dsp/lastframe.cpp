@@ -161,15 +161,18 @@ void LastFrame::fadeOut(float *samples, uint32_t length) const
     }
 }
 
-void LastFrame::hold(float *samples, uint32_t length)
+void LastFrame::goOn(float *samples, uint32_t length)
 {
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
-        const float last = at(channel);
+        Swing swing(*this, channel);
         for (uint32_t i = 0; i < length; ++i)
-            samples[i * mNumChannels + channel] += last;
-        for (int back = 0; back < frames(); ++back)
-            at(channel, back) = last;
+        {
+            for (int back = frames() - 1; back > 0; --back)
+                at(channel, back) = at(channel, back - 1);
+            at(channel) = swing.next();
+            samples[i * mNumChannels + channel] += at(channel);
+        }
     }
 }
 

@@ -45,8 +45,8 @@ struct LastFrame
     // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
     // heard where an effect takes the rest of the sound away.
     void fadeOut(float *samples, uint32_t length) const;
-    // Adds the last frame alone for so long, and stays with it.
-    void hold(float *samples, uint32_t length);
+    // Swings on for so long, and adds that.
+    void goOn(float *samples, uint32_t length);
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
     // There is room for several of all speakers that a mode has.
