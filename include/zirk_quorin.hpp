@@ -331,7 +331,8 @@ public:
     ZIRK_RESULT setVolume(float volume);
     /* Either may be null, as in getPitch. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
-    /* A factor, 0 or more, 1 at first. */
+    /* A factor, 0 or more, 1 at first. The event runs at that speed as a whole: its timeline and envelopes, too. Notes
+       that are to keep their lengths take a parameter by which the author moves the pitch of the instruments alone. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch, float *finalpitch = nullptr);
     /* How much goes to one of the engine's four reverbs, of which `index` is 0 to 3

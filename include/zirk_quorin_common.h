@@ -266,8 +266,8 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 /* Also one that ends by itself has the release of its envelopes first, heard or not, and its effects ring out. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
 /* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame; one that plays then just ends,
-   with STOPPED alone. For an instance that still fades out, a limit's refusal comes in place of STOPPED; after one by
-   the cooldown it plays on until STOPPED. */
+   with STOPPED alone. For an instance that still plays or fades out, a limit's refusal comes in place of STOPPED; after
+   one by the cooldown it plays on until STOPPED. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
 #define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080       /* ZIRK_QUORIN_HOST_SOUND: give it a sound to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100     /* ZIRK_QUORIN_HOST_SOUND: it is not needed any more */

@@ -78,6 +78,41 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
     }
 }
 
+// An arpeggio with a random pitch, or drums that begin high and fall: what moves the pitch of an event leaves the notes
+// in their places, the first time and when they are played again.
+TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
+{
+    constexpr uint32_t kOnTheSample = 1, kPitch = 1;
+    for (const bool isEnvelope : {true, false})
+        for (const float semitones : {-12.0f, 0.0f, 12.0f})
+        {
+            EventBank bank;
+            EventItem note{.number = 100, .schedulingMode = kOnTheSample};
+            PropertyItem pitch{.index = kPitch};
+            if (isEnvelope)
+                pitch.modulators = {
+                    bank.envelope(note.masterTrack(), kPitch, semitones, semitones, semitones, 0, 0, 0, 0, semitones)};
+            else
+                pitch.curves =
+                    note.curves = {bank.curve(note.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
+            note.trackProperties = {pitch};
+            note.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 24000)), note), 0, 24000}};
+            bank.add(note);
+            EventRuntime runtime;
+            runtime.load(bank);
+            Quorin::EventInstance *instance = runtime.create(100);
+            for (const bool isFirst : {true, false})
+            {
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                const Samples out = runtime.renderBlocks(8).left();
+                const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
+                EXPECT_EQ(begin - out.begin(), 2 * 512) << isEnvelope << ", " << semitones << ", " << isFirst;
+                EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+                runtime.renderBlocks(4);
+            }
+        }
+}
+
 TEST(Starts, CoolDownWhileTheGameHangs)
 {
     EventBank bank;

@@ -240,8 +240,8 @@ ZIRK_RESULT EventInstance::prepareToStart()
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
-    ZIRK_TRY(mTimeline.start(clock()));
     ZIRK_TRY(mModulators.start(clock(), true));
+    ZIRK_TRY(mTimeline.start(clock()));
     ZIRK_TRY(resetProperty(PropertyIndex::DopplerScale));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));

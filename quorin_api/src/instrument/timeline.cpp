@@ -46,12 +46,15 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mMarkers.removeAll();
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
+    mBase = {{clock, mCursor}};
+    ZIRK_TRY(refreshControllers()); // they may move the pitch, by which the delay counts
     // A nested event starts where its instrument starts.
-    mBase = {{clock + (mStage.parentStage() ? 0 : scheduleDelay()), mCursor}};
+    if (!mStage.parentStage())
+        mBase.clock += scheduleDelay();
     ZIRK_TRY(beginSection(mBase));
     mHasNewGrid = false; // nothing waits yet
     setState(State::Started);
-    return refreshControllers();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
