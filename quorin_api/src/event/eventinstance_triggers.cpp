@@ -161,17 +161,16 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
     {
         TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kLeavingSlot];
         TriggerState::Visit &visit = slot.visit;
-        const bool isToMove = leaving.movedAt >= clock;                      // in a transition that won't come
-        if (isToMove || (visit.begin >= clock && slot.previous.end > clock)) // nor does the next turn of a loop
-            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
-        if (isToMove)
+        // The timeline was to leave it behind in a transition, or to come again. It won't.
+        const bool wasToLeave = leaving.movedAt && leaving.movedAt >= clock;
+        const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
+        if (wasToLeave || wasToReturn)
         {
-            slot = {std::exchange(leaving, {}).visit};
-            for (InstrumentInstance *instance : trigger->instances)
-                instance->forgetTransition(clock);
+            managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
+            slot = {wasToLeave ? std::exchange(leaving, {}).visit : slot.previous};
         }
-        else if (visit.begin >= clock && slot.previous.end > clock)
-            slot = {slot.previous};
+        for (InstrumentInstance *instance : trigger->instances)
+            instance->forgetTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
