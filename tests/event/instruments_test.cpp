@@ -1169,16 +1169,30 @@ TEST(Instruments, TimeLockedOnesStayInStepAfterAHang)
 
 TEST(Instruments, AScattererPlaysOnItsGrid)
 {
-    Rig rig;
     constexpr uint32_t kEighths = 2;
-    rig.event.tempos = {{0, 100}}; // an eighth lasts 14400 samples
-    rig.event.triggered = {
-        {rig.bank.scatterer({rig.blip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1}, rig.event), 0,
-         96000}};
-    EventRuntime runtime;
-    rig.play(runtime);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    EXPECT_EQ(beginsIn(runtime.renderBlocks(120).left()), (std::vector{0, 14400, 28800}));
+    enum Place
+    {
+        OnTheMasterTrack,
+        OnATrackWithAPitch,
+        InAPlaylist,
+        InAPlaylistWithAPitch
+    };
+    for (const Place place : {OnTheMasterTrack, OnATrackWithAPitch, InAPlaylist, InAPlaylistWithAPitch})
+    {
+        Rig rig;
+        rig.event.tempos = {{0, 100}}; // an eighth lasts 14400 samples
+        const bool isEntry = place >= InAPlaylist;
+        const uint32_t track = place == OnATrackWithAPitch ? rig.bank.track(rig.event, {.pitch = 12}) : 0;
+        uint32_t made = rig.bank.scatterer({rig.blip(0.1f)}, {.count = 3, .gridUnit = kEighths, .gridCount = 1},
+                                           rig.event, {.isEntry = isEntry, .track = track});
+        if (isEntry)
+            made = rig.bank.multi({made}, rig.event, 0, {.pitch = place == InAPlaylistWithAPitch ? 12.0f : 0});
+        rig.event.triggered = {{made, 14400, 96000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_EQ(beginsIn(runtime.renderBlocks(120).left()), (std::vector{14400, 28800, 43200})) << place;
+    }
 }
 
 TEST(Instruments, OneSeedGivesOneSequence)

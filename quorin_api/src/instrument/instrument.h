@@ -224,6 +224,7 @@ public:
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
     // Those of an event take its clocks and give them. In a track with a time of its own this is another one.
     ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
+    ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mNow = clock; }
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT cacheClocks();
@@ -268,7 +269,6 @@ public:
 
 private:
     ZIRK_RESULT findPlace(const InstrumentModel &model, InstrumentPlace *place);
-    ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     ZIRK_RESULT stopInstance(InstrumentInstance &instance, const InstrumentStop &how);
     void cancelInstance(InstrumentInstance &instance);
     static void destroy(InstrumentInstance *instance);

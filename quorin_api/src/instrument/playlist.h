@@ -131,7 +131,7 @@ private:
     ZIRK_RESULT stopChildren(ClockTime local, bool immediate) override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     template <class Add> void findByInterval(ClockTime until, Add add);
-    template <class Add> void findOnGrid(ClockTime until, Add add);
+    template <class Add> ZIRK_RESULT findOnGrid(ClockTime until, Add add);
     ZIRK_RESULT makeRoom(ClockTime local, bool *hasRoom);
     ZIRK_RESULT spawn(ClockTime parent);
     bool isEndless() const { return mSpawnCount >= ScattererInstrumentModel::kEndlessCount; }
@@ -139,6 +139,7 @@ private:
     const ScattererInstrumentModel &scatterer() const { return static_cast<const ScattererInstrumentModel &>(mModel); }
 
     ClockTime mProcessed = 0; // up to here all spawns are decided; on the parent's clock
+    ClockTime mGridFrom = 0;  // the same for a grid, on the event's clock
     double mToNext = 0;       // seconds at a rate of 100 %, from there to the next spawn
     double mOwed = 0;         // on a grid: the share of a spawn that its last point has left over
     float mSpawnRate = 100;

@@ -17,6 +17,7 @@ ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
 ZIRK_RESULT ScattererInstrumentInstance::startPlaylist(ClockTime start, const InstrumentStart &)
 {
     mProcessed = std::max(mStart, toParent(start));
+    ZIRK_TRY(mChildren.toEventClock(mPlace.group, mProcessed, &mGridFrom));
     ZIRK_TRY(resetOwnProperties());
     const ClockTime until = mProcessed + std::max<ClockTime>(mStage.scheduleDelay(), 1);
     return scheduleUpTo(toLocal(until), until);
@@ -53,22 +54,28 @@ template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime 
     mToNext = at - elapsed;
 }
 
-template <class Add> void ScattererInstrumentInstance::findOnGrid(ClockTime until, Add add)
+// The grid is on the clock of the event, which a playlist or a track with a pitch does not share.
+template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTime until, Add add)
 {
     const TimelineInstance &timeline = mStage.timeline();
     const Quantization &grid = scatterer().mSpawnGrid;
+    const ClockTime second = mCore.mRate.hz;
+    ClockTime end, later;
+    ZIRK_TRY(mChildren.toEventClock(mPlace.group, until, &end));
+    ZIRK_TRY(mChildren.toEventClock(mPlace.group, until + second, &later));
+    const double pace = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
     // Points that are closer to each other, or lie further back, nobody tells apart.
-    const ClockTime shortest = mCore.mRate.hz / 1000, longest = 10 * ClockTime(mCore.mRate.hz);
-    ClockTime from = std::max(mProcessed, until - std::min(until, longest));
+    const ClockTime shortest = second / 1000, longest = 10 * second;
+    ClockTime from = std::max(std::exchange(mGridFrom, end), end - std::min(end, longest));
     for (;;)
     {
         const ClockTime point = timeline.quantizeTime(from, grid);
-        if (point >= until || point < from)
-            return;
+        if (point >= end || point < from)
+            return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
-            return; // a grid without width
+            return ZIRK_OK; // a grid without width
         for (mOwed += std::min(mSpawnRate * 0.01, double(kMostSpawns)); mOwed >= 1; mOwed -= 1)
-            add(point);
+            add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
         from = point + shortest;
     }
 }
@@ -95,7 +102,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
         latest[found++ % kMostSpawns] = clock;
     };
     if (mSpawnRate > 0 && scatterer().mSpawnGrid)
-        findOnGrid(parent, add);
+        ZIRK_TRY(findOnGrid(parent, add));
     else if (mSpawnRate > 0)
         findByInterval(parent, add);
     mProcessed = parent;
