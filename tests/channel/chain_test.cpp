@@ -530,11 +530,14 @@ TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
 // to little while it fades: if it held its last one, their mean would be up to 0.5.
 TEST(ChainEnd, OfABrightToneLeavesNoThump)
 {
-    for (const int channels : {1, 2, 6})
+    using Format = std::pair<int, ZIRK_SPEAKERMODE>;
+    for (const auto &[channels, speakers] :
+         {Format{1, ZIRK_SPEAKERMODE_STEREO}, Format{2, ZIRK_SPEAKERMODE_STEREO}, Format{6, ZIRK_SPEAKERMODE_STEREO},
+          Format{2, ZIRK_SPEAKERMODE_7POINT1POINT4}})
         for (const bool isTaken : {true, false})
             for (const int start : {0, 1, 2, 3})
             {
-                OfflineEngine engine({.maxChannels = 1});
+                OfflineEngine engine({.speakermode = speakers, .maxChannels = 1});
                 const Samples left = sine(6000, 48000, 10 * kBlock, 0.5f);
                 Signal tone{Samples(left.size() * size_t(channels)), channels};
                 for (size_t i = size_t(start); i < left.size(); ++i)
@@ -552,7 +555,7 @@ TEST(ChainEnd, OfABrightToneLeavesNoThump)
                 EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // it fades
                 for (size_t i = 8; i <= heard.size(); ++i)
                     ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f)
-                        << channels << ", " << isTaken << ", " << start;
+                        << channels << ", " << speakers << ", " << isTaken << ", " << start;
                 EXPECT_EQ(silent->release(), ZIRK_OK);
             }
 }

@@ -2,6 +2,8 @@
 #include "dsp/resample_kernels.h"
 #include "support/graph_rig.h"
 
+#include <numeric>
+
 namespace
 {
 constexpr uint64_t kOne = uint64_t(1) << 32;
@@ -215,4 +217,18 @@ TEST(WaveTable, IsFreeFromTheNextBlockOn)
         playback.rig.mMixerClock += 1ull << 33;
         EXPECT_TRUE(playback.unit->isAvailable()) << blocks;
     }
+}
+
+// A stream whose ring is played to its end in a full block fades out in the next one. Eight samples of the tone add up
+// to nothing there, too: what held its last one would thump.
+TEST(WaveTable, FadesABrightToneWhoseRingRunsDry)
+{
+    Playback playback(sine(6000, 48000, 1003, 0.5f), ZIRK_LOOP_NORMAL, 0, 1003);
+    playback.unit->setPositionInternal(3 * kOne);
+    playback.sound.mFilledTo = 3 + 128;
+    const Samples out = playback.play(256);
+    EXPECT_GT(peak({out.begin() + 128, out.end()}), 0.3f); // it fades
+    for (size_t i = 8; i <= out.size(); ++i)
+        ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
+    EXPECT_EQ(peak({out.begin() + 192, out.end()}), 0);
 }

@@ -111,6 +111,20 @@ TEST_F(SendAndReturn, FadesABrightToneWithTheBypassOfASend)
     EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0);
 }
 
+// Its time is over so shortly before the end of a block that the fade has no room there.
+TEST_F(SendAndReturn, FadesABrightToneWhoseTimeIsOver)
+{
+    playSent(sine(6000, 48000, 8192, 0.5f), 1);
+    uint64_t now = 0;
+    EXPECT_EQ(sends[0].first->getDSPClock(nullptr, &now), ZIRK_OK);
+    EXPECT_EQ(sends[0].first->setDelay(0, now + 3 * 512 - 37, false), ZIRK_OK);
+    engine.renderBlocks(3);
+    const Samples out = engine.renderBlocks(2).left();
+    EXPECT_GT(peak({out.begin() + 512, out.end()}), 0.2f); // it fades
+    for (size_t i = 8; i <= out.size(); ++i)
+        ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
+}
+
 class SavingSendAndReturn : public SendAndReturn
 {
 protected:

@@ -719,18 +719,32 @@ TEST(Instruments, ALimitedOneFollowsItselfWithoutAHole)
     {
         Inner,
         Playlist,
-        PlaylistOfInner
+        PlaylistOfInner,
+        LimitedInner, // which says so itself
+        LimitedInnerOfInner
     };
-    constexpr uint32_t kInner = 200, kBar = 12000;
-    for (const Kind kind : {Inner, Playlist, PlaylistOfInner})
+    constexpr uint32_t kInner = 200, kInnermost = 300, kBar = 12000;
+    for (const Kind kind : {Inner, Playlist, PlaylistOfInner, LimitedInner, LimitedInnerOfInner})
     {
         Rig rig;
         EventItem inner{.number = kInner};
         const uint32_t tone = rig.bank.waveform(constant(0.1f, int(kBar)));
-        inner.triggered = {{rig.bank.instrument(tone, inner), 0, kBar}};
+        EventItem innermost{.number = kInnermost};
+        innermost.triggered = {{rig.bank.instrument(tone, innermost), 0, kBar}};
+        rig.bank.add(innermost);
+        const bool isLimitedItself = kind >= LimitedInner;
+        if (isLimitedItself)
+        {
+            inner.maxInstances = 1;
+            inner.stealingMode = 0;
+        }
+        inner.triggered = {
+            {kind == LimitedInnerOfInner ? rig.bank.nested(kInnermost, inner) : rig.bank.instrument(tone, inner), 0,
+             kBar}};
         rig.bank.add(inner);
         const InstrumentItem entry{.isEntry = true}, limited{.maxPolyphony = 1};
-        const uint32_t bar = kind == Inner ? rig.bank.nested(kInner, rig.event, limited)
+        const uint32_t bar = isLimitedItself ? rig.bank.nested(kInner, rig.event)
+                             : kind == Inner ? rig.bank.nested(kInner, rig.event, limited)
                              : kind == Playlist
                                  ? rig.bank.multi({rig.bank.instrument(tone, rig.event, entry)}, rig.event, 0, limited)
                                  : rig.bank.multi({rig.bank.nested(kInner, rig.event, entry)}, rig.event, 0, limited);

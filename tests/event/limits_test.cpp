@@ -86,6 +86,31 @@ TEST(Limits, LeaveAloneWhatNeverOverlaps)
     }
 }
 
+// Music is planned ahead: what has to go for the next turn of a loop is heard until that begins.
+TEST(Limits, LeaveAnInnerEventUntilItsSuccessorBegins)
+{
+    constexpr int kBar = 12000, kBars = 8;
+    for (const uint32_t mode : {kOldest, kQuietest, kFurthest})
+    {
+        EventBank bank;
+        EventItem bar{.number = 200, .maxInstances = 1, .stealingMode = mode}, song{.number = 100};
+        bar.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 2 * kBar)), bar), 0, kBar}};
+        bank.add(bar);
+        song.triggered = {{bank.nested(200, song), 0, kBar}};
+        song.markers = {{50, 0, "again"}};
+        song.transitions = {{51, 50, kBar, kBar}};
+        bank.add(song);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(kBars * kBar / kBlock).left();
+        int wrong = 0;
+        for (int i = 0; i < int(out.size()); ++i)
+            wrong += i % kBar < kBar - 100 && std::abs(out[i] - 0.5f * kSide) > 1e-4f; // it fades just before
+        EXPECT_EQ(wrong, 0) << mode;
+    }
+}
+
 // What only rings on has made room.
 TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
 {

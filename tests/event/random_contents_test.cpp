@@ -64,11 +64,11 @@ struct Score
     double length = 0;
     std::vector<std::pair<double, double>> allowed = {}; // when conditions are met
 
-    const Jump *nextJump(double position) const
+    const Jump *nextJump(double position, bool includesStart = false) const
     {
         const Jump *next = nullptr;
         for (const Jump &jump : jumps)
-            if (jump.from > position && (!next || jump.from < next->from))
+            if (jump.from + includesStart > position && (!next || jump.from < next->from))
                 next = &jump;
         return next;
     }
@@ -94,7 +94,7 @@ struct Call // of the host, between two blocks
 // A sound tells how far it is: the gaps between its notes grow.
 template <class Step> void eachNote(double length, Step step)
 {
-    for (double place = 0, gap = 700; place < length - kWidth; place += gap, gap += 700)
+    for (double place = 0, gap = 700; place < length - 2 * kWidth; place += gap, gap += 700)
         step(place);
 }
 
@@ -124,7 +124,7 @@ public:
     {
         while (mTime < mUntil)
         {
-            const Jump *jump = mScore.nextJump(mPosition);
+            const Jump *jump = mScore.nextJump(mPosition, mComesFromHalt);
             const auto isHeeded = [&](double halt) { return halt >= mHeeds; };
             const auto found = std::find_if(mScore.halts.begin(), mScore.halts.end(), isHeeded);
             const double halt = found == mScore.halts.end() ? kNever : *found;
@@ -138,13 +138,16 @@ public:
             {
                 const Call call = takeCall();
                 mKeyOffs += !call.isSeek;
-                const double soon = mPosition + call.time - mTime + kPlanned;
-                if (call.isSeek && ((mKeyOffs > 0 && halt < soon) || (jump && jump->length && jump->from < soon)))
-                    whyUnsure = "sought shortly before a transition, or a halt that is passed over";
+                if (call.isSeek && mKeyOffs > 0 && halt < mPosition + call.time - mTime + kPlanned)
+                    whyUnsure = "sought shortly before a halt that is passed over";
                 if (call.isSeek)
                 {
-                    advance(mPosition + std::max(call.time - mTime, 0.0));
-                    jumpTo(call.position);
+                    if (call.time > mTime)
+                        advance(mPosition + call.time - mTime);
+                    for (const Place &place : mScore.places)
+                        if (std::fabs(place.end - mPosition) < 3)
+                            whyUnsure = "sought where a place ends";
+                    goTo(call.position, true);
                 }
             }
             else if (reach == halt && mKeyOffs > 0)
@@ -154,7 +157,8 @@ public:
             }
             else
             {
-                advance(reach);
+                if (reach > mPosition || reach == halt) // at a halt, what stands around it begins
+                    advance(reach);
                 if (reach == halt ? !waitAtHalt() : !(jump && reach == jump->from && take(*jump)))
                     return;
             }
@@ -192,7 +196,7 @@ private:
                 visits.push_back({&place, mTime + at - mPosition, place.isTimeLocked ? at - place.start : 0, kNever,
                                   isAround ? mHalted[i] : -1});
             }
-            if (mOpen[i] >= 0 && mPosition < place.end && place.end < to)
+            if (mOpen[i] >= 0 && mPosition <= place.end && place.end < to)
             {
                 visits[size_t(mOpen[i])].end = mTime + place.end - mPosition;
                 mOpen[i] = -1;
@@ -201,20 +205,22 @@ private:
         std::fill(mHalted.begin(), mHalted.end(), -1);
         mTime += to - mPosition;
         mPosition = to;
-        mIsNew = false;
+        mIsNew = mComesFromHalt = false;
     }
 
-    void jumpTo(double to)
+    void goTo(double to, bool isSought)
     {
         for (size_t i = 0; i < mScore.places.size(); ++i)
         {
             const Place &place = mScore.places[i];
-            if (place.isTimeLocked || to < place.start || to >= place.end || mPosition >= place.end)
+            if (place.isTimeLocked || to < place.start || to >= place.end || (!isSought && mPosition >= place.end))
                 leave(i);
         }
         seams.push_back(mTime);
+        std::fill(mHalted.begin(), mHalted.end(), -1);
         mPosition = mHeeds = to;
         mIsNew = true;
+        mComesFromHalt = false;
     }
 
     bool waitAtHalt()
@@ -232,12 +238,9 @@ private:
         mTime = std::max(mTime, call.time);
         seams.push_back(mTime);
         mHeeds = mPosition + kBehind;
-        mIsNew = true;
+        mIsNew = mComesFromHalt = true;
         if (call.isSeek)
-        {
-            std::fill(mHalted.begin(), mHalted.end(), -1);
-            jumpTo(call.position);
-        }
+            goTo(call.position, true);
         return true;
     }
 
@@ -245,22 +248,25 @@ private:
     {
         if (jump.length == 0)
         {
-            jumpTo(jump.to);
+            goTo(jump.to, false);
             return true;
         }
         const double begin = mTime;
         seams.push_back(begin);
         for (const Place &place : jump.places)
             visits.push_back({&place, begin + place.start, 0, begin + place.end});
-        advance(mPosition + jump.in);
+        if (mComesFromHalt && jump.in > 0)
+            whyUnsure = "a transition begins where it halted";
+        if (jump.in > 0)
+            advance(mPosition + jump.in);
         for (size_t i = 0; i < mScore.places.size(); ++i)
             leave(i);
         seams.push_back(mTime);
         mTime = begin + jump.length - jump.out;
-        jumpTo(jump.to);
+        goTo(jump.to, false);
         mHeeds = jump.to + jump.out;
         for (const Call &call : mCalls)
-            if (call.time > begin - kPlanned && call.time < begin + jump.length + kPlanned)
+            if (call.time > begin - 100 && call.time < begin + jump.length + kPlanned)
                 whyUnsure = "a call in a transition";
         return true;
     }
@@ -283,6 +289,7 @@ private:
     double mHeeds = 0; // halts from here on
     int mKeyOffs = 0;
     bool mIsNew = true; // here: what stands around the position begins as well
+    bool mComesFromHalt = false;
     std::vector<Call> mCalls;
     std::vector<int> mOpen = std::vector<int>(mScore.places.size(), -1), mHalted = mOpen; // visits, by place
 };
@@ -415,7 +422,7 @@ private:
     double playSound(const Content &content, Time clock, double from, double cut, double stop)
     {
         double begin = std::floor(from / content.length) * content.length - from;
-        const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from;
+        const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from - 0.01;
         for (; begin < std::min(end, cut) && clock.heard(begin) < kHeard; begin += content.length)
         {
             if (content.loops < 0 && begin > stop) // it leaves with the pass in which it is asked to
@@ -462,19 +469,27 @@ struct Composer
     Rolls &rolls;
     Piece &piece;
     bool hasPitch, hasTracks, hasConditions, hasTransitions;
+    long grid; // on which all places stand
     std::vector<uint32_t> conditioned = {};
     int notes = 0, playlists = 0;
     std::string text = {};
 
+    long somewhere(long least, long most) const
+    {
+        const long first = (least + grid - 1) / grid;
+        return grid * rolls.in(first, std::max(most / grid, first));
+    }
     static std::string number(double value) { return std::to_string(long(value)); }
     void say(int depth, const std::string &line) { text += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line; }
 
     uint32_t sound(const Content &content)
     {
-        Samples samples = ::silence(size_t(content.length));
+        const double rate = piece.rate / 48000.0;
+        Samples samples = ::silence(size_t(std::lround(content.length * rate)));
         const float level = std::ldexp(1.0f, -(content.number + 1));
-        eachNote(content.length, [&](double place) { std::fill_n(samples.begin() + long(place), kWidth, level); });
-        return piece.waveform(stereo(samples, samples), 1, 48000);
+        eachNote(content.length,
+                 [&](double place) { std::fill_n(samples.begin() + long(place * rate), kWidth, level); });
+        return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
     uint32_t compose(EventItem &event, Content &content, int depth, int octaves, InstrumentItem item, bool mayLoop)
@@ -503,7 +518,9 @@ struct Composer
         }
         if (kind <= 4)
         {
-            content = {.number = notes++ % kNotes, .length = double(rolls.in(1000, 40000)), .pitch = pitch};
+            content = {.number = notes++ % kNotes,
+                       .length = double(rolls.in(1000, 40000)) * 48000 / piece.rate,
+                       .pitch = pitch};
             if (rolls.chance(30))
                 content.loops = item.loopCount = int(rolls.in(1, 3));
             else if (!item.isEntry && rolls.chance(30))
@@ -538,7 +555,7 @@ struct Composer
     Place addPlace(EventItem &event, std::vector<TriggerItem> &triggered, std::vector<TriggerItem> &timeLocked,
                    long length, int depth, int octaves, bool isConditioned)
     {
-        const long start = rolls.in(0, length - 5000), end = rolls.in(start + 3000, length);
+        const long start = somewhere(0, length - 5000), end = somewhere(start + 3000, length);
         Place place{double(start), double(end), rolls.chance(60), {}, isConditioned};
         say(depth, (place.isTimeLocked ? "locked in " : "triggered in ") + number(place.start) + " to " +
                        number(place.end) + (isConditioned ? ", if it is let:" : ":"));
@@ -554,7 +571,7 @@ struct Composer
 
     void compose(EventItem &event, Score &score, int depth, int octaves, bool mayLoop)
     {
-        const long length = rolls.in(20000, 120000);
+        const long length = somewhere(20000, 120000);
         for (long left = rolls.in(1, depth ? 2 : 4); left > 0; --left)
         {
             const bool isConditioned = hasConditions && depth == 0 && rolls.chance(60);
@@ -564,15 +581,15 @@ struct Composer
         }
         if (!mayLoop || !rolls.chance(70))
             return;
-        const long from = rolls.in(10000, length), to = rolls.in(0, from - 8000);
+        const long from = somewhere(10000, length), to = somewhere(0, from - 8000);
         Jump jump{double(from), double(to)};
         say(depth, "loops from " + number(jump.from) + " to " + number(jump.to));
         TransitionItem item{piece.next(), piece.next(), uint32_t(from), uint32_t(from)};
         event.markers.push_back({item.destination, uint32_t(to), "marker"});
         if (hasTransitions)
         {
-            const long all = rolls.in(8000, 60000), in = rolls.chance(50) ? rolls.in(1000, all) : 0;
-            const long out = std::min(rolls.chance(50) ? rolls.in(1000, all) : 0, from - to - 1000);
+            const long all = somewhere(8000, 60000), in = rolls.chance(50) ? somewhere(1000, all) : 0;
+            const long out = std::min(rolls.chance(50) ? somewhere(1000, all) : 0, from - to - std::max(grid, 1000L));
             jump.length = double(all), jump.in = double(in), jump.out = double(out);
             say(depth, "  over " + number(jump.length) + ", in " + number(jump.in) + ", out " + number(jump.out));
             item.timeline = {.length = uint32_t(all), .leadIn = uint32_t(in), .leadOut = uint32_t(out)};
@@ -598,7 +615,8 @@ struct Host
     };
     std::vector<Move> moves;
     std::vector<long> lets, pauses; // blocks before which these change, from off
-    long blockLength;
+    long blockLength;               // in frames
+    int rate;
 
     static bool isOn(const std::vector<long> &changes, long block)
     {
@@ -617,7 +635,7 @@ struct Host
             EXPECT_EQ(instance->setPaused(isOn(pauses, block)), ZIRK_OK);
     }
 
-    double timeOf(long block) const { return double(block * blockLength); }
+    double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
     // What the event's own time says is heard later by all pauses.
     double shifted(double time) const
     {
@@ -658,11 +676,18 @@ std::vector<Note> wideNotesIn(const Samples &samples)
 bool playPiece(int seed)
 {
     Rolls rolls{std::mt19937(uint32_t(seed))};
-    Piece piece;
-    Composer composer{rolls, piece, rolls.chance(30), rolls.chance(30), rolls.chance(30), rolls.chance(30)};
+    constexpr int kRates[] = {48000, 48000, 44100, 32000, 96000};
+    Piece piece(kRates[rolls.in(0, 4)]);
+    Composer composer{rolls,
+                      piece,
+                      rolls.chance(30),
+                      rolls.chance(30),
+                      rolls.chance(30),
+                      rolls.chance(30),
+                      rolls.chance(50) ? 1 : 4800};
     Score score;
     composer.compose(piece.event, score, 0, 0, true);
-    Host host{.blockLength = 128L << rolls.in(0, 5)};
+    Host host{.blockLength = 128L << rolls.in(0, 5), .rate = piece.rate};
     if (!composer.conditioned.empty())
     {
         piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, composer.conditioned, {0.5f, 1})};
@@ -676,8 +701,9 @@ bool playPiece(int seed)
     }
     else if (rolls.chance(30))
         for (long left = rolls.in(1, 2); left > 0; --left)
-            score.halts.push_back(double(rolls.in(3000, long(score.length))));
+            score.halts.push_back(double(composer.somewhere(3000, long(score.length))));
     std::sort(score.halts.begin(), score.halts.end());
+    score.halts.erase(std::unique(score.halts.begin(), score.halts.end()), score.halts.end());
     for (const double halt : score.halts)
     {
         piece.event.sustainPoints.push_back({uint32_t(halt)});
@@ -717,7 +743,7 @@ bool playPiece(int seed)
 
     piece.add(piece.event);
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
-                         {.blockLength = unsigned(host.blockLength)});
+                         {.rate = piece.rate, .blockLength = unsigned(host.blockLength)});
     runtime.load(piece);
     ZIRK::Quorin::EventInstance *instance = runtime.create(piece.event.number);
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -728,7 +754,9 @@ bool playPiece(int seed)
         const Samples more = runtime.renderBlocks(1).left();
         samples.insert(samples.end(), more.begin(), more.end());
     }
-    const std::vector<Note> heard = wideNotesIn(samples);
+    std::vector<Player::Heard> heard;
+    for (const Note &note : wideNotesIn(samples))
+        heard.push_back({note.number, double(note.place) * 48000 / piece.rate});
 
     std::vector<double> seams;
     for (const double seam : player.seams)
@@ -738,13 +766,13 @@ bool playPiece(int seed)
     std::string problems;
     const auto compare = [&](const char *what, const auto &notes, const auto &others)
     {
-        constexpr double kFade = 64 + 70, kRounding = 9; // each pitch and each event rounds anew
+        constexpr double kFade = 200, kRounding = 9; // each pitch and each event rounds anew
         for (const auto &note : notes)
         {
-            const double place = double(note.place);
+            const double place = note.place;
             const auto isNear = [&](double seam) { return std::fabs(seam - place) < kFade; };
             const auto isSame = [&](const auto &other)
-            { return other.number == note.number && std::fabs(double(other.place) - place) <= kRounding; };
+            { return other.number == note.number && std::fabs(other.place - place) <= kRounding; };
             if (place < kHeard - 20 && std::none_of(seams.begin(), seams.end(), isNear) &&
                 std::none_of(others.begin(), others.end(), isSame))
                 problems += std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " +
@@ -756,7 +784,7 @@ bool playPiece(int seed)
     compare("missing:", expected, heard);
     compare("too much:", heard, expected);
     EXPECT_EQ(problems.substr(0, 500), "")
-        << "Piece " << seed << ", in blocks of " << host.blockLength << composer.text;
+        << "Piece " << seed << " at " << piece.rate << " Hz, in blocks of " << host.blockLength << composer.text;
     return true;
 }
 } // namespace

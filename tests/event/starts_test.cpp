@@ -134,6 +134,27 @@ TEST(Starts, CoolDownWhileTheGameHangs)
     }
 }
 
+// Music is planned ahead: what counts is when it plays.
+TEST(Starts, OfInnerEventsCoolDownByTheMusic)
+{
+    constexpr int kBar = 12000, kBars = 8;
+    EventBank bank;
+    EventItem hit{.number = 200, .cooldown = 0.24f}, song{.number = 100};
+    Samples click(64);
+    click[0] = 0.5f;
+    hit.triggered = {{bank.instrument(bank.waveform(click), hit), 0, 100}};
+    bank.add(hit);
+    song.triggered = {{bank.nested(200, song), 0, 100}};
+    song.markers = {{50, 0, "again"}};
+    song.transitions = {{51, 50, kBar, kBar}}; // each 0.25 s
+    bank.add(song);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(kBars * kBar / 512).left();
+    EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
+}
+
 // What a host keeps of an earlier run names nothing in the next ones, however many there are.
 TEST(Starts, GiveNewHandlesInEachRuntime)
 {

@@ -387,6 +387,32 @@ TEST(Values, AnOscillatorSetsOutFromWhereItRests)
     EXPECT_GT(last, 1.5f); // a quarter of a second
 }
 
+// A tremolo of a cycle each beat: it rises with the beats, wherever its instrument begins.
+TEST(Values, AnOscillatorKeepsTheTempo)
+{
+    constexpr int kBeat = 24000, kRamp = 64;
+    constexpr uint32_t kSquare = 1, kTempoSync = 1;
+    for (const uint32_t start : {0u, 30000u, 48000u})
+    {
+        EventBank bank;
+        EventItem song{.number = 100, .tempos = {{0, 120}}};
+        InstrumentItem item{.loopCount = -1, .number = bank.next()};
+        item.properties = {
+            {.index = 0, .modulators = {bank.oscillator(item.number, 0, kSquare, 1, 40, 0, 0, kTempoSync)}}};
+        song.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), song, item), start, 480000}};
+        bank.add(song);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(8 * kBeat / kBlock).left();
+        int late = 0;
+        for (int i = int(start) + kBeat; i < int(out.size()); ++i)
+            if (out[i - 1] < 0.05f && out[i] >= 0.05f)
+                late = std::max(late, i % kBeat);
+        EXPECT_LE(late, kBlock + kRamp) << start; // it moves with the passes
+    }
+}
+
 TEST(Values, ASeekModulatorLimitsTheSpeed)
 {
     Drone drone;

@@ -164,8 +164,11 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     ZIRK_TRY(mRealChannel->getPosition(&position));
     const Place now = {frameOf(position), mOwnVoice.isBackwards()};
     const Place before = std::exchange(mPlace, now);
-    seek |= mRealChannel->has(kVoiceWentBack);
-    mRealChannel->set(kVoiceWentBack, false);
+    if (mRealChannel->has(kVoiceWentBack))
+    {
+        mRealChannel->set(kVoiceWentBack, false);
+        seek = true;
+    }
     if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
     if (!mSystem->mPlaying.isQueued(int(mIndex))) // rested until now: it was told of no point, and had none to tell

@@ -189,26 +189,18 @@ uint64_t DSPWaveTable::framesInRing(uint64_t step) const
     return framesToCover((ahead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
-// What a stream did not bring in time is silence: of the block that began at `position` only `heard` frames are there.
-void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard, int64_t position, uint64_t step)
+// What a stream did not bring in time is silence: of this block only `heard` frames are there.
+void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 {
     const uint32_t channels = uint32_t(mSound->mChannels), edge = std::min(frames, kEdgeFrames);
     const bool wasDry = std::exchange(mRanDry, heard < frames);
-    if (heard < edge) // too few to fade them: the last frame before the block lingers
-    {
-        heard = wasDry ? 0 : edge;
-        position -= int64_t(step);
-        if (position < 0)
-            position += mSound->mLength * kOneFrame;
-        if (heard)
-            pass(out, 1, &position, step, track(position, 0));
-        for (uint32_t i = 1; i < heard; ++i)
-            std::copy_n(out, channels, out + i * channels);
-    }
+    const bool isBroken = heard < edge; // too few to fade them: what was heard before does
+    if (isBroken)
+        heard = 0;
     std::fill(out + heard * channels, out + frames * channels, 0.0f);
-    if (!heard)
-        return;
-    for (uint32_t i = 0; i < edge; ++i)
+    if (isBroken && !wasDry && mGave.mTick == mJob.mTickBefore && mGave.mNumChannels == int(channels))
+        mGave.fadeOut(out, frames);
+    for (uint32_t i = 0; i < edge && heard; ++i)
         for (uint32_t c = 0; c < channels; ++c)
         {
             if (wasDry)
@@ -224,9 +216,8 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
     mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
     adoptLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
-    const int64_t first = int64_t(uint64_t(mPosition)) + mBeforeStart;
     const uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
-    int64_t position = first;
+    int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
     uint32_t left = play(out, heard, &position, step);
     if (heard < frames)
         left = play(nullptr, frames - heard, &position, step);
@@ -239,9 +230,11 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
         mPosition = end;
         freeAfterBlock();
     }
-    if (out && (heard < frames || mRanDry))
-        muteRest(out, frames, heard, first, step);
-    return out ? remapChannelOrder(out, int(frames), mSound->mChannels, uint32_t(mSound->mChannelOrder)) : ZIRK_OK;
+    ZIRK_REQUIRE(out, ZIRK_OK);
+    ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels, uint32_t(mSound->mChannelOrder)));
+    if (heard < frames || mRanDry)
+        muteRest(out, frames, heard);
+    return ZIRK_OK;
 }
 
 // Moves on by so many frames, and returns how many are left when the sound ends before. Without `out` in silence.

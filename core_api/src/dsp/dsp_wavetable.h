@@ -27,7 +27,7 @@ private:
     int64_t turnRound(const Track &track, int64_t position);
     uint32_t play(float *out, uint32_t frames, int64_t *position, uint64_t step);
     uint64_t framesInRing(uint64_t step) const;
-    void muteRest(float *out, uint32_t frames, uint32_t heard, int64_t position, uint64_t step);
+    void muteRest(float *out, uint32_t frames, uint32_t heard);
 
     bool mCameRound = false;  // since the last seek: what was heard before the loop's start is its end
     bool mRanDry = false;     // like that: the last block ended behind what its ring had

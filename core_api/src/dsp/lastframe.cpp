@@ -1,6 +1,7 @@
 #include "dsp/lastframe.h"
 
 #include "dsp/dsp_connectioni.h"
+#include "runtime/lanes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,11 +9,15 @@
 
 void LastFrame::gather(const float *samples, uint32_t length)
 {
-    const int frames = this->frames(), first = int(length) - frames; // before the first one it stood where that is
-    float *to = mSamples;
-    for (int channel = 0; channel < mNumChannels; ++channel)
-        for (int i = 0; i < frames; ++i)
-            *to++ = samples[int64_t(std::max(first + i, 0)) * mNumChannels + channel];
+    const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
+    if (frames() == 1)
+    {
+        std::copy_n(last, mNumChannels, mSamples);
+        return;
+    }
+    const int64_t step = length < kMostFrames ? 0 : mNumChannels; // a shorter block has stood still
+    for (int channel = 0; channel < mNumChannels; ++channel, ++last)
+        storeLanes(&mSamples[channel * kMostFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
 }
 
 void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
@@ -156,15 +161,18 @@ void LastFrame::fadeOut(float *samples, uint32_t length) const
     }
 }
 
-void LastFrame::hold(float *samples, uint32_t length)
+void LastFrame::goOn(float *samples, uint32_t length)
 {
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
-        const float last = at(channel);
+        Swing swing(*this, channel);
         for (uint32_t i = 0; i < length; ++i)
-            samples[i * mNumChannels + channel] += last;
-        for (int back = 0; back < frames(); ++back)
-            at(channel, back) = last;
+        {
+            for (int back = frames() - 1; back > 0; --back)
+                at(channel, back) = at(channel, back - 1);
+            at(channel) = swing.next();
+            samples[i * mNumChannels + channel] += at(channel);
+        }
     }
 }
 

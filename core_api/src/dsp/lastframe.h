@@ -45,22 +45,25 @@ struct LastFrame
     // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
     // heard where an effect takes the rest of the sound away.
     void fadeOut(float *samples, uint32_t length) const;
-    // Adds the last frame alone for so long, and stays with it.
-    void hold(float *samples, uint32_t length);
+    // Swings on for so long, and adds that.
+    void goOn(float *samples, uint32_t length);
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
-    // There is room for several of up to eight channels.
-    int frames() const { return mNumChannels <= ZIRK_MAX_CHANNEL_WIDTH / kMostFrames ? kMostFrames : 1; }
+    // There is room for several of all speakers that a mode has.
+    int frames() const { return mNumChannels <= kMostSpeakers ? kMostFrames : 1; }
     int size() const { return frames() * mNumChannels; }
     // So many frames before the last one, or the first that is known.
     float &at(int channel, int back = 0) { return mSamples[place(channel, back)]; }
     float at(int channel, int back = 0) const { return mSamples[place(channel, back)]; }
 
     static constexpr int kMostFrames = 4;
+    static constexpr int kMostSpeakers = 12;
+    static_assert(kMostSpeakers * kMostFrames >= ZIRK_MAX_CHANNEL_WIDTH);
     static constexpr uint32_t kLongAgo = UINT32_MAX - 1;
     uint32_t mTick = 0; // the block in which it was heard
     int mNumChannels = 0;
-    float mSamples[ZIRK_MAX_CHANNEL_WIDTH]; // the frames of the first channel, then those of the next; behind: anything
+    // The frames of the first channel, then those of the next; behind: anything.
+    float mSamples[kMostSpeakers * kMostFrames];
 
 private:
     int place(int channel, int back) const { return channel * frames() + std::max(frames() - 1 - back, 0); }

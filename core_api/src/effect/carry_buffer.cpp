@@ -54,7 +54,7 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
     return ZIRK_OK;
 }
 
-// Where a fade has no room, the last frame holds, and fades out in the next block.
+// Where a fade has no room, the sound swings on, and fades out in the next block.
 void Carrier::endWithin(float *samples, uint32_t frames)
 {
     if (frames >= kRampSamples)
@@ -63,7 +63,7 @@ void Carrier::endWithin(float *samples, uint32_t frames)
         mLastFrame.mTick = 0;
         return;
     }
-    mLastFrame.hold(samples, frames);
+    mLastFrame.goOn(samples, frames);
 }
 
 void Carrier::leave(CarryBuffer *from)

@@ -23,7 +23,7 @@ EventLimit EventContainer::limitFor(double start, double end)
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
+                if (counts(*event) && event->isHeardIn(start) && event->samplesToStart() < end)
                     step(*event);
             });
     };
@@ -50,7 +50,8 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
 ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
 {
     if (isFull())
-        ZIRK_TRY(makeRoom(1, [&] { return limitFor(event); }));
+        ZIRK_TRY(makeRoom(
+            1, [&] { return limitFor(event); }, event.samplesToStart()));
     const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));

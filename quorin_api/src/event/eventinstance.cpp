@@ -201,7 +201,7 @@ ZIRK_RESULT EventInstance::startNow()
 
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = mSystem.mMasterClock;
+    mContainer->mLastStartClock = heardFrom();
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(full);
@@ -257,8 +257,13 @@ bool EventInstance::isCoolingDown() const
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
     const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-    return clocksBetween(mContainer->mLastStartClock, mSystem.mMasterClock) <
+    return clocksBetween(mContainer->mLastStartClock, heardFrom()) <
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
+}
+
+ClockTime EventInstance::heardFrom() const
+{
+    return mSystem.mMasterClock + saturate<uint32_t>(samplesToStart() + 0.5);
 }
 
 bool EventInstance::mayStart(FullBus &full)
@@ -893,34 +898,44 @@ bool EventInstance::isLeaving() const
     return (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) || (mParent && mParent->isLeaving());
 }
 
-// Until the clock on which a group is planned has come so far. Any group around it may still wait for its own start.
-static double samplesUntil(ZIRK::ChannelGroup *group, ClockTime clock)
+// The clock of the group around one, on which that is planned. Any group further out may still wait for its own start.
+struct ClockAround
 {
-    ClockTime now = 0, parentStart = 0;
-    ZIRK::ChannelGroup *parent = nullptr;
-    group->getDSPClock(nullptr, &now);
-    if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
-        return 0;
-    double speed = 1;
-    for (ZIRK::ChannelGroup *above = parent; above;)
+    explicit ClockAround(ZIRK::ChannelGroup *group)
     {
-        float pitch = 1;
-        above->getPitch(&pitch);
-        speed *= pitch;
-        if (above->getParentGroup(&above) != ZIRK_OK)
-            break;
+        ClockTime parentStart = 0;
+        ZIRK::ChannelGroup *parent = nullptr;
+        group->getDSPClock(nullptr, &now);
+        if (group->getParentGroup(&parent) != ZIRK_OK || !parent)
+            return;
+        for (ZIRK::ChannelGroup *above = parent; above;)
+        {
+            float pitch = 1;
+            above->getPitch(&pitch);
+            speed *= pitch;
+            if (above->getParentGroup(&above) != ZIRK_OK)
+                break;
+        }
+        parent->getDelay(&parentStart, nullptr);
+        waits = ClockAround(parent).samplesUntil(parentStart);
     }
-    parent->getDelay(&parentStart, nullptr);
-    const double waits = samplesUntil(parent, parentStart);
-    return clock > now ? waits + double(clock - now) / speed : waits;
-}
+    double samplesUntil(ClockTime clock) const { return clock > now ? waits + double(clock - now) / speed : waits; }
+    ClockTime after(double samples) const
+    {
+        return now + saturate<uint32_t>(std::max(samples - waits, 0.0) * speed + 0.5);
+    }
+
+    ClockTime now = 0;
+    double waits = 0; // samples of the mixer
+    double speed = 1; // against the mixer
+};
 
 double EventInstance::samplesToStart() const
 {
     ClockTime start = 0;
     if (!mInstrument || hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
-    return samplesUntil(mMasterTrack->channelGroup(), start);
+    return ClockAround(mMasterTrack->channelGroup()).samplesUntil(start);
 }
 
 // Its own, or that of an event around it. What is cut fades there, maybe under the one that goes on in its place.
@@ -930,6 +945,20 @@ double EventInstance::samplesToEnd()
     double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)
-        left = std::min(left, samplesUntil(mMasterTrack->channelGroup(), end.clock - std::min(end.clock, kLast)));
+        left = std::min(left,
+                        ClockAround(mMasterTrack->channelGroup()).samplesUntil(end.clock - std::min(end.clock, kLast)));
     return left;
+}
+
+bool EventInstance::isHeardIn(double samples)
+{
+    return (mInstrument && planUpTo(ClockAround(mMasterTrack->channelGroup()).after(samples)) != ZIRK_OK) ||
+           samplesToEnd() > samples;
+}
+
+ZIRK_RESULT EventInstance::giveWay(double samples)
+{
+    return mInstrument && samples > samplesToStart()
+               ? mInstrument->setStopTime(ClockAround(mMasterTrack->channelGroup()).after(samples), true)
+               : stopPlaying(StopMode_Quick);
 }

@@ -77,7 +77,8 @@ public:
     ZIRK_RESULT startForHost(); // with the others that he starts in this frame
     ZIRK_RESULT stop(StopMode mode);
     // For others that a limit prefers. If it is to start anew in this frame, it does, and is compared then.
-    ZIRK_RESULT giveWay() { return stopPlaying(StopMode_Quick); }
+    // A nested one goes when that begins, in so many samples of the mixer.
+    ZIRK_RESULT giveWay(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     ZIRK_RESULT keyOffForHost(); // with the parameters that he sets in this frame
@@ -110,6 +111,7 @@ public:
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
+    bool isHeardIn(double samples); // which it plans ahead for that
 
     // --- Settings.
     ZIRK_RESULT setPaused(bool paused);
@@ -283,6 +285,7 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
+    ClockTime heardFrom() const; // if it starts now, on the mixer's clock; a nested one is planned ahead
     bool mayStart(FullBus &full);
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);

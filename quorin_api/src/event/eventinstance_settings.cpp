@@ -161,7 +161,12 @@ ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
     const BusyScope busy(*this);
     constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
     const ClockTime own = saturate<ClockTime>(clockAt(parentClock)) + kBehind;
-    return isTimelineActive() ? mTimeline.planAhead(std::max(horizon(), own)) : ZIRK_OK;
+    if (!isTimelineActive())
+        return ZIRK_OK;
+    ZIRK_TRY(mTimeline.planAhead(std::max(horizon(), own)));
+    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // its end goes by theirs
+        ZIRK_TRY(instrument->planUpTo(mTriggeredInstruments.clockFor(*instrument, own)));
+    return ZIRK_OK;
 }
 
 // Does it come to its own end before that clock of the group around it?

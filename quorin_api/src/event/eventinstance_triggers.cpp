@@ -159,13 +159,19 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
 {
     for (TriggerState *trigger : mTriggers)
     {
-        TriggerState::Slot &slot = trigger->slots[kMainSlot];
+        TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kLeavingSlot];
         TriggerState::Visit &visit = slot.visit;
-        if (visit.begin >= clock && slot.previous.end > clock) // the next turn of a loop, which won't come
-        {
+        const bool isToMove = leaving.movedAt >= clock;                      // in a transition that won't come
+        if (isToMove || (visit.begin >= clock && slot.previous.end > clock)) // nor does the next turn of a loop
             managerOf(*trigger).cancelPendingInstruments(*trigger, kMainSlot, clock);
-            slot = {slot.previous};
+        if (isToMove)
+        {
+            slot = {std::exchange(leaving, {}).visit};
+            for (InstrumentInstance *instance : trigger->instances)
+                instance->forgetTransition(clock);
         }
+        else if (visit.begin >= clock && slot.previous.end > clock)
+            slot = {slot.previous};
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
@@ -197,6 +203,7 @@ ZIRK_RESULT EventInstance::moveTriggersToTransition(ClockTime clock)
         if (trigger->slots[kMainSlot].isActive())
         {
             trigger->slots[kLeavingSlot] = std::exchange(trigger->slots[kMainSlot], {});
+            trigger->slots[kLeavingSlot].movedAt = clock;
             if (!trigger->isTimeLocked)
                 mTriggeredInstruments.enterTransition(*trigger, clock);
         }

@@ -68,18 +68,19 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t st
     return hasChanged ? countAll() : limit;
 }
 
-// Stops those that are too many. Each stop calls the host, so `measure` gives the limit anew.
-template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Measure measure)
+// Stops those that are too many for what comes in so many samples. Each stop calls the host, so `measure` gives the
+// limit anew.
+template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Measure measure, double samples = 0)
 {
     for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)
     {
-        ZIRK_TRY(limit.victim()->giveWay());
+        ZIRK_TRY(limit.victim()->giveWay(samples));
         if (left > 1)
             limit = measure();
     }
     return ZIRK_OK;
 }
-template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure)
+template <class Measure> ZIRK_RESULT makeRoom(int coming, Measure measure, double samples = 0)
 {
-    return makeRoom(coming, measure(), measure);
+    return makeRoom(coming, measure(), measure, samples);
 }

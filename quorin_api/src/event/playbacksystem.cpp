@@ -27,8 +27,8 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    // To the end of the next block, which may be long at a low rate.
-    const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength) + 1);
+    // To the end of the next block, which may be long at a low rate, and of a fade that begins in it.
+    const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength + kFadeClocks) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
     mRightHanded = settings.core->mInitFlags & ZIRK_INIT_3D_RIGHTHANDED;

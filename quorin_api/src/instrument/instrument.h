@@ -130,6 +130,7 @@ public:
 
     // Transitions fade what they find playing and what starts in them, each in its own way.
     void enterTransition(ClockTime clock);
+    void forgetTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; } // from then on
     TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     bool isStartInWindow(ClockTime from, ClockTime to) const;

@@ -36,6 +36,7 @@ struct TriggerState : ListNode<TriggerState>
     {
         Visit visit, previous;   // it is planned ahead: neither of them may be over
         bool wasStopped = false; // by its conditions, while it was active
+        ClockTime movedAt = 0;   // to the slot of what a transition leaves behind
         bool isActive() const { return visit.end == Visit::kOpen; }
         bool isWantedAt(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };

@@ -76,7 +76,11 @@ ZIRK_RESULT LFOModulatorInstance::start()
 {
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
-        mPhase += cyclesPerSecond() * mContext.event->timelinePosition() / kTicksPerSecond;
+    {
+        const TimelinePoint *start = mContext.property.owner().automationContext(); // of an instrument, planned ahead
+        const Ticks position = start ? start->position : mContext.event->timelinePosition();
+        mPhase += cyclesPerSecond() * position / kTicksPerSecond;
+    }
     mPhase = std::fmod(mPhase, 1);
     mLastTime = elapsedTime();
     mHalfCycle = sampleLFO(LFOModulatorModel::Square, phase());
