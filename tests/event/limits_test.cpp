@@ -132,6 +132,30 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
+// A soft hit after a loud one, on a drum with a single voice: its attack is not lost.
+TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
+{
+    for (const bool isBusFull : {false, true}) // or the host stops the loud one
+    {
+        EventBank bank;
+        bank.inputBus(10, bank.groupBus("bus:/Drums", {.maxPolyphony = isBusFull ? 1 : 2, .stealingMode = kOldest}));
+        EventItem drum{.number = 100, .maxInstances = 1, .stealingMode = kVirtual, .inputBus = 10};
+        drum.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), drum), 0, 48000}};
+        bank.add(drum);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *loud = runtime.create(100), *soft = runtime.create(100);
+        EXPECT_EQ(loud->start(), ZIRK_OK);
+        runtime.renderBlocks(4);
+        EXPECT_EQ(isBusFull ? ZIRK_OK : loud->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        EXPECT_EQ(soft->setVolume(0.5f), ZIRK_OK);
+        EXPECT_EQ(soft->start(), ZIRK_OK);
+        constexpr int kFade = 64; // of the loud one
+        EXPECT_LT(difference(runtime.renderBlocks(4).left(kFade), constant(0.25f * kSide, 4 * kBlock - kFade)), 1e-4f)
+            << isBusFull;
+    }
+}
+
 // An event in its release has left its bus: who replaces it needs a place of his own there.
 TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
 {

@@ -78,8 +78,8 @@ bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpa
     return std::ranges::count_if(others, comesBefore) < mModel.mMaxInstances;
 }
 
-// Those of which only effects ring on stay as they are. One that still waits for its start takes no place from what
-// plays before it.
+// Those that fade out stay as they are, and those of which only effects ring on. One that still waits for its start
+// takes no place from what plays before it.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)
@@ -104,7 +104,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event) || event->isFadingOut())
+            if (counts(*event))
                 events.pushBack({event, event->samplesToStart(), 0});
         });
     EventSpan *const waiting =

@@ -94,11 +94,6 @@ public:
     void leaveHost();
     ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
     State state() const { return mState; }
-    bool isFadingOut() const // its instruments, not its effects
-    {
-        return mState == State::FadingOut &&
-               !(mTimeLockedInstruments.instances().isEmpty() && mTriggeredInstruments.instances().isEmpty());
-    }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
     ZIRK_RESULT refreshOutputRouting(); // it is connected while it plays
