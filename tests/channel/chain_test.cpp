@@ -467,6 +467,32 @@ TEST(ChainFormat, ChangesWithoutAStep)
     }
 }
 
+// On the other side of a fader that pans the sound is another one, in other channels.
+TEST(ChainMove, PastAPanLeavesNoStep)
+{
+    for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_FADER, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_FFT})
+        for (const bool is3D : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << "type " << type << (is3D ? " in 3D" : " with a pan"));
+            constexpr ZIRK_VECTOR kThere = {0.5f, 0, 0.3f};
+            OfflineEngine engine;
+            const Samples tone = sine(100, 48000, 48000, 0.5f);
+            ZIRK::Channel *channel = engine.play(engine.sound(mono(tone), 48000, is3D ? ZIRK_3D : ZIRK_2D));
+            EXPECT_EQ(is3D ? channel->set3DAttributes(&kThere, nullptr) : channel->setPan(0.3f), ZIRK_OK);
+            ZIRK::DSP *unit = nullptr;
+            ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
+            EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+            float last = engine.renderBlocks(8).left().back();
+            for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
+            {
+                EXPECT_EQ(channel->setDSPIndex(unit, place), ZIRK_OK);
+                EXPECT_LT(largestStep(engine, 8, last), 0.0066f + 0.5f * 1.5f / 64) << place;
+            }
+            EXPECT_EQ(channel->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+}
+
 // A 3D group takes one signal. The first pan of a group in it makes six of that, where units stand before its fader.
 TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
 {

@@ -158,6 +158,16 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
     if (current == index)
         return ZIRK_OK;
 
+    int fader = 0;
+    const bool pans = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &fader) == ZIRK_OK;
+    if (pans && (current < fader ? index >= fader : index <= fader)) // the sound that it knows is not that of this side
+    {
+        SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
+        ZIRK_TRY(removeDSP(dsp));
+        return addDSP(index, dsp);
+    }
+
     SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, current, index));
     DSPI **list = mDSPList.get();
