@@ -413,6 +413,29 @@ TEST(Values, AnOscillatorKeepsTheTempo)
     }
 }
 
+// Its end is planned well before.
+TEST(Values, AnOscillatorSwingsUntilTheReleaseBegins)
+{
+    constexpr int kEnd = 24000;
+    constexpr double kTurn = 6.283185307179586, kLevel = 0.1, kSide = 0.7071067811865476;
+    EventBank bank;
+    EventItem event{.number = 100};
+    InstrumentItem item{.number = bank.next()};
+    item.properties = {{.index = 0,
+                        .modulators = {bank.oscillator(item.number, 0, 0, 2, 12),
+                                       bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -80)}}};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(float(kLevel), 2 * kEnd)), event, item), 0, kEnd}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(kEnd / kBlock).left();
+    for (int pass = 1; pass < kEnd / kBlock; ++pass)
+        EXPECT_NEAR(20 * std::log10(out[(pass + 1) * kBlock - 1] / kLevel / kSide),
+                    6 * std::sin(kTurn * 2 * pass * kBlock / 48000), 0.02)
+            << pass;
+}
+
 TEST(Values, ASeekModulatorLimitsTheSpeed)
 {
     Drone drone;

@@ -38,6 +38,7 @@ public:
     double elapsedTime(bool global) const;
     double stopTimeElapsed(bool global) const; // from the start to the stop
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
+    bool hasStopped() const { return mState == State::Stopped && isStopReached(); } // all, with a release or without
 
     IntrusiveList<ModulatorInstance> mModulators;
 

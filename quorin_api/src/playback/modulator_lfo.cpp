@@ -86,14 +86,8 @@ ZIRK_RESULT LFOModulatorInstance::start()
     mHalfCycle = sampleLFO(LFOModulatorModel::Square, phase());
     if (oscillator().mShape == LFOModulatorModel::Noise || oscillator().mShape == LFOModulatorModel::SmoothNoise)
         mPreviousNoise = mContext.core.random(-1, 1);
-    mIsRunning = true;
+    mHasStarted = true;
     return refresh();
-}
-
-ZIRK_RESULT LFOModulatorInstance::stop()
-{
-    mIsRunning = false;
-    return ZIRK_OK;
 }
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
@@ -117,7 +111,7 @@ float LFOModulatorInstance::sampleNoise()
 
 ZIRK_RESULT LFOModulatorInstance::refresh()
 {
-    if (!mIsRunning)
+    if (!mHasStarted || mContext.manager.hasStopped())
         return ZIRK_OK;
     const uint32_t shape = oscillator().mShape;
     const bool isNoise = shape == LFOModulatorModel::Noise || shape == LFOModulatorModel::SmoothNoise;

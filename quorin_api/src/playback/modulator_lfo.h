@@ -8,8 +8,7 @@ public:
     using ModulatorInstance::ModulatorInstance;
 
     ZIRK_RESULT start() override;
-    ZIRK_RESULT stop() override;
-    bool isActive() const override { return mIsRunning; }
+    bool isActive() const override { return mHasStarted; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 private:
@@ -26,7 +25,7 @@ private:
     float mDepth = 0;
     float mInitialPhase = 0; // degrees
     float mDirection = 0;    // percent
-    bool mIsRunning = false;
+    bool mHasStarted = false;
     double mLastTime = 0;
     double mPhase = 0; // in cycles, below 1: a float would lose the steps of a wave that takes hours
     float mHalfCycle = 0;
