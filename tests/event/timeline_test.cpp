@@ -209,11 +209,14 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
 TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
 {
     constexpr int kLength = 60000;
-    for (const char *kind : {"sound", "playlist", "inner event"})
+    for (const char *kind : {"sound", "sound with a release", "playlist", "inner event"})
     {
         EventBank bank;
         EventItem inner{.number = 200}, event{.number = 100};
         const uint32_t wave = bank.waveform(constant(0.25f, kLength));
+        InstrumentItem item{.number = bank.next()};
+        if (kind == std::string("sound with a release"))
+            item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -80)}}};
         uint32_t instrument = 0;
         if (kind == std::string("playlist"))
             instrument = bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event);
@@ -224,7 +227,7 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
             instrument = bank.nested(200, event);
         }
         else
-            instrument = bank.instrument(wave, event);
+            instrument = bank.instrument(wave, event, item);
         event.timeLocked = {{instrument, 0, kLength}};
         event.sustainPoints = {24000};
         bank.add(event);

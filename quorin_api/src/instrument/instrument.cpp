@@ -116,6 +116,15 @@ ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
                                                                 : setStopTime(clock, immediate);
 }
 
+// Not that of an inner event, which has planned its own end.
+bool InstrumentInstance::forgetRelease(ClockTime clock)
+{
+    if (mState != State::Releasing || hasOwnRelease() || needsOwnRelease() || !mModulators.forgetStop(clock))
+        return false;
+    mState = State::Playing;
+    return true;
+}
+
 void InstrumentInstance::cancel()
 {
     mState = State::Idle;
@@ -409,15 +418,21 @@ bool InstrumentInstanceManager::forgetStops(const TriggerState &trigger, Timelin
     return goesOn;
 }
 
-int InstrumentInstanceManager::forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+bool InstrumentInstanceManager::forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    int count = 0;
+    bool goesOn = false;
     for (InstrumentInstance *instance : trigger.instances)
-        if (const ClockTime stop = clockFor(*instance, clock); instance->slot() == slot &&
-                                                               instance->state() == InstrumentInstance::State::Cut &&
-                                                               instance->getStopTime() == stop)
-            count += instance->forgetStop(stop - 1);
-    return count;
+    {
+        if (instance->slot() != slot)
+            continue;
+        const ClockTime stop = clockFor(*instance, clock);
+        const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
+        if (!(isCut ? instance->forgetStop(stop - 1) : instance->forgetRelease(stop)))
+            continue;
+        goesOn = true;
+        trigger.instanceCount += isCut; // it counts again; one with a release has never ceased to
+    }
+    return goesOn;
 }
 
 void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)

@@ -52,6 +52,16 @@ ZIRK_RESULT ModulatorManager::stop(ClockTime time)
     return ZIRK_OK;
 }
 
+bool ModulatorManager::forgetStop(ClockTime time)
+{
+    if (mState != State::Stopped || mStop != time || isStopReached())
+        return false;
+    mState = State::Running;
+    for (ModulatorInstance *modulator : mModulators)
+        modulator->forgetStop();
+    return true;
+}
+
 void ModulatorManager::advance(ClockTime time)
 {
     if (mState == State::Started)

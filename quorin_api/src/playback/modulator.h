@@ -26,6 +26,7 @@ public:
     ZIRK_RESULT start(ClockTime time, bool deliver);
     ZIRK_RESULT triggerRelease(ClockTime time); // those without a release go on
     ZIRK_RESULT stop(ClockTime time);
+    bool forgetStop(ClockTime time); // planned for then; false where none is still to come
     // Once for each pass, that of the global clock first.
     void advance(ClockTime time);
 
@@ -75,6 +76,7 @@ public:
     ZIRK_RESULT init();
     virtual ZIRK_RESULT start() = 0;
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
+    virtual void forgetStop() {}
     virtual bool hasRelease() const { return false; }
     virtual bool isFinished() const { return true; }
 
