@@ -242,6 +242,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
     ZIRK_TRY(mModulators.start(clock(), true));
     ZIRK_TRY(mTimeline.start(clock()));
+    mModulators.postpone(mTimeline.startClock());
     ZIRK_TRY(resetProperty(PropertyIndex::DopplerScale));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));

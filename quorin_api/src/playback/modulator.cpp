@@ -20,6 +20,12 @@ ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
     return ZIRK_OK;
 }
 
+void ModulatorManager::postpone(ClockTime time)
+{
+    mStart = time;
+    mGlobalStart = toGlobal(time);
+}
+
 // One that is planned may come earlier, never later.
 void ModulatorManager::beginRelease(ClockTime time)
 {

@@ -24,6 +24,7 @@ public:
 
     // With `deliver` the owner gets all values at once, else it asks for them itself.
     ZIRK_RESULT start(ClockTime time, bool deliver);
+    void postpone(ClockTime time); // what they move is first heard then; so long they keep what they begin with
     ZIRK_RESULT triggerRelease(ClockTime time); // those without a release go on
     ZIRK_RESULT stop(ClockTime time);
     bool forgetStop(ClockTime time); // planned for then; false where none is still to come
