@@ -90,14 +90,11 @@ ZIRK_RESULT LFOModulatorInstance::start()
     return refresh();
 }
 
-ZIRK_RESULT LFOModulatorInstance::stop()
-{
-    mIsRunning = false;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
+    // Where its owner stops it stays as it is. That may be planned ahead.
+    const ModulatorManager &manager = mContext.manager;
+    mIsRunning &= manager.state() != ModulatorManager::State::Stopped || !manager.isStopReached();
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
     mLastTime = time;
