@@ -392,6 +392,26 @@ TEST(Values, AnOscillatorSetsOutFromWhereItRests)
     EXPECT_GT(last, 1.5f); // a quarter of a second
 }
 
+// Though the end is planned ahead, it rests in the release where it is by then.
+TEST(Values, AnOscillatorSwingsUntilItsPlaceEnds)
+{
+    constexpr uint32_t kTriangle = 2, kEnd = 24000;
+    EventBank bank;
+    EventItem event{.number = 100};
+    InstrumentItem item{.loopCount = -1, .number = bank.next()};
+    item.properties = {{.index = 0,
+                        .modulators = {bank.oscillator(item.number, 0, kTriangle, 1, 12),
+                                       bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, 0)}}};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), event, item), 0, kEnd}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(60).left();
+    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), decibels(6), 0.05f);
+    EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);
+}
+
 // A tremolo of a cycle each beat: it rises with the beats, wherever its instrument begins.
 TEST(Values, AnOscillatorKeepsTheTempo)
 {
@@ -416,29 +436,6 @@ TEST(Values, AnOscillatorKeepsTheTempo)
                 late = std::max(late, i % kBeat);
         EXPECT_LE(late, kBlock + kRamp) << start; // it moves with the passes
     }
-}
-
-// Its end is planned well before.
-TEST(Values, AnOscillatorSwingsUntilTheReleaseBegins)
-{
-    constexpr int kEnd = 24000;
-    constexpr double kTurn = 6.283185307179586, kLevel = 0.1, kSide = 0.7071067811865476;
-    EventBank bank;
-    EventItem event{.number = 100};
-    InstrumentItem item{.number = bank.next()};
-    item.properties = {{.index = 0,
-                        .modulators = {bank.oscillator(item.number, 0, 0, 2, 12),
-                                       bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -80)}}};
-    event.timeLocked = {{bank.instrument(bank.waveform(constant(float(kLevel), 2 * kEnd)), event, item), 0, kEnd}};
-    bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    const Samples out = runtime.renderBlocks(kEnd / kBlock).left();
-    for (int pass = 1; pass < kEnd / kBlock; ++pass)
-        EXPECT_NEAR(20 * std::log10(out[(pass + 1) * kBlock - 1] / kLevel / kSide),
-                    6 * std::sin(kTurn * 2 * pass * kBlock / 48000), 0.02)
-            << pass;
 }
 
 TEST(Values, ASeekModulatorLimitsTheSpeed)

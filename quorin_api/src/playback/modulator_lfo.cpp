@@ -86,12 +86,13 @@ ZIRK_RESULT LFOModulatorInstance::start()
     mHalfCycle = sampleLFO(LFOModulatorModel::Square, phase());
     if (oscillator().mShape == LFOModulatorModel::Noise || oscillator().mShape == LFOModulatorModel::SmoothNoise)
         mPreviousNoise = mContext.core.random(-1, 1);
-    mHasStarted = true;
+    mIsRunning = true;
     return refresh();
 }
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
+    mIsRunning &= !mContext.manager.hasStopped(); // which may have been planned ahead; it rests where it is by then
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
     mLastTime = time;
@@ -111,7 +112,7 @@ float LFOModulatorInstance::sampleNoise()
 
 ZIRK_RESULT LFOModulatorInstance::refresh()
 {
-    if (!mHasStarted || mContext.manager.hasStopped())
+    if (!mIsRunning)
         return ZIRK_OK;
     const uint32_t shape = oscillator().mShape;
     const bool isNoise = shape == LFOModulatorModel::Noise || shape == LFOModulatorModel::SmoothNoise;

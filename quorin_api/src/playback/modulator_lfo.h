@@ -8,7 +8,7 @@ public:
     using ModulatorInstance::ModulatorInstance;
 
     ZIRK_RESULT start() override;
-    bool isActive() const override { return mHasStarted; }
+    bool isActive() const override { return mIsRunning; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 private:
@@ -25,7 +25,7 @@ private:
     float mDepth = 0;
     float mInitialPhase = 0; // degrees
     float mDirection = 0;    // percent
-    bool mHasStarted = false;
+    bool mIsRunning = false;
     double mLastTime = 0;
     double mPhase = 0; // in cycles, below 1: a float would lose the steps of a wave that takes hours
     float mHalfCycle = 0;
