@@ -345,6 +345,28 @@ TEST(Song, TellsTheRowThatIsHeard)
     sound->release();
 }
 
+// A seek back would end what sounds there, and a short absence needs none.
+TEST(Song, KeepsItsNotesWhileNobodyHearsIt)
+{
+    ModuleFile file;
+    file.samples = {square()};
+    file.patterns = {{{.row = 0, .note = kMiddleC, .instrument = 1}}};
+    const std::string bytes = file.xm();
+    for (const int blocks : {10, 20, 30, 40, 60})
+    {
+        OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
+        ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
+        ZIRK::Channel *const channel = engine.play(sound);
+        const float before = peak(engine.renderBlocks(100).left());
+        EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
+        engine.renderBlocks(blocks);
+        EXPECT_EQ(channel->setVolume(1), ZIRK_OK);
+        engine.renderBlocks(30);
+        EXPECT_NEAR(peak(engine.renderBlocks(10).left()), before, 0.01f) << "silent for " << blocks << " blocks";
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
 // A few bytes may say that a row takes seconds. They must not take the memory for it.
 TEST(Song, OfHoursCanOnlyBeAStream)
 {

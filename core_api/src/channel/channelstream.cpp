@@ -560,14 +560,20 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     return result == ZIRK_OK ? refilled : result;
 }
 
-// Does the ring hold enough of what comes next, before any loop or end? Most loops end far behind it.
-bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
+// How much of what comes next does the ring hold, before any loop or end? Most loops end far behind it.
+uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
     const uint64_t read = position + ahead;
     const Loop loop = here().loop;
-    return ahead >= stream.mRing->mLength / 2 && stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) &&
-           (!loop.goesBack() || read <= loop.points.end());
+    const bool follows =
+        stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) && (!loop.goesBack() || read <= loop.points.end());
+    return follows ? uint32_t(ahead) : 0;
+}
+
+bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
+{
+    return framesAhead(stream, position) >= stream.mRing->mLength / 2;
 }
 
 // After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
@@ -577,13 +583,13 @@ bool ChannelStream::hasWhatFollows(const Stream &stream)
 }
 
 // Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
-// The caller holds CRIT_STREAM_UPDATE.
+// What the ring still holds of that stays: songs lose notes when they go back. The caller holds CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
     const uint32_t ahead = ringLength - Sample::kPaddingFrames; // what interpolation looks back at stays
     StreamPlace next;
-    uint32_t play;
+    uint32_t play, held;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mDriven || mSound != &stream)
@@ -595,7 +601,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             set(kVoiceRefill); // nothing follows: the next look ends the voice
             return ZIRK_OK;
         }
-        if (isAhead(stream, frameOf(mPosition)))
+        held = framesAhead(stream, frameOf(mPosition));
+        if (held >= ringLength / 2)
         {
             stream.mLoopsLeft = mLoopCount;
             set(kVoiceRefill | kVoiceMissed, false);
@@ -607,16 +614,16 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     }
     const LoopPoints asked = next.loop.points;
     ZIRK_RESULT result = ZIRK_OK;
-    if (stream.canSeek()) // else it goes on with what comes
+    if (!held && stream.canSeek()) // else it goes on with what comes
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
-        result = stream.fill(uint32_t(next.inRing % ringLength), ahead, next.loop, true);
+        result = stream.fill(uint32_t((next.inRing + held) % ringLength), ahead - held, next.loop, true);
 
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mPlay != play)
         return ZIRK_OK;
     learnLoopEnd(asked, next.loop.points);
-    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : 0);
+    stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : held);
     set(kVoiceRefill, false);
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))

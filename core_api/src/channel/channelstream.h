@@ -69,6 +69,7 @@ private:
     ZIRK_RESULT goOnWithLayers();
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     bool refillsInBackground(const Stream &stream) const;
+    uint32_t framesAhead(const Stream &stream, uint32_t position) const;
     bool isAhead(const Stream &stream, uint32_t position) const;
     bool hasWhatFollows(const Stream &stream);
     ZIRK_RESULT refill(Stream &stream);
