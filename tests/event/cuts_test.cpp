@@ -119,6 +119,13 @@ TEST(Cuts, AreHeardAsShortFades)
              return stage.instance->start();
          },
          false},
+        {"start again as time stops",
+         [](Stage &stage)
+         {
+             EXPECT_EQ(stage.instance->start(), ZIRK_OK);
+             return stage.instance->setPitch(0);
+         },
+         true},
         kStop,
         {"unload", [](Stage &stage) { return stage.events->unload(); }, true},
     };
