@@ -330,7 +330,6 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
     }
 }
 
-// Music with a loop in its middle.
 // The player presses, and the music goes elsewhere before the next beat: the hit comes on a beat of what plays.
 TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 {
@@ -710,26 +709,29 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
-// However slowly time runs by then: the seek was planned while it ran fast.
-// Nothing begins there that would go on for ever.
 // The end of its place has been planned by then, but never comes.
 TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
 {
     constexpr uint32_t kCut = 1;
-    for (const uint32_t flags : {0u, kCut})
-    {
-        EventBank bank;
-        EventItem scene{.number = 100};
-        scene.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), scene, {.flags = flags}), 0, 48000}};
-        bank.add(scene);
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(88);
-        EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
-        for (const float sample : runtime.renderBlocks(20).left())
-            ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f) << flags;
-    }
+    for (const bool hasEnvelope : {false, true})
+        for (const uint32_t flags : {0u, kCut})
+        {
+            EventBank bank;
+            EventItem scene{.number = 100};
+            InstrumentItem item{.flags = flags, .number = bank.next()};
+            if (hasEnvelope)
+                item.properties = {
+                    {.index = 0, .modulators = {bank.envelope(item.number, 0, -80, 0, 0, 100, 0, 0, 100, -80)}}};
+            scene.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), scene, item), 0, 48000}};
+            bank.add(scene);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            runtime.renderBlocks(88);
+            EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+            for (const float sample : runtime.renderBlocks(20).left())
+                ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f) << flags << hasEnvelope;
+        }
 }
 
 TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
@@ -800,6 +802,7 @@ TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
     }
 }
 
+// Nothing begins there that would go on for ever.
 TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 {
     EventBank bank;
@@ -822,6 +825,7 @@ TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
     }
 }
 
+// However slowly time runs by then: the seek was planned while it ran fast.
 TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // which take 8192 samples

@@ -413,8 +413,12 @@ bool InstrumentInstanceManager::forgetStops(const TriggerState &trigger, Timelin
 {
     bool goesOn = false;
     for (InstrumentInstance *instance : trigger.instances)
-        if (instance->slot() == slot && instance->state() == InstrumentInstance::State::Stopping)
-            goesOn |= instance->forgetStop(clockFor(*instance, clock));
+        if (instance->slot() == slot)
+        {
+            const ClockTime local = clockFor(*instance, clock);
+            const bool playsOut = instance->state() == InstrumentInstance::State::Stopping;
+            goesOn |= playsOut ? instance->forgetStop(local) : instance->forgetRelease(local);
+        }
     return goesOn;
 }
 
@@ -427,7 +431,7 @@ bool InstrumentInstanceManager::forgetHalt(TriggerState &trigger, TimelineSlot s
             continue;
         const ClockTime stop = clockFor(*instance, clock);
         const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
-        if (!(isCut ? instance->forgetStop(stop - 1) : instance->forgetRelease(stop)))
+        if (!(isCut ? instance->forgetStop(stop - 1) : instance->forgetRelease(stop - 1)))
             continue;
         goesOn = true;
         trigger.instanceCount += isCut; // it counts again; one with a release has never ceased to

@@ -107,7 +107,7 @@ public:
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
     // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
     virtual bool forgetStop(ClockTime) { return false; }
-    bool forgetRelease(ClockTime clock); // that was to begin then
+    bool forgetRelease(ClockTime clock); // the same where it was to begin a release there
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;

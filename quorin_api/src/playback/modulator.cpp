@@ -60,7 +60,7 @@ ZIRK_RESULT ModulatorManager::stop(ClockTime time)
 
 bool ModulatorManager::forgetStop(ClockTime time)
 {
-    if (mState != State::Stopped || mStop != time || isStopReached())
+    if (mState != State::Stopped || mStop <= time || isStopReached())
         return false;
     mState = State::Running;
     for (ModulatorInstance *modulator : mModulators)

@@ -27,7 +27,7 @@ public:
     void postpone(ClockTime time); // what they move is first heard then; so long they keep what they begin with
     ZIRK_RESULT triggerRelease(ClockTime time); // those without a release go on
     ZIRK_RESULT stop(ClockTime time);
-    bool forgetStop(ClockTime time); // planned for then; false where none is still to come
+    bool forgetStop(ClockTime time); // that is to come behind it; false where there is none
     // Once for each pass, that of the global clock first.
     void advance(ClockTime time);
 
