@@ -209,7 +209,7 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
 TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
 {
     constexpr int kLength = 60000;
-    for (const char *kind : {"sound", "sound with a release", "playlist", "inner event"})
+    for (const char *kind : {"sound", "sound with a release", "playlist", "inner event", "inner event with a release"})
     {
         EventBank bank;
         EventItem inner{.number = 200}, event{.number = 100};
@@ -220,8 +220,11 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
         uint32_t instrument = 0;
         if (kind == std::string("playlist"))
             instrument = bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event);
-        else if (kind == std::string("inner event"))
+        else if (std::string(kind).starts_with("inner event"))
         {
+            if (kind != std::string("inner event"))
+                inner.trackProperties = {
+                    {.index = 0, .modulators = {bank.envelope(inner.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 200, -80)}}};
             inner.triggered = {{bank.instrument(wave, inner), 0, 4800}};
             bank.add(inner);
             instrument = bank.nested(200, event);
@@ -800,6 +803,27 @@ TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
         EXPECT_EQ(entry, (last + 1) % kEntries) << i;
         last = entry;
     }
+}
+
+// The loop was to cut it there, but the timeline stands still by then.
+TEST(Timeline, AnInnerEventHasItsReleaseWhenTheMusicStopsShortOfItsLoop)
+{
+    EventBank bank;
+    EventItem drone{.number = 200}, music{.number = 100};
+    InstrumentItem item{.loopCount = -1, .number = bank.next()};
+    item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}};
+    drone.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), drone, item)};
+    bank.add(drone);
+    music.timeLocked = {{bank.nested(200, music), 0, 24000}};
+    music.markers = {{50, 0, "again"}};
+    music.transitions = {{51, 50, 24000, 24000}};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(43);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f);
 }
 
 // Nothing begins there that would go on for ever.

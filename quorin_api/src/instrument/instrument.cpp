@@ -116,10 +116,9 @@ ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
                                                                 : setStopTime(clock, immediate);
 }
 
-// Not that of an inner event, which has planned its own end.
 bool InstrumentInstance::forgetRelease(ClockTime clock)
 {
-    if (mState != State::Releasing || hasOwnRelease() || needsOwnRelease() || !mModulators.forgetStop(clock))
+    if (mState != State::Releasing || !forgetOwnRelease(clock) || !mModulators.forgetStop(clock))
         return false;
     mState = State::Playing;
     return true;
@@ -133,6 +132,8 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
+    if (mState == State::Cut && hasReleaseAtEnd()) // by a jump that the timeline never comes to
+        forgetStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
     mState = State::Releasing;

@@ -156,6 +156,7 @@ protected:
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
+    virtual bool forgetOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // What is late and keeps time begins as soon as it can be heard, where it would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
