@@ -280,6 +280,26 @@ TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
     }
 }
 
+// The engine runs down in pitch behind its place, and is still as loud when it stands.
+TEST(Cuts, AreShortFadesWhereAReleaseEnds)
+{
+    constexpr uint32_t kPitch = 1;
+    EventBank bank;
+    EventItem event{.number = 100};
+    InstrumentItem item{.loopCount = -1, .number = bank.next()};
+    item.properties = {
+        {.index = kPitch, .modulators = {bank.envelope(item.number, kPitch, 0, 0, 0, 0, 0, 0, 100, -12)}}};
+    event.triggered = {{bank.instrument(bank.waveform(constant(kLevel, 9600)), event, item), 0, 20000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(80).left();
+    EXPECT_NEAR(out[20000 + 4000], kLevel * kSide, 1e-4f);
+    EXPECT_EQ(out.back(), 0);
+    EXPECT_LT(largestStep({out.begin() + 1, out.end()}), 2.1f * kLevel * kSide / 64);
+}
+
 // Where its place ends is planned while its clock still runs at another speed.
 TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
 {
