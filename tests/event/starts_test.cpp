@@ -155,6 +155,58 @@ TEST(Starts, OfInnerEventsCoolDownByTheMusic)
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
 }
 
+// The sounds of two other banks load first, one in each update. Meanwhile the game goes on.
+TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
+{
+    constexpr uint32_t kPower = 91;
+    const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
+    const char *const changes[] = {"the listener", "the event", "a parameter"};
+    for (const char *change : changes)
+    {
+        EventBank banks[3];
+        for (uint32_t i = 0; i < 3; ++i)
+        {
+            banks[i].bankID = i + 1;
+            banks[i].section(std::to_string(i));
+            EventItem event{.number = 100 * (i + 1)};
+            const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
+            const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // a tenth in a second
+            event.trackProperties = {{.index = 0, .curves = {curve}}};
+            event.parameters = {
+                banks[i].parameter({.name = "Power", .properties = {{2, {}, {slowly}}}, .number = kPower}, {curve})};
+            event.effects = {banks[i].panner()};
+            event.instruments = {
+                banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1})};
+            banks[i].add(event);
+        }
+        EventRuntime runtime;
+        Quorin::Bank *const others[] = {runtime.load(banks[0]), runtime.load(banks[1])};
+        runtime.load(banks[2]);
+        for (Quorin::Bank *other : others)
+            EXPECT_EQ(other->loadSampleData(), ZIRK_OK);
+        Quorin::EventInstance *instance = runtime.create(300);
+        const auto set = [&](const std::string &what, bool isHeard)
+        {
+            if (what == "the listener")
+                EXPECT_EQ(runtime->setListenerAttributes(0, isHeard ? &here : &far), ZIRK_OK);
+            else if (what == "the event")
+                EXPECT_EQ(instance->set3DAttributes(isHeard ? &here : &far), ZIRK_OK);
+            else
+                EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
+        };
+        for (const char *each : changes)
+            set(each, each != change);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(1);
+        set(change, true);
+        runtime.renderBlocks(1);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STARTING) << change;
+        const Samples heard = runtime.renderBlocks(10).left();
+        EXPECT_GT(heard.back(), 0.2f) << change;
+        EXPECT_NEAR(heard.front(), heard.back(), 1e-3f) << change;
+    }
+}
+
 // What a host keeps of an earlier run names nothing in the next ones, however many there are.
 TEST(Starts, GiveNewHandlesInEachRuntime)
 {
