@@ -140,7 +140,7 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         *wanted = true;
     };
     *wanted = false;
-    const int places = poolType() == 0 && mDelayStart > parentClock() ? 0 : 1;
+    const int places = isPlanned() && poolType() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
         log("Audiblity below vol0virtualvol.");
