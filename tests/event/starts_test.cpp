@@ -83,15 +83,16 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
 TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
 {
     constexpr uint32_t kOnTheSample = 1, kPitch = 1;
-    for (const bool isEnvelope : {true, false})
+    constexpr float kCurve = -1;
+    for (const float attack : {kCurve, 0.0f, 50.0f}) // ms, of an envelope
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
             EventItem note{.number = 100, .schedulingMode = kOnTheSample};
             PropertyItem pitch{.index = kPitch};
-            if (isEnvelope)
+            if (attack != kCurve)
                 pitch.modulators = {
-                    bank.envelope(note.masterTrack(), kPitch, semitones, semitones, semitones, 0, 0, 0, 0, semitones)};
+                    bank.envelope(note.masterTrack(), kPitch, 0, semitones, semitones, attack, 0, 0, 0, semitones)};
             else
                 pitch.curves =
                     note.curves = {bank.curve(note.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
@@ -106,7 +107,7 @@ TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-                EXPECT_EQ(begin - out.begin(), 2 * 512) << isEnvelope << ", " << semitones << ", " << isFirst;
+                EXPECT_EQ(begin - out.begin(), 2 * 512) << attack << ", " << semitones << ", " << isFirst;
                 EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
             }
