@@ -135,7 +135,8 @@ public:
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
     /* What the host wants to be told: ZIRK_SYSTEM_CALLBACK_* added up. What concerns no system in particular, such as
-       failed calls, goes to the callback that was set last of those that ask for it. */
+       failed calls, goes to the callback that was set last of those that ask for it. A call of the callback before has
+       ended when this returns, except inside a callback: hold no lock that it may want. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
     /* The host's own pointer, which the callback gets too. */
     ZIRK_RESULT setUserData(void *userdata);

@@ -69,11 +69,13 @@ TEST(Thread, TellsTheHostWhenItStartsAndEnds)
     gNotices.clear();
     LogCapture log;
     ThreadOwner owner;
-    owner.mSystemCallback = notice;
-    owner.mSystemCallbackMask = ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED;
+    HostCallbacks &callbacks = gGlobal.mHostCallbacks;
+    callbacks.set(owner.mSystemIndex, notice,
+                  ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
     Thread thread;
     thread.initThread("told", countRound, nullptr, 0, false, 1, &owner, true);
     thread.closeThread();
+    callbacks.remove(owner.mSystemIndex);
     EXPECT_EQ(gNotices, (std::vector<std::string>{"8 told", "256 told"}));
 }
 

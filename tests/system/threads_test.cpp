@@ -173,6 +173,36 @@ TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
+// The host may free what its callback uses as soon as it has taken that back.
+TEST(Threads, ACallbackHasEndedWhenItIsTakenBack)
+{
+    static std::atomic<bool> runs, mayEnd;
+    runs = mayEnd = false;
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->init(1, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    const auto block = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    {
+        runs = true;
+        EXPECT_TRUE(happens([] { return mayEnd.load(); }));
+        runs = false;
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(system->setCallback(block, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
+    EXPECT_TRUE(happens([] { return runs.load(); }));
+    std::thread other(
+        []
+        {
+            ZIRK_OS_Time_Sleep(20);
+            mayEnd = true;
+        });
+    EXPECT_EQ(system->setCallback(nullptr), ZIRK_OK);
+    EXPECT_FALSE(runs);
+    other.join();
+    EXPECT_EQ(system->release(), ZIRK_OK);
+}
+
 TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);

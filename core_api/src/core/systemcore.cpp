@@ -1,11 +1,15 @@
 #include "core/systemcore.h"
 #include "runtime/give.h"
+#include "runtime/global.h"
 
 void SystemCore::callSystemCallback(uint32_t type, void *data1, void *data2)
 {
-    const ZIRK_SYSTEM_CALLBACK callback = mSystemCallback;
-    if (callback && (mSystemCallbackMask & type))
-        callback(mHandle, type, data1, data2, mUserData);
+    gGlobal.mHostCallbacks.call(mSystemIndex, mHandle, type, data1, data2);
+}
+
+bool SystemCore::isHostAskingFor(uint32_t type) const
+{
+    return gGlobal.mHostCallbacks.isWanted(mSystemIndex, type);
 }
 
 ZIRK_RESULT SystemCore::setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata)

@@ -131,6 +131,7 @@ public:
     // --- Callbacks.
     // Tells the host, when it asked for this type.
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
+    bool isHostAskingFor(uint32_t type) const;
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
     // An event runtime plays on it, and would do so in silence when the host closed it.
@@ -213,7 +214,6 @@ public:
     std::atomic<bool> mStopsOutput = false; // and waits for the threads that mix
     std::atomic<bool> mCloses = false;      // and refuses calls; set under the API lock
     std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
-    uint32_t mSystemIndex = 0;              // the slot in the process's table
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 

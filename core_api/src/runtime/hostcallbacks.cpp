@@ -11,12 +11,16 @@ void HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYS
     entry.callback = callback;
 }
 
-// A callback may release its own system, and would wait for itself.
+void HostCallbacks::waitForCalls(uint32_t system) const
+{
+    while (gDepth == 0 && mEntry[system].calls)
+        ZIRK_OS_Time_Sleep(1);
+}
+
 void HostCallbacks::remove(uint32_t system)
 {
     set(system, nullptr, 0);
-    while (gDepth == 0 && mEntry[system].calls)
-        ZIRK_OS_Time_Sleep(1);
+    waitForCalls(system);
     setUserData(system, nullptr);
 }
 
@@ -33,13 +37,19 @@ int HostCallbacks::find(ZIRK_SYSTEM_CALLBACK_TYPE type) const
 ZIRK_RESULT HostCallbacks::call(ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1, void *data2)
 {
     const int last = find(type);
-    if (last < 0)
+    return last < 0 ? ZIRK_OK : call(uint32_t(last), nullptr, type, data1, data2);
+}
+
+ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
+                                void *data2)
+{
+    if (!isWanted(system, type))
         return ZIRK_OK;
-    Entry &entry = mEntry[last];
-    ++entry.calls; // before the callback is read: remove asks the other way round
+    Entry &entry = mEntry[system];
+    ++entry.calls; // before the callback is read: who sets another one asks the other way round
     ++gDepth;
     const ZIRK_SYSTEM_CALLBACK callback = entry.callback;
-    const ZIRK_RESULT answer = callback ? callback(nullptr, type, data1, data2, entry.userData) : ZIRK_OK;
+    const ZIRK_RESULT answer = callback ? callback(handle, type, data1, data2, entry.userData) : ZIRK_OK;
     --gDepth;
     --entry.calls;
     return answer;

@@ -157,13 +157,9 @@ ZIRK_RESULT Thread::wakeupThread()
 void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 {
     if (mOwner)
-    {
-        const ZIRK_SYSTEM_CALLBACK callback = mOwner->mSystemCallback;
-        if (callback && mOwner->mSystemCallbackMask & type)
-            callback(mOwner->mHandle, type, mHandle, mName, mOwner->mUserData);
-        return;
-    }
-    gGlobal.mHostCallbacks.call(type, mHandle, mName);
+        gGlobal.mHostCallbacks.call(mOwner->mSystemIndex, mOwner->mHandle, type, mHandle, mName);
+    else
+        gGlobal.mHostCallbacks.call(type, mHandle, mName);
 }
 
 bool isInternalThread(const ThreadOwner &owner)

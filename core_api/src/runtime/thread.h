@@ -8,9 +8,7 @@
 struct ThreadOwner
 {
     ZIRK_SYSTEM *mHandle = nullptr; // what the callback gets
-    std::atomic<ZIRK_SYSTEM_CALLBACK> mSystemCallback = nullptr;
-    std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mSystemCallbackMask = 0;
-    std::atomic<void *> mUserData = nullptr;
+    uint32_t mSystemIndex = 0;      // the slot in the process's table
 };
 
 class Thread

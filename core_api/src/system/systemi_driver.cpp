@@ -462,7 +462,7 @@ ZIRK_RESULT SystemI::checkDeviceList(bool fromUpdate)
 
 bool SystemI::hostFollowsDevices() const
 {
-    return mSystemCallback && (mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
+    return isHostAskingFor(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
 // With a reason, at once. Else now and then while silence stands in for an output, and more and more seldom.

@@ -261,8 +261,7 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     for (RecordDriver &driver : mRecordDrivers)
         if (driver.mRecordInfo && driver.mRecordInfo->finished)
             ZIRK_TRY(stopRecording(driver));
-    const bool isWanted = mSystemCallbackMask & ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED;
-    if (!updateDevices || !mOutput->mInitialized || !isWanted)
+    if (!updateDevices || !mOutput->mInitialized || !isHostAskingFor(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
         return ZIRK_OK;
     const ZIRK_RESULT result = updateRecordCache(false);
     if (result != ZIRK_ERR_RECORD_INIT) // without the right to record there is nothing to tell

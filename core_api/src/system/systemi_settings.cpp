@@ -237,24 +237,25 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
+// What the host had before may free its data once this returns. Who is inside a call may hold what a callback waits
+// for.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
-    mSystemCallback = callback;
-    mSystemCallbackMask = callbackmask;
     gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask);
+    if (!isInsideCall())
+        gGlobal.mHostCallbacks.waitForCalls(mSystemIndex);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::setUserData(void *userdata)
 {
-    mUserData = userdata;
     gGlobal.mHostCallbacks.setUserData(mSystemIndex, userdata);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::getUserData(void *&userdata)
 {
-    userdata = mUserData;
+    userdata = gGlobal.mHostCallbacks.userData(mSystemIndex);
     return ZIRK_OK;
 }
 

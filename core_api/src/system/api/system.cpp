@@ -106,7 +106,7 @@ ZIRK_RESULT System::getNetworkProxy(char *proxy, int proxylen)
 ZIRK_RESULT System::setNetworkTimeout(int timeoutms) { return call<&SystemI::setNetworkTimeout>(this, timeoutms); }
 ZIRK_RESULT System::getNetworkTimeout(int *timeoutms) { return call<&SystemI::getNetworkTimeout>(this, timeoutms); }
 ZIRK_RESULT System::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
-{ return call<&SystemI::setCallback>(this, callback, callbackmask); }
+{ return callUnlocked<&SystemI::setCallback>(this, callback, callbackmask); }
 ZIRK_RESULT System::setUserData(void *userdata) { return callUnlocked<&SystemI::setUserData>(this, userdata); }
 ZIRK_RESULT System::getUserData(void **userdata) { return callUnlocked<&SystemI::getUserData>(this, userdata); }
 
