@@ -61,7 +61,8 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
     int cbsize;                     /* sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS) */
     unsigned int commandqueuesize;  /* bytes at first, a power of two; default 32768. It grows when it must */
     unsigned int handleinitialsize; /* bytes for handles at first; default 65536 */
-    int quorinupdateperiod;         /* ms between two passes of the update thread; default 20 */
+    int quorinupdateperiod;         /* ms between two passes of the update thread; default 20. Envelopes move with them:
+                                       a note with a short attack sets in up to one pass, or block, late */
     int idlesampledatapoolsize;     /* bytes of sample data that stay loaded after their last use; default 262144 */
     unsigned int streamingscheduledelay; /* samples from `start` until an event with a stream is heard; default 8192 */
     const char *encryptionkey;           /* of the sample data in banks. Copied, and never handed out again */

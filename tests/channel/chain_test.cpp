@@ -586,6 +586,31 @@ TEST(ChainEnd, OfABrightToneLeavesNoThump)
             }
 }
 
+// A tone that is cut goes on as it was on its way to silence, wherever in its swing that is.
+TEST(ChainEnd, OfAToneIsThatToneAsItFades)
+{
+    for (const int frequency : {1000, 2000, 3000, 6000})
+        for (const size_t start : {0, 3, 6, 9, 12, 15, 18, 21})
+        {
+            OfflineEngine engine;
+            Samples tone = sine(frequency, 48000, 10 * kBlock, 0.5f);
+            tone.erase(tone.begin(), tone.begin() + long(start));
+            ZIRK::Channel *channel = engine.play(engine.sound(stereo(tone, tone)));
+            engine.renderBlocks(4);
+            ZIRK::ChannelGroup *silent = nullptr;
+            EXPECT_EQ(engine->createChannelGroup("", &silent), ZIRK_OK);
+            EXPECT_EQ(silent->setVolume(0), ZIRK_OK);
+            EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
+            const Samples heard = engine.renderBlocks(1).left();
+            for (size_t i = 0; i < heard.size(); ++i)
+            {
+                const float left = std::max(63 - float(i), 0.0f) / 64, gain = left * left * (3 - 2 * left);
+                ASSERT_NEAR(heard[i], tone[4 * kBlock + i] * gain, 0.001f) << frequency << ", " << start << ", " << i;
+            }
+            EXPECT_EQ(silent->release(), ZIRK_OK);
+        }
+}
+
 // Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say
 // then, of which nothing breaks off.
 TEST(ChainEnd, LetsAFilterRingOut)

@@ -243,6 +243,17 @@ TEST_F(Timing, AFadePointRampTakes64SamplesAndDropsWhatFollows)
     EXPECT_EQ(count, 0u);
 }
 
+TEST_F(Timing, AFadePointRampThatComesLateBeginsWhereTheVolumeIs)
+{
+    ZIRK::Channel *channel = playOnes();
+    channel->setPaused(false);
+    render(2);
+    EXPECT_EQ(channel->setFadePointRamp(clockOf(channel) + 20, 0), ZIRK_OK);
+    const Samples out = render(1);
+    for (int i = 0; i < kBlock; ++i)
+        ASSERT_NEAR(out[i], envelope({{0, 1.0f}, {20, 0.0f}}, i), 2e-4f) << i;
+}
+
 TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
 {
     ZIRK::Channel *channel = playOnes();

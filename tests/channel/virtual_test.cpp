@@ -247,6 +247,21 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirMoment)
         expectWhole(channel, "paused until now");
 }
 
+// A sequencer's notes, each planned before the last one has ended.
+TEST_F(BusyVoices, ServeUntilThePlannedSoundsBegin)
+{
+    constexpr uint64_t kNext = 6 * kBlock + 100, kEnd = 12 * kBlock;
+    ZIRK::Sound *tone = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
+    for (const auto &[start, end] : {std::pair{uint64_t(0), kNext}, {kNext, kEnd}})
+        for (int i = 0; i < kVoices; ++i)
+        {
+            ZIRK::Channel *note = prepare(tone, start ? 100 : 200);
+            EXPECT_EQ(note->setDelay(start, end), ZIRK_OK);
+            EXPECT_EQ(note->setPaused(false), ZIRK_OK);
+        }
+    EXPECT_EQ(engine.renderBlocks(kEnd / kBlock).left(), constant(0.5f * kVoices, kEnd));
+}
+
 TEST_F(BusyVoices, AreBackWithTheNextBlockOfWhatIsHeardAgain)
 {
     const struct

@@ -88,7 +88,7 @@ TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
 {
     FaderRig rig;
     rig.fader->addFadePoint(clockOf(500), 0.1f);
-    rig.fader->setFadePointRamp(clockOf(100), 0.5f);
+    rig.fader->setFadePointRamp(clockOf(100), 0.5f, 0);
     uint32_t count = 8;
     uint64_t clocks[8];
     float volumes[8];
@@ -103,7 +103,7 @@ TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
         expected.push_back(i < 36 ? 1.0f : i < 100 ? 1.0f - float(i - 36) / 64 * 0.5f : 0.5f);
     expectNear(rig.gains(2), expected);
 
-    rig.fader->setFadePointRamp(clockOf(10), 0.0f); // no room for a whole ramp
+    rig.fader->setFadePointRamp(clockOf(10), 0.0f, 0); // no room for a whole ramp
     EXPECT_EQ(rig.fader->getFadePoints(&count, clocks, nullptr), ZIRK_OK);
     EXPECT_EQ(clocks[0], 0u);
 }

@@ -119,6 +119,13 @@ TEST(Cuts, AreHeardAsShortFades)
              return stage.instance->start();
          },
          false},
+        {"start again as time stops",
+         [](Stage &stage)
+         {
+             EXPECT_EQ(stage.instance->start(), ZIRK_OK);
+             return stage.instance->setPitch(0);
+         },
+         true},
         kStop,
         {"unload", [](Stage &stage) { return stage.events->unload(); }, true},
     };
@@ -252,6 +259,52 @@ TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
         EXPECT_EQ(out.back(), 0);
         EXPECT_LT(largestStep(out), 1.1f * kLevel * kSide / 64) << pitch;
     }
+}
+
+// A volume may change in the midst of the fade, for the first time since long.
+TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
+{
+    constexpr uint32_t kGain = 4, kProduct = 4, kFall = 240;
+    for (const uint32_t beyond : {8, 32, 56}) // the start of a block
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t number = bank.next(), end = 40 * 512 + beyond;
+        event.curves = {bank.curve(number, kGain, {{float(end - kFall), 1}, {float(end), 0}}, true)};
+        bank.instrument(bank.waveform(constant(kLevel, 48000)), event,
+                        {.flags = 1,
+                         .properties = {{.index = kGain, .curves = event.curves, .method = kProduct}},
+                         .number = number});
+        event.triggered = {{number, 0, end}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        const Samples out = runtime.renderBlocks(40).left();
+        EXPECT_EQ(out.back(), 0);
+        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSide / 64) << beyond;
+    }
+}
+
+// The engine runs down in pitch behind its place, and is still as loud when it stands.
+TEST(Cuts, AreShortFadesWhereAReleaseEnds)
+{
+    constexpr uint32_t kPitch = 1;
+    EventBank bank;
+    EventItem event{.number = 100};
+    InstrumentItem item{.loopCount = -1, .number = bank.next()};
+    item.properties = {
+        {.index = kPitch, .modulators = {bank.envelope(item.number, kPitch, 0, 0, 0, 0, 0, 0, 100, -12)}}};
+    event.triggered = {{bank.instrument(bank.waveform(constant(kLevel, 9600)), event, item), 0, 20000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(80).left();
+    EXPECT_NEAR(out[20000 + 4000], kLevel * kSide, 1e-4f);
+    EXPECT_EQ(out.back(), 0);
+    EXPECT_LT(largestStep({out.begin() + 1, out.end()}), 2.1f * kLevel * kSide / 64);
 }
 
 // Where its place ends is planned while its clock still runs at another speed.

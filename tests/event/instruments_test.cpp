@@ -8,6 +8,8 @@
 #include "support/wav_file.h"
 #include "zirk_result.h"
 
+#include <atomic>
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 namespace
@@ -885,6 +887,34 @@ TEST(Instruments, APlaylistGoesOnWithoutWhatCannotPlay)
     EventRuntime runtime;
     rig.play(runtime);
     EXPECT_EQ(startedOnce(runtime, 30), (std::vector{0.1f, 0.2f}));
+}
+
+TEST(Instruments, EndlessPlaylistsGoOnWhenThereIsMemoryAgain)
+{
+    static std::atomic<bool> isScarce;
+    const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
+    { return isScarce ? nullptr : std::malloc(size); };
+    const auto release = [](void *memory, ZIRK_MEMORY_TYPE, const char *) { std::free(memory); };
+    ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, ~0u), ZIRK_OK);
+    for (const bool isScatterer : {false, true})
+    {
+        Rig rig;
+        const uint32_t blip = rig.blip(0.1f);
+        rig.event.triggered = {{isScatterer ? rig.bank.scatterer({blip}, 0.05f, 33, rig.event)
+                                            : rig.bank.multi({blip}, rig.event, 0, {.loopCount = -1}),
+                                0, 480000}};
+        EventRuntime runtime;
+        rig.play(runtime);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_GT(peak(runtime.renderBlocks(20).left()), 0) << isScatterer;
+        isScarce = true;
+        for (int i = 0; i < 20; ++i)
+            runtime->update();
+        isScarce = false;
+        runtime.renderBlocks(20);
+        EXPECT_GT(peak(runtime.renderBlocks(20).left()), 0) << isScatterer;
+    }
+    EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
 // The author wants the samples of such events loaded by hand.

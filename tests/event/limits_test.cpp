@@ -342,6 +342,34 @@ TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
         }
 }
 
+// A level begins with all of its sounds in one frame. They fade in from silence, but that is no reason to go.
+TEST(Limits, LeaveTheLoudestOfWhatFadesInTogether)
+{
+    for (const bool isBusLimited : {false, true})
+        for (const bool isLoudestFirst : {false, true})
+        {
+            EventBank bank;
+            bank.inputBus(10, bank.groupBus("bus:/World",
+                                            {.maxPolyphony = isBusLimited ? 1 : INT_MAX, .stealingMode = kQuietest}));
+            EventItem wind{.number = 100, .stealingMode = kQuietest, .inputBus = 10};
+            wind.maxInstances = isBusLimited ? 100 : 1;
+            wind.trackProperties = {
+                {.index = 0, .modulators = {bank.envelope(wind.masterTrack(), 0, -80, 0, 0, 100, 0, 0, 0, -80)}}};
+            wind.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), wind, {.loopCount = -1})};
+            bank.add(wind);
+            EventRuntime runtime;
+            runtime.load(bank);
+            for (const float volume : {isLoudestFirst ? 1 : 0.5f, isLoudestFirst ? 0.5f : 1})
+            {
+                ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+                EXPECT_EQ(instance->setVolume(volume), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+            }
+            EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 0.5f * kSide, 1e-3f)
+                << "limit of the bus: " << isBusLimited << ", the loudest first: " << isLoudestFirst;
+        }
+}
+
 TEST(Limits, AreNoneForHowManyEventsAHostPlays)
 {
     constexpr int kEvents = 5000, kChannels = 4095; // as many as there can be

@@ -148,7 +148,9 @@ TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
             if (isParameterFirst)
                 set();
             if (isSeek)
+            {
                 EXPECT_EQ(instance->setTimelinePosition(kHalt / 48 - 10), ZIRK_OK);
+            }
             EXPECT_EQ(instance->keyOff(), ZIRK_OK);
             if (!isParameterFirst)
                 set();

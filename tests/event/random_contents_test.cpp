@@ -626,13 +626,14 @@ struct Host
 
     void act(ZIRK::Quorin::EventInstance *instance, long block) const
     {
+        const auto expectOk = [](ZIRK_RESULT result) { EXPECT_EQ(result, ZIRK_OK); };
         for (const Move &move : moves)
             if (move.block == block)
-                EXPECT_EQ(move.isSeek ? instance->setTimelinePosition(move.ms) : instance->keyOff(), ZIRK_OK);
+                expectOk(move.isSeek ? instance->setTimelinePosition(move.ms) : instance->keyOff());
         if (changes(lets, block))
-            EXPECT_EQ(instance->setParameterByName("Go", isOn(lets, block)), ZIRK_OK);
+            expectOk(instance->setParameterByName("Go", isOn(lets, block)));
         if (changes(pauses, block))
-            EXPECT_EQ(instance->setPaused(isOn(pauses, block)), ZIRK_OK);
+            expectOk(instance->setPaused(isOn(pauses, block)));
     }
 
     double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }

@@ -83,15 +83,16 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
 TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
 {
     constexpr uint32_t kOnTheSample = 1, kPitch = 1;
-    for (const bool isEnvelope : {true, false})
+    constexpr float kCurve = -1;
+    for (const float attack : {kCurve, 0.0f, 50.0f}) // ms, of an envelope
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
             EventItem note{.number = 100, .schedulingMode = kOnTheSample};
             PropertyItem pitch{.index = kPitch};
-            if (isEnvelope)
+            if (attack != kCurve)
                 pitch.modulators = {
-                    bank.envelope(note.masterTrack(), kPitch, semitones, semitones, semitones, 0, 0, 0, 0, semitones)};
+                    bank.envelope(note.masterTrack(), kPitch, 0, semitones, semitones, attack, 0, 0, 0, semitones)};
             else
                 pitch.curves =
                     note.curves = {bank.curve(note.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
@@ -106,7 +107,7 @@ TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-                EXPECT_EQ(begin - out.begin(), 2 * 512) << isEnvelope << ", " << semitones << ", " << isFirst;
+                EXPECT_EQ(begin - out.begin(), 2 * 512) << attack << ", " << semitones << ", " << isFirst;
                 EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
             }
@@ -153,6 +154,58 @@ TEST(Starts, OfInnerEventsCoolDownByTheMusic)
     ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
     const Samples out = runtime.renderBlocks(kBars * kBar / 512).left();
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
+}
+
+// The sounds of two other banks load first, one in each update. Meanwhile the game goes on.
+TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
+{
+    constexpr uint32_t kPower = 91;
+    const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
+    const char *const changes[] = {"the listener", "the event", "a parameter"};
+    for (const char *change : changes)
+    {
+        EventBank banks[3];
+        for (uint32_t i = 0; i < 3; ++i)
+        {
+            banks[i].bankID = i + 1;
+            banks[i].section(std::to_string(i));
+            EventItem event{.number = 100 * (i + 1)};
+            const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
+            const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // a tenth in a second
+            event.trackProperties = {{.index = 0, .curves = {curve}}};
+            event.parameters = {
+                banks[i].parameter({.name = "Power", .properties = {{2, {}, {slowly}}}, .number = kPower}, {curve})};
+            event.effects = {banks[i].panner()};
+            event.instruments = {
+                banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1})};
+            banks[i].add(event);
+        }
+        EventRuntime runtime;
+        Quorin::Bank *const others[] = {runtime.load(banks[0]), runtime.load(banks[1])};
+        runtime.load(banks[2]);
+        for (Quorin::Bank *other : others)
+            EXPECT_EQ(other->loadSampleData(), ZIRK_OK);
+        Quorin::EventInstance *instance = runtime.create(300);
+        const auto set = [&](const std::string &what, bool isHeard)
+        {
+            if (what == "the listener")
+                EXPECT_EQ(runtime->setListenerAttributes(0, isHeard ? &here : &far), ZIRK_OK);
+            else if (what == "the event")
+                EXPECT_EQ(instance->set3DAttributes(isHeard ? &here : &far), ZIRK_OK);
+            else
+                EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
+        };
+        for (const char *each : changes)
+            set(each, each != change);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(1);
+        set(change, true);
+        runtime.renderBlocks(1);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STARTING) << change;
+        const Samples heard = runtime.renderBlocks(10).left();
+        EXPECT_GT(heard.back(), 0.2f) << change;
+        EXPECT_NEAR(heard.front(), heard.back(), 1e-3f) << change;
+    }
 }
 
 // What a host keeps of an earlier run names nothing in the next ones, however many there are.

@@ -209,22 +209,28 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
 TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
 {
     constexpr int kLength = 60000;
-    for (const char *kind : {"sound", "playlist", "inner event"})
+    for (const char *kind : {"sound", "sound with a release", "playlist", "inner event", "inner event with a release"})
     {
         EventBank bank;
         EventItem inner{.number = 200}, event{.number = 100};
         const uint32_t wave = bank.waveform(constant(0.25f, kLength));
+        InstrumentItem item{.number = bank.next()};
+        if (kind == std::string("sound with a release"))
+            item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -80)}}};
         uint32_t instrument = 0;
         if (kind == std::string("playlist"))
             instrument = bank.multi({bank.instrument(wave, event, {.isEntry = true})}, event);
-        else if (kind == std::string("inner event"))
+        else if (std::string(kind).starts_with("inner event"))
         {
+            if (kind != std::string("inner event"))
+                inner.trackProperties = {
+                    {.index = 0, .modulators = {bank.envelope(inner.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 200, -80)}}};
             inner.triggered = {{bank.instrument(wave, inner), 0, 4800}};
             bank.add(inner);
             instrument = bank.nested(200, event);
         }
         else
-            instrument = bank.instrument(wave, event);
+            instrument = bank.instrument(wave, event, item);
         event.timeLocked = {{instrument, 0, kLength}};
         event.sustainPoints = {24000};
         bank.add(event);
@@ -327,7 +333,6 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
     }
 }
 
-// Music with a loop in its middle.
 // The player presses, and the music goes elsewhere before the next beat: the hit comes on a beat of what plays.
 TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 {
@@ -707,26 +712,29 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
-// However slowly time runs by then: the seek was planned while it ran fast.
-// Nothing begins there that would go on for ever.
 // The end of its place has been planned by then, but never comes.
 TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
 {
     constexpr uint32_t kCut = 1;
-    for (const uint32_t flags : {0u, kCut})
-    {
-        EventBank bank;
-        EventItem scene{.number = 100};
-        scene.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), scene, {.flags = flags}), 0, 48000}};
-        bank.add(scene);
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(88);
-        EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
-        for (const float sample : runtime.renderBlocks(20).left())
-            ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f) << flags;
-    }
+    for (const bool hasEnvelope : {false, true})
+        for (const uint32_t flags : {0u, kCut})
+        {
+            EventBank bank;
+            EventItem scene{.number = 100};
+            InstrumentItem item{.flags = flags, .number = bank.next()};
+            if (hasEnvelope)
+                item.properties = {
+                    {.index = 0, .modulators = {bank.envelope(item.number, 0, -80, 0, 0, 100, 0, 0, 100, -80)}}};
+            scene.triggered = {{bank.instrument(bank.waveform(constant(0.25f, 96000)), scene, item), 0, 48000}};
+            bank.add(scene);
+            EventRuntime runtime;
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            runtime.renderBlocks(88);
+            EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+            for (const float sample : runtime.renderBlocks(20).left())
+                ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f) << flags << hasEnvelope;
+        }
 }
 
 TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
@@ -797,6 +805,28 @@ TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
     }
 }
 
+// The loop was to cut it there, but the timeline stands still by then.
+TEST(Timeline, AnInnerEventHasItsReleaseWhenTheMusicStopsShortOfItsLoop)
+{
+    EventBank bank;
+    EventItem drone{.number = 200}, music{.number = 100};
+    InstrumentItem item{.loopCount = -1, .number = bank.next()};
+    item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}};
+    drone.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), drone, item)};
+    bank.add(drone);
+    music.timeLocked = {{bank.nested(200, music), 0, 24000}};
+    music.markers = {{50, 0, "again"}};
+    music.transitions = {{51, 50, 24000, 24000}};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(43);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f);
+}
+
+// Nothing begins there that would go on for ever.
 TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 {
     EventBank bank;
@@ -819,6 +849,7 @@ TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
     }
 }
 
+// However slowly time runs by then: the seek was planned while it ran fast.
 TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // which take 8192 samples

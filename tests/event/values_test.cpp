@@ -328,7 +328,8 @@ TEST(Values, APannerPlacesTheEvent)
     EXPECT_EQ(heardAt(21).second, 0); // behind the farthest distance
 }
 
-// Each pass moves the volume to what the formula gives for the time that has gone by since the start.
+// Each pass moves the volume to what the formula gives for the time that has gone by since the first sound, which some
+// events have later than others.
 TEST(Values, ModulatorsFollowTheirFormulas)
 {
     constexpr double kTurn = 6.283185307179586;
@@ -353,15 +354,19 @@ TEST(Values, ModulatorsFollowTheirFormulas)
              return time < 0.2 ? -30 + 30 * time / 0.2 : time < 0.3 ? 0 : time < 0.45 ? -12 * (time - 0.3) / 0.15 : -12;
          }},
     };
-    for (const auto &c : cases)
-    {
-        SCOPED_TRACE(c.what);
-        Drone drone;
-        drone.event.trackProperties = {{.index = 0, .modulators = {c.make(drone.bank, drone.event.masterTrack())}}};
-        drone.start();
-        for (int pass = 0; pass < 60; ++pass)
-            ASSERT_NEAR(20 * std::log10(drone.gain(1)), c.decibelsAt(pass * kBlock / 48000.0), 0.02) << pass;
-    }
+    constexpr uint32_t kAtOnce = 0, kOnTheSample = 1;
+    for (const auto &[mode, wait] : {std::pair{kAtOnce, 0}, {kOnTheSample, 2}})
+        for (const auto &c : cases)
+        {
+            SCOPED_TRACE(c.what);
+            Drone drone;
+            drone.event.schedulingMode = mode;
+            drone.event.trackProperties = {{.index = 0, .modulators = {c.make(drone.bank, drone.event.masterTrack())}}};
+            drone.start();
+            EXPECT_TRUE(wait == 0 || drone.gain(wait) == 0);
+            for (int pass = 0; pass < 60; ++pass)
+                ASSERT_NEAR(20 * std::log10(drone.gain(1)), c.decibelsAt(pass * kBlock / 48000.0), 0.02) << pass;
+        }
 }
 
 // However long it has stood still.
@@ -385,6 +390,26 @@ TEST(Values, AnOscillatorSetsOutFromWhereItRests)
         last = gain;
     }
     EXPECT_GT(last, 1.5f); // a quarter of a second
+}
+
+// Though the end is planned ahead, it rests in the release where it is by then.
+TEST(Values, AnOscillatorSwingsUntilItsPlaceEnds)
+{
+    constexpr uint32_t kTriangle = 2, kEnd = 24000;
+    EventBank bank;
+    EventItem event{.number = 100};
+    InstrumentItem item{.loopCount = -1, .number = bank.next()};
+    item.properties = {{.index = 0,
+                        .modulators = {bank.oscillator(item.number, 0, kTriangle, 1, 12),
+                                       bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, 0)}}};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 4800)), event, item), 0, kEnd}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ASSERT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(60).left();
+    EXPECT_NEAR(out[kEnd - 12000 + kBlock] / (0.1f * kSide), decibels(6), 0.05f);
+    EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);
 }
 
 // A tremolo of a cycle each beat: it rises with the beats, wherever its instrument begins.

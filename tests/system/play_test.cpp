@@ -175,6 +175,28 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
+{
+    constexpr int kBlock = 512, kWait = 8 * kBlock;
+    OfflineEngine engine;
+    ZIRK::SoundGroup *group = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("hi-hats", &group), ZIRK_OK);
+    EXPECT_EQ(group->setMaxAudible(1), ZIRK_OK);
+    EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+    ZIRK::Sound *open = engine.sound(stereo(constant(0.5f, 48000), constant(0.5f, 48000)));
+    ZIRK::Sound *closed = engine.sound(stereo(constant(0.25f, 48000), constant(0.25f, 48000)));
+    for (ZIRK::Sound *sound : {open, closed})
+        EXPECT_EQ(sound->setSoundGroup(group), ZIRK_OK);
+    engine.play(open);
+    ZIRK::Channel *next = engine.playPaused(closed);
+    EXPECT_EQ(next->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(next->setDelay(kWait, 0), ZIRK_OK);
+    EXPECT_EQ(next->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(kWait / kBlock).left(), constant(0.5f, kWait));
+    engine.renderBlocks(2);
+    EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, kBlock));
+}
+
 // One channel plays, another waits for its start: a group reaches both, whatever came first.
 TEST(Playing, ASoundGroupHoldsForAllThatPlayItsSounds)
 {

@@ -176,7 +176,8 @@ ZIRK_RESULT ChannelControlI::setFadePointRamp(uint64_t clock, float volume)
 {
     ZIRK_REQUIRE(areFinite(volume), ZIRK_ERR_BAD_FLOAT);
     ZIRK_REQUIRE(mFader, ZIRK_ERR_DSP_UNIT_MISSING);
-    ZIRK_TRY(mFader->setFadePointRamp(clock, volume));
+    const uint64_t now = parentClock(), mixed = mDelayStart < now ? now : 0;
+    ZIRK_TRY(mFader->setFadePointRamp(clock, volume, mixed));
     return queueForUpdate();
 }
 

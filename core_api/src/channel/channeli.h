@@ -122,6 +122,7 @@ public:
     ZIRK_RESULT followListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
+    bool isPlanned() const override { return mDelayStart > parentClock(); }
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and matrix again, to a fader that the mixer had not heard of for a while.

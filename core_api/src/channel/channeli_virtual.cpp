@@ -128,7 +128,8 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Takes a place among the sources and voices, and says whether there was none left.
+// Takes a place among the sources and voices, and says whether there was none left. A sample that is planned takes its
+// place when it starts: till then it has a voice from the reserve, which is too small for decoders.
 ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -139,6 +140,7 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         *wanted = true;
     };
     *wanted = false;
+    const int places = isPlanned() && poolType() == 0 ? 0 : 1;
     if (mSystem->mPlaying.isInaudible(int(mIndex)))
     {
         log("Audiblity below vol0virtualvol.");
@@ -151,13 +153,13 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
         int total = 0;
         ZIRK_TRY(mSystem->getDSPCodecPool(type, &pool));
         ZIRK_TRY(pool->getUsage(nullptr, &total));
-        if (use.mCodecs[type]++ >= total)
+        if (std::exchange(use.mCodecs[type], use.mCodecs[type] + places) >= total)
         {
             log("All codecs in use.");
             return ZIRK_OK;
         }
     }
-    if (use.mVoices++ >= mSystem->mSoftwareChannels)
+    if (std::exchange(use.mVoices, use.mVoices + places) >= mSystem->mSoftwareChannels)
         log("All softwareChannels in use.");
     return ZIRK_OK;
 }

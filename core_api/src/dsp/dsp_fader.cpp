@@ -191,12 +191,13 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume)
+ZIRK_RESULT DSPFader::setFadePointRamp(uint64_t clock, float volume, uint64_t mixed)
 {
     ZIRK_TRY(mSystem->mFadePointPool.reserve(mSystem));
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const uint64_t sample = clock >> DSPClock::kFraction;
-    const uint64_t from = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
+    const uint64_t wanted = (sample < kRampSamples ? 0 : sample - kRampSamples) << DSPClock::kFraction;
+    const uint64_t from = std::max(wanted, std::min(mixed & kLastWholeSample, clock));
     const FadePoint *const before = from ? lastUntil(from - 1) : nullptr;
     const FadePoint *const after = before ? mFadePointData.mList.next(before) : nullptr;
     float startVolume = before ? before->mVolume : volumeBefore();

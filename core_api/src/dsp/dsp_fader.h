@@ -28,8 +28,9 @@ public:
     // All points from `start` to `end`. The volume stays where it has got to; from 0 to kLastWholeSample it goes back
     // to 1.
     ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
-    // Reaches `volume` at `clock` in 64 samples, and drops every point after the start of that ramp.
-    ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume);
+    // Reaches `volume` at `clock` in 64 samples, and drops every point after the start of that ramp. What has been
+    // mixed stays as it is, up to that clock: one that comes late is shorter.
+    ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
     // Null arrays ask for the count alone.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
     bool hasFadePoints() const; // a fader that the mixer doesn't run keeps them

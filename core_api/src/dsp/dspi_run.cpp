@@ -233,7 +233,9 @@ void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
     if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mUnheard || !inGraph())
         return;
     connection.forgetSound();
-    addToSeam(connection.heard(connection.mInputUnit->mGave, connection.mMixedOutputs), last);
+    const LastFrame &given = connection.mInputUnit->mGave;
+    if (mHasRun || given.mTick != LastFrame::kLongAgo) // else both were reset: whoever heard them has faded them out
+        addToSeam(connection.heard(given, connection.mMixedOutputs), last);
 }
 
 // Before the unit runs, all that has changed since its last block is in there.

@@ -88,41 +88,40 @@ ZIRK_RESULT LastFrame::convert(int channels, bool raw)
     return ZIRK_OK;
 }
 
-// A channel goes on as it swings: each sample follows from the two before it. The factors are those that fit best in
-// both directions, with which no swing can grow (Burg's method).
+// A channel goes on as it swings: each sample follows from the two before it. A tone goes on exactly. Of other sounds
+// four samples tell too little: the factors that fit them best are drawn towards holding the last one, or a noise might
+// swing up, and a low sound ring.
 struct Swing
 {
-    Swing(const LastFrame &sound, int channel)
+    Swing(const LastFrame &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
     {
-        constexpr int kSteps = LastFrame::kMostFrames - 1;
-        float ahead[kSteps], behind[kSteps]; // what each sample says of its neighbour is wrong by that much
-        for (int i = 0; i < kSteps; ++i)
+        const double a = sound.at(channel, 3), b = sound.at(channel, 2), c = before, d = last;
+        const double inner = b * b + c * c, all = a * a + inner + d * d;
+        if (inner == 0)
+            return;
+
+        // In a tone the two neighbours of each sample add up to the same multiple of it. A straight piece looks like
+        // one that is far louder than these samples.
+        const double atB = a + c, atC = b + d, sides = atB * b + atC * c;
+        const double multiple = sides / inner, steepness = 1 - multiple * multiple / 4;
+        const double error = square(atB - multiple * b) + square(atC - multiple * c);
+        if (error <= 1e-5 * (atB * atB + atC * atC) && c * c + d * d - multiple * c * d <= 10 * all * steepness)
         {
-            ahead[i] = sound.at(channel, kSteps - 1 - i);
-            behind[i] = sound.at(channel, kSteps - i);
+            ofLast = float(multiple);
+            ofBefore = -1;
+            return;
         }
-        last = ahead[kSteps - 1];
-        before = behind[kSteps - 1];
-        const float near = likeness(ahead, behind, kSteps);
-        for (int i = 0; i < kSteps; ++i)
-        {
-            const float sample = ahead[i];
-            ahead[i] -= near * behind[i];
-            behind[i] -= near * sample;
-        }
-        ofBefore = likeness(ahead + 1, behind, kSteps - 1);
-        ofLast = near * (1 - ofBefore);
+
+        // The least squares in both directions of time.
+        const double pull = 0.1 * (2 * inner + all);
+        const double byLast = 2 * inner + pull, byBefore = all + pull, wanted = sides + pull,
+                     ends = 2 * (a * c + b * d);
+        const double scale = 1 / (byLast * byBefore - sides * sides);
+        ofBefore = float(std::clamp((ends * byLast - wanted * sides) * scale, -1.0, 1.0));
+        const float most = 1 - ofBefore; // else it would grow
+        ofLast = std::clamp(float((wanted * byBefore - ends * sides) * scale), -most, most);
     }
-    static float likeness(const float *a, const float *b, int count)
-    {
-        float same = 0, all = 0;
-        for (int i = 0; i < count; ++i)
-        {
-            same += 2 * a[i] * b[i];
-            all += a[i] * a[i] + b[i] * b[i];
-        }
-        return all > 0 ? same / all : 0;
-    }
+    static double square(double value) { return value * value; }
     float next()
     {
         const float now = ofLast * last + ofBefore * before;
@@ -130,7 +129,7 @@ struct Swing
         return now;
     }
 
-    float last, before, ofLast, ofBefore;
+    float last, before, ofLast = 1, ofBefore = 0;
 };
 
 void LastFrame::setBefore(const float *samples, int channels, uint32_t length)

@@ -14,6 +14,7 @@ class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
     virtual bool plays(const SoundI &sound) const = 0;
+    virtual bool isPlanned() const = 0; // its start is still to come
     // Lets a new gain or a new volume of the group be heard.
     virtual ZIRK_RESULT applyVolume() = 0;
 

@@ -242,13 +242,12 @@ ZIRK_RESULT EventInstance::prepareToStart()
     refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
     ZIRK_TRY(mModulators.start(clock(), true));
     ZIRK_TRY(mTimeline.start(clock()));
+    mModulators.postpone(mTimeline.startClock());
     ZIRK_TRY(resetProperty(PropertyIndex::DopplerScale));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->updateControllers());
-    for (ParameterInstance *parameter : mParameters)
-        ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     return ZIRK_OK;
 }
 
@@ -320,6 +319,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     if (isWaitingForSampleData())
         return ZIRK_OK;
     setState(State::Playing);
+    for (ParameterInstance *parameter : mParameters) // until now it took what it was given at once
+        ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     ZIRK_TRY(refreshOutputRouting());
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->updateControllers());
@@ -366,19 +367,21 @@ ZIRK_RESULT EventInstance::update()
         return ZIRK_OK;
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    ZIRK_RESULT result = ZIRK_OK;
+    FirstFailure result;
     {
         const BusyScope busy(*this);
+        if (mState3D.hasChanged || mSystem.mListeners.haveChanged()) // also while it waits for its sample data
+            result.note(update3DAttributes());
         if (mState < State::Playing)
-            result = updateForStart(false);
+            result.note(updateForStart(false));
         if (mState >= State::Playing)
-            result = updatePlaying();
+            result.note(updatePlaying());
     }
-    const ZIRK_RESULT late = moveLate();
+    result.note(moveLate());
     if (mState != State::Stopped)
         setState(mState);
     publishFigures();
-    return result == ZIRK_OK ? late : result;
+    return result;
 }
 
 void EventInstance::publishFigures()
@@ -397,9 +400,6 @@ void EventInstance::publishFigures()
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
-    if (mState3D.hasChanged || mSystem.mListeners.haveChanged())
-        result.note(update3DAttributes());
-
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {

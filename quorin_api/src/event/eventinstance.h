@@ -187,7 +187,7 @@ public:
     uint32_t startCounter() const { return mStartCounter; }
     // As the last update of its place has left it, so that events can be compared without side effects.
     float audibility() const { return mAudibility; }
-    bool isAudibilityCurrent() { return mIsAudibilityKnown && !hasMoved(); }
+    bool isAudibilityCurrent();
     ZIRK_RESULT updateAudibility(); // may call the host
     float listenerDistance();
     void markAudibilityDirty() override { mIsAudibilityKnown = false; }

@@ -69,6 +69,12 @@ bool EventInstance::hasMoved()
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mPlacedDistance);
 }
 
+// In the frame of its start it stays as loud as it was let in: nothing is heard of it yet, and it may have to fade in.
+bool EventInstance::isAudibilityCurrent()
+{
+    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
+}
+
 ZIRK_RESULT EventInstance::updateAudibility()
 {
     if (isAudibilityCurrent())

@@ -131,12 +131,10 @@ void EventInstance::forgetHalt(ClockTime clock)
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
         return; // it may have been mixed
     for (TriggerState *trigger : mTriggers)
-        if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.visit.end == clock)
-            if (const int count = mTimeLockedInstruments.forgetCuts(*trigger, kMainSlot, clock))
-            {
-                trigger->instanceCount += count;
-                slot.visit.end = TriggerState::Visit::kOpen;
-            }
+        if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
+            trigger->isTimeLocked && slot.visit.end == clock &&
+            mTimeLockedInstruments.forgetHalt(*trigger, kMainSlot, clock))
+            slot.visit.end = TriggerState::Visit::kOpen;
 }
 
 ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)

@@ -191,6 +191,13 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
     return mInner->instrumentStopped(std::max(mInner->clock(), saturate<ClockTime>(mInner->clockAt(clock) + 0.5)));
 }
 
+// What its conditions have stopped stays so.
+bool EventInstrumentInstance::forgetOwnRelease(ClockTime clock)
+{
+    return !mInner ||
+           (!needsOwnRelease() && mInner->eventModulators().forgetStop(saturate<ClockTime>(mInner->clockAt(clock))));
+}
+
 bool EventInstrumentInstance::isReleaseFinished() const
 {
     return !mInner || (mInner->eventModulators().allModulatorsFinished() && !isInnerReleasing());

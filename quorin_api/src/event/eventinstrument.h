@@ -47,6 +47,7 @@ private:
     bool hasOwnRelease() const override;
     bool needsOwnRelease() const override;
     ZIRK_RESULT release(ClockTime clock) override;
+    bool forgetOwnRelease(ClockTime clock) override;
     bool isReleaseFinished() const override;
     bool isInnerReleasing() const;
     ZIRK_RESULT applyPitch() override;

@@ -1,6 +1,4 @@
 // Instruments that play while an author changes them, or what they play in.
-#include "channel/channeli.h"
-#include "core/threadsafe.h"
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
@@ -99,15 +97,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     return result;
 }
 
-// Nobody waits for the end of its fade: the data may go at once.
-static void cutSoftly(ZIRK::Channel *channel)
-{
-    SystemLockScope scope;
-    ChannelI *object;
-    if (ChannelI::validate(channel, &object, &scope) == ZIRK_OK)
-        object->stopEx(STOP_ALL | STOP_FADES);
-}
-
 // The other sound goes on from the place that this one has reached.
 ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrumentModel &instrument)
 {
@@ -117,7 +106,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
     const double seconds = mInfo.defaultFrequency > 0 ? double(timing().position) / mInfo.defaultFrequency : 0;
     if (std::exchange(mIsHostTold, false))
         tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
-    cutSoftly(mChannel);
+    cutChannel();
     mChannel = nullptr;
     mInfo = {};
     mEnd.forget();

@@ -116,6 +116,14 @@ ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
                                                                 : setStopTime(clock, immediate);
 }
 
+bool InstrumentInstance::forgetRelease(ClockTime clock)
+{
+    if (mState != State::Releasing || !forgetOwnRelease(clock) || !mModulators.forgetStop(clock))
+        return false;
+    mState = State::Playing;
+    return true;
+}
+
 void InstrumentInstance::cancel()
 {
     mState = State::Idle;
@@ -124,6 +132,8 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
+    if (mState == State::Cut && hasReleaseAtEnd()) // by a jump that the timeline never comes to
+        forgetStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
     mState = State::Releasing;
@@ -404,20 +414,30 @@ bool InstrumentInstanceManager::forgetStops(const TriggerState &trigger, Timelin
 {
     bool goesOn = false;
     for (InstrumentInstance *instance : trigger.instances)
-        if (instance->slot() == slot && instance->state() == InstrumentInstance::State::Stopping)
-            goesOn |= instance->forgetStop(clockFor(*instance, clock));
+        if (instance->slot() == slot)
+        {
+            const ClockTime local = clockFor(*instance, clock);
+            const bool playsOut = instance->state() == InstrumentInstance::State::Stopping;
+            goesOn |= playsOut ? instance->forgetStop(local) : instance->forgetRelease(local);
+        }
     return goesOn;
 }
 
-int InstrumentInstanceManager::forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock)
+bool InstrumentInstanceManager::forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock)
 {
-    int count = 0;
+    bool goesOn = false;
     for (InstrumentInstance *instance : trigger.instances)
-        if (const ClockTime stop = clockFor(*instance, clock); instance->slot() == slot &&
-                                                               instance->state() == InstrumentInstance::State::Cut &&
-                                                               instance->getStopTime() == stop)
-            count += instance->forgetStop(stop - 1);
-    return count;
+    {
+        if (instance->slot() != slot)
+            continue;
+        const ClockTime stop = clockFor(*instance, clock);
+        const bool isCut = instance->state() == InstrumentInstance::State::Cut && instance->getStopTime() == stop;
+        if (!(isCut ? instance->forgetStop(stop - 1) : instance->forgetRelease(stop - 1)))
+            continue;
+        goesOn = true;
+        trigger.instanceCount += isCut; // it counts again; one with a release has never ceased to
+    }
+    return goesOn;
 }
 
 void InstrumentInstanceManager::enterTransition(const TriggerState &trigger, ClockTime clock)

@@ -107,6 +107,7 @@ public:
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
     // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
     virtual bool forgetStop(ClockTime) { return false; }
+    bool forgetRelease(ClockTime clock); // the same where it was to begin a release there
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
@@ -155,6 +156,7 @@ protected:
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
+    virtual bool forgetOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
     // What is late and keeps time begins as soon as it can be heard, where it would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
@@ -246,7 +248,7 @@ public:
     // What has not begun by then never does, and what is to end later ends then.
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
     bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
-    int forgetCuts(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);   // at that clock; of how many
+    bool forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock);        // at that clock
     // That begin from then on.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);

@@ -132,7 +132,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
     FirstFailure first;
     if (!mIsFinished)
-        first.note(scheduleUpTo(localEnd, end));
+        if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY) // it tries again
+            first.note(result);
     first.note(mChildren.update(mGroupClock, isOver ? mGroupClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
         refreshChildrenEnd();

@@ -1,6 +1,8 @@
 #include "instrument/soundsource.h"
+#include "channel/channeli.h"
 #include "core/speakers.h"
 #include "core/systemcore.h"
+#include "core/threadsafe.h"
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "playback/bus.h"
@@ -461,10 +463,18 @@ ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
     return unlessGone(mChannel->setDelay(mStart, channelStop(), true));
 }
 
+// What is still heard fades out. Nobody waits for the end of that: the data may go at once.
+void SoundSourceInstrumentInstance::cutChannel()
+{
+    SystemLockScope scope;
+    ChannelI *channel;
+    if (ChannelI::validate(mChannel, &channel, &scope) == ZIRK_OK)
+        channel->stopEx(STOP_ALL | STOP_FADES);
+}
+
 void SoundSourceInstrumentInstance::stopNow()
 {
-    if (mChannel)
-        mChannel->stop();
+    cutChannel();
     mIsPlaying = false;
     mEnd = {};
     mSourceState = SourceState::Stopped;
@@ -474,5 +484,6 @@ SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
 {
     if (mIsHostTold)
         tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
-    stopNow();
+    if (mChannel)
+        mChannel->stop(); // on its sample, if it has just ended
 }

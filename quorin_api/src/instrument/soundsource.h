@@ -51,6 +51,7 @@ private:
     ZIRK_RESULT updateHook(ClockTime now, ClockTime horizon) override;
     bool isPlaying() override;
     void stopNow() override;
+    void cutChannel();
     ZIRK_RESULT applyPitch() override;
     ZIRK_RESULT applyVolume() override;
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;

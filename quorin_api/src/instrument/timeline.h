@@ -73,7 +73,8 @@ public:
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
-    ClockTime comeTo() const; // what lies before it has come
+    ClockTime startClock() const { return mBase.clock; } // while it has only been started
+    ClockTime comeTo() const;                            // what lies before it has come
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // For instruments that begin by themselves, not at a place of the timeline.

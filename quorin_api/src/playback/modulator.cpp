@@ -20,6 +20,12 @@ ZIRK_RESULT ModulatorManager::start(ClockTime time, bool deliver)
     return ZIRK_OK;
 }
 
+void ModulatorManager::postpone(ClockTime time)
+{
+    mStart = time;
+    mGlobalStart = toGlobal(time);
+}
+
 // One that is planned may come earlier, never later.
 void ModulatorManager::beginRelease(ClockTime time)
 {
@@ -50,6 +56,16 @@ ZIRK_RESULT ModulatorManager::stop(ClockTime time)
     for (ModulatorInstance *modulator : mModulators)
         ZIRK_TRY(modulator->stop());
     return ZIRK_OK;
+}
+
+bool ModulatorManager::forgetStop(ClockTime time)
+{
+    if (mState != State::Stopped || mStop <= time || isStopReached())
+        return false;
+    mState = State::Running;
+    for (ModulatorInstance *modulator : mModulators)
+        modulator->forgetStop();
+    return true;
 }
 
 void ModulatorManager::advance(ClockTime time)

@@ -24,8 +24,10 @@ public:
 
     // With `deliver` the owner gets all values at once, else it asks for them itself.
     ZIRK_RESULT start(ClockTime time, bool deliver);
+    void postpone(ClockTime time); // what they move is first heard then; so long they keep what they begin with
     ZIRK_RESULT triggerRelease(ClockTime time); // those without a release go on
     ZIRK_RESULT stop(ClockTime time);
+    bool forgetStop(ClockTime time); // that is to come behind it; false where there is none
     // Once for each pass, that of the global clock first.
     void advance(ClockTime time);
 
@@ -38,6 +40,7 @@ public:
     double elapsedTime(bool global) const;
     double stopTimeElapsed(bool global) const; // from the start to the stop
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
+    bool hasStopped() const { return mState == State::Stopped && isStopReached(); } // all, with a release or without
 
     IntrusiveList<ModulatorInstance> mModulators;
 
@@ -74,6 +77,7 @@ public:
     ZIRK_RESULT init();
     virtual ZIRK_RESULT start() = 0;
     virtual ZIRK_RESULT stop() { return ZIRK_OK; }
+    virtual void forgetStop() {}
     virtual bool hasRelease() const { return false; }
     virtual bool isFinished() const { return true; }
 

@@ -42,6 +42,12 @@ ZIRK_RESULT AHDSRModulatorInstance::stop()
     return ZIRK_OK;
 }
 
+void AHDSRModulatorInstance::forgetStop()
+{
+    if (mState == State::Releasing)
+        mState = State::Active;
+}
+
 ZIRK_RESULT AHDSRModulatorInstance::basicUpdate()
 {
     const double time = elapsedTime() - mOrigin;

@@ -90,14 +90,9 @@ ZIRK_RESULT LFOModulatorInstance::start()
     return refresh();
 }
 
-ZIRK_RESULT LFOModulatorInstance::stop()
-{
-    mIsRunning = false;
-    return ZIRK_OK;
-}
-
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
+    mIsRunning &= !mContext.manager.hasStopped(); // which may have been planned ahead; it rests where it is by then
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
     mLastTime = time;

@@ -8,7 +8,6 @@ public:
     using ModulatorInstance::ModulatorInstance;
 
     ZIRK_RESULT start() override;
-    ZIRK_RESULT stop() override;
     bool isActive() const override { return mIsRunning; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
