@@ -37,7 +37,8 @@
 ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int headerversion);
 
 /* Where the log goes and what it has: ZIRK_DEBUG_* added up. `callback` and `filename` belong to their modes. At first
-   errors, warnings and notes go to standard error. */
+   errors, warnings and notes go to standard error. Another thread may still be inside the callback before when this
+   returns: keep what that uses. */
 ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
                                            const char *filename);
 
