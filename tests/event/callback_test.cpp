@@ -1,6 +1,7 @@
 // What a host does to events in their own callbacks.
 #include "support/event_runtime.h"
 
+#include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
 
@@ -197,6 +198,40 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
     EXPECT_EQ(stateOf(guards[0]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
     EXPECT_EQ(stateOf(guards[1]), ZIRK_QUORIN_PLAYBACK_STOPPED);
     EXPECT_EQ(stateOf(guards[2]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+}
+
+// To know who is in the way of an inner event, a limit plans the others so far ahead. That starts a line in one of
+// them, and there the host starts the scene of another one anew.
+TEST(Callback, MayStartASceneAnewWhileALimitCountsItsInnerEvents)
+{
+    constexpr float kLevel = 0.125f;
+    for (uint32_t place = 24000; place < 24512; place += 40) // somewhere at the end of all that is planned by then
+    {
+        EventBank bank;
+        EventItem guard{.number = 200, .maxInstances = 2, .stealingMode = 2}, camp{.number = 100},
+            patrol{.number = 110};
+        const uint32_t steps = bank.waveform(constant(kLevel, 4800));
+        guard.triggered = {{bank.instrument(steps, guard, {.loopCount = -1}), 0, 480000},
+                           {bank.programmer("shout", guard), place, 4800}};
+        camp.triggered = {{bank.nested(200, camp), 0, 480000}};
+        patrol.triggered = {{bank.nested(200, patrol), place + 20, 480000}};
+        for (EventItem *event : {&guard, &camp, &patrol})
+        {
+            event->sustainPoints = {470000};
+            bank.add(*event);
+        }
+        EventRuntime runtime;
+        runtime.load(bank);
+        runtime.renderBlocks(3);
+        ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
+        Reaction restart{ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND, [&](auto *) { EXPECT_EQ(first->start(), ZIRK_OK); }};
+        restart.listenTo(second);
+        for (ZIRK::Quorin::EventInstance *each : {runtime.create(110), first, second})
+            EXPECT_EQ(each->start(), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(80).left();
+        EXPECT_TRUE(restart.isDone);
+        EXPECT_NEAR(heard.back() / (kLevel * std::sqrt(0.5f)), 2, 0.01f) << place;
+    }
 }
 
 TEST(Callback, MaySeekInTheTimelineThatCallsIt)

@@ -1036,6 +1036,29 @@ TEST(Instruments, APlaylistThatWasOverBeforeAHaltIsNotHeardBehindIt)
     EXPECT_EQ(runtime.renderBlocks(60).left(), silence(60 * 512));
 }
 
+TEST(Instruments, WhatWasOverBeforeAHaltIsHeardWhereTheMusicLeadsBackToIt)
+{
+    constexpr int kLength = 4800, kLoopStart = 1200, kHalt = 24000;
+    Rig rig;
+    const uint32_t sound = rig.bank.instrument(rig.bank.waveform(constant(0.1f, kLength)), rig.event),
+                   loop = rig.bank.next();
+    rig.event.timeLocked = {{sound, 0, 48000}};
+    rig.event.sustainPoints = {kHalt};
+    rig.event.markers = {{loop, kLoopStart, "loop"}};
+    rig.event.transitions = {{rig.bank.next(), loop, kHalt, kHalt}};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    for (int round = 0; round < 3; ++round)
+    {
+        runtime.renderBlocks(60);
+        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(30).left();
+        EXPECT_NEAR(out.size() - size_t(std::count(out.begin(), out.end(), 0.0f)), kLength - kLoopStart, 2) << round;
+    }
+}
+
 // The next pass of the loop is planned with the first one behind the halt.
 TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
 {

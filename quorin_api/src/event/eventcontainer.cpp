@@ -15,15 +15,22 @@ bool EventContainer::counts(EventInstance &event)
            event.state() <= EventInstance::State::Releasing && !event.isLeaving() && !event.hasPlayedOut();
 }
 
-// For one that plays between these, in samples from now: only who does so, too, stands in its way.
+// For one that plays between these, in samples from now: only who does so, too, stands in its way. All are planned that
+// far before any is counted, as the host may end some of them meanwhile.
 EventLimit EventContainer::limitFor(double start, double end)
 {
+    mPlaying.each(
+        [&](EventInstance *event)
+        {
+            if (counts(*event))
+                event->planFor(start); // one that fails counts as long as it is there
+        });
     const auto eachRival = [&](auto step)
     {
         mPlaying.each(
             [&](EventInstance *event)
             {
-                if (counts(*event) && event->isHeardIn(start) && event->samplesToStart() < end)
+                if (counts(*event) && event->samplesToEnd() > start && event->samplesToStart() < end)
                     step(*event);
             });
     };

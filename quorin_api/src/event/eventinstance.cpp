@@ -950,10 +950,9 @@ double EventInstance::samplesToEnd()
     return left;
 }
 
-bool EventInstance::isHeardIn(double samples)
+ZIRK_RESULT EventInstance::planFor(double samples)
 {
-    return (mInstrument && planUpTo(ClockAround(mMasterTrack->channelGroup()).after(samples)) != ZIRK_OK) ||
-           samplesToEnd() > samples;
+    return mInstrument ? planUpTo(ClockAround(mMasterTrack->channelGroup()).after(samples)) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::giveWay(double samples)

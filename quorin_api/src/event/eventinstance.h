@@ -111,7 +111,7 @@ public:
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
-    bool isHeardIn(double samples); // which it plans ahead for that
+    ZIRK_RESULT planFor(double samples); // so that its end is known if it comes before that; may call the host
 
     // --- Settings.
     ZIRK_RESULT setPaused(bool paused);

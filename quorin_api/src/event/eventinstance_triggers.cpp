@@ -81,7 +81,10 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
-    const bool isOver = state.visit.wasOver && int64_t(begin) > scheduler.mPlaceStart;
+    // What was over at a halt stays so from there on. A jump may lead back to where it sounds.
+    constexpr int64_t kRounding = 1;
+    const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
+    const bool isOver = state.visit.wasOver && passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
     state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
     return trigger->mayPlay() && !isOver ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
 }
