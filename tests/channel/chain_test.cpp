@@ -493,6 +493,34 @@ TEST(ChainMove, PastAPanLeavesNoStep)
         }
 }
 
+// A switch for who hears with one ear: all is folded into one signal, in a group or at the head of all.
+TEST(ChainFormat, FoldsAllToMonoWithoutAStep)
+{
+    for (const bool isMaster : {true, false})
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *unit = nullptr;
+        EXPECT_EQ(isMaster ? engine->getMasterChannelGroup(&group) : engine->createChannelGroup("", &group), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_CHANNELMIX, &unit), ZIRK_OK);
+        ZIRK::Channel *channel = engine.play(engine.sound(stereo(constant(0.2f, 48000), constant(0.4f, 48000))));
+        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(0, unit), ZIRK_OK);
+        float last = engine.renderBlocks(8).left().back();
+        for (const auto change : {+[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 1); },
+                                  +[](ZIRK::DSP *dsp) { return dsp->setBypass(true); },
+                                  +[](ZIRK::DSP *dsp) { return dsp->setBypass(false); },
+                                  +[](ZIRK::DSP *dsp) { return dsp->setParameterInt(0, 0); }})
+        {
+            EXPECT_EQ(change(unit), ZIRK_OK);
+            EXPECT_LT(largestStep(engine, 8, last), 0.3f * 1.5f / 64) << isMaster;
+        }
+        EXPECT_NEAR(last, 0.2f, 1e-6f);
+        EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
 // A 3D group takes one signal. The first pan of a group in it makes six of that, where units stand before its fader.
 TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
 {

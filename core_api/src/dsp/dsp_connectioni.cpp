@@ -514,13 +514,21 @@ LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
     LastFrame frame;
     frame.mNumChannels = channels ? channels : own;
     const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
-    if (isSteady && frame.frames() > 1 && given.frames() > 1) // as most do, in each block
+    if (isSteady && !mMixMatrix.mData) // as most do, in each block
     {
-        for (int out = 0; out < own; ++out)
+        frame = given;
+        frame.scale(mVolumePrevious * mEnvelopeVolume);
+        return frame;
+    }
+    if (isSteady && frame.frames() > 1 && given.frames() > 1)
+    {
+        const int columns = std::min(given.mNumChannels, mMixMatrix.numin());
+        const float *row = mMixMatrix.mData;
+        for (int out = 0; out < own; ++out, row += mMixMatrix.numin())
         {
             Float4 sum = {};
-            for (int in = 0; in < given.mNumChannels; ++in)
-                sum += mMixMatrix.at(out, in) * loadLanes<Float4>(&given.mSamples[in * LastFrame::kMostFrames]);
+            for (int in = 0; in < columns; ++in)
+                sum += row[in] * loadLanes<Float4>(&given.mSamples[in * LastFrame::kMostFrames]);
             storeLanes(&frame.mSamples[out * LastFrame::kMostFrames], sum * (mVolumePrevious * mEnvelopeVolume));
         }
         return frame;

@@ -325,7 +325,7 @@ public:
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
     // One unit's block: takes what its inputs wrote and pushes its output on, that of the head into `head`. Fails when
     // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
-    ZIRK_RESULT runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+    ZIRK_RESULT runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did it give any sound in the last block in which it ran?
     bool hasSounded() const { return mGave.mNumChannels && mGave.mTick == mJob.mTick; }
@@ -520,7 +520,7 @@ private:
     }
     bool onlyRings(uint32_t last) const;
     bool changesFormat(int channels, uint32_t tick) const;
-    void joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick);
+    ZIRK_RESULT joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick, LastFrame *listSeam);
     ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
@@ -549,7 +549,7 @@ private:
                         DSPBufferHandle *output, ZIRK_RESULT *processed);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
-    ZIRK_RESULT push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+    ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
     void meterInput(uint32_t frames, int meters, BlockLevels *input);

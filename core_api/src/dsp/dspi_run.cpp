@@ -129,7 +129,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     return head->mGave.mTick == last ? mSeam.add(*mSystem, head->mGave, last, -1) : ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::runJob(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                          DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
@@ -337,13 +337,19 @@ ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t leng
     return ZIRK_OK;
 }
 
-// What it gave is cut, and what it gives now joins, as it begins.
-void DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick)
+// What it gave is cut, and what it gives now joins, as it begins: with all that it feeds, and where it is the head, in
+// what its list gives.
+ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick, LastFrame *listSeam)
 {
+    const uint32_t last = blockBefore(tick);
+    const bool wasHeard = listSeam && mGave.mTick == last;
+    if (wasHeard)
+        ZIRK_TRY(listSeam->add(*mSystem, mGave, last));
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
             unit->leaveLastFrame(*connection, unit->blockBefore(tick));
     mGave.setBefore(output.get(), output.mNumChannels, length);
+    return wasHeard ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
@@ -690,8 +696,9 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
         dryInput.share(mOutputBuffer);
     // A host's unit that only reads says afterwards how many channels it has given.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
-    const int before =
-        isKnown && inputChannels == format.channels && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
+    const bool keepsLayout =
+        isKnown && inputChannels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
+    const int before = keepsLayout && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
     if (before) [[unlikely]] // it remembers the old channels in the first ones
         ZIRK_TRY(glide(mOutputBuffer, inputChannels, before, length));
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
@@ -793,7 +800,7 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
 }
 
 // The head's output goes to the caller too.
-ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
+ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
                        DSPBufferHandle *head)
 {
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
@@ -809,7 +816,7 @@ ZIRK_RESULT DSPI::push(const DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
     if (std::exchange(mBeginsAnew, false) || changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
-        joinInNewFormat(output, length, ownTick);
+        ZIRK_TRY(joinInNewFormat(output, length, ownTick, head ? &jobs.mSeam : nullptr));
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
     for (DSPConnectionI *connection : mOutputs)

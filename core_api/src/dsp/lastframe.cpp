@@ -10,6 +10,13 @@
 void LastFrame::gather(const float *samples, uint32_t length)
 {
     const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
+    if (mNumChannels == 2 && length >= kMostFrames) // as most that are not one
+    {
+        const Float4 first = loadLanes<Float4>(last - 6), second = loadLanes<Float4>(last - 2);
+        storeLanes<Float4>(mSamples, __builtin_shufflevector(first, second, 0, 2, 4, 6));
+        storeLanes<Float4>(mSamples + kMostFrames, __builtin_shufflevector(first, second, 1, 3, 5, 7));
+        return;
+    }
     if (frames() == 1)
     {
         std::copy_n(last, mNumChannels, mSamples);
@@ -31,12 +38,6 @@ void LastFrame::take(const float *mixed, int channels, uint32_t length)
     const LastFrame before = *this;
     set(mixed, channels, length);
     std::transform(mSamples, mSamples + before.size(), before.mSamples, mSamples, std::plus());
-}
-
-void LastFrame::scale(float gain)
-{
-    for (int i = 0; i < size(); ++i)
-        mSamples[i] *= gain;
 }
 
 ZIRK_RESULT LastFrame::add(const SystemCore &system, LastFrame other, uint32_t tick, float sign)

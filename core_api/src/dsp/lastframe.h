@@ -1,5 +1,6 @@
 // How sound ends where it is cut: it fades out from the last frames that were heard, whatever made them may go at once.
 #pragma once
+#include "runtime/lanes.h"
 #include "zirk_dsp.h"
 
 #include <algorithm>
@@ -40,7 +41,11 @@ struct LastFrame
     ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
     bool isSilent() const;   // or as good as that
     bool endsSilent() const; // in its last frame
-    void scale(float gain);
+    void scale(float gain)
+    {
+        for (int i = 0, count = size(); i < count; i += 4)
+            storeLanes(mSamples + i, loadLanes<Float4>(mSamples + i) * gain);
+    }
     ZIRK_RESULT convert(int channels, bool raw); // by the default gains
     // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
     // heard where an effect takes the rest of the sound away.
