@@ -190,18 +190,27 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         int hang = 0;       // of the game, in blocks
         bool moves = false; // the volume of the playlist that it is in
         float delay = 0;    // of its start, in ms: it begins only behind its place
+        bool rings = false; // behind the end of its own timeline
     } const cases[] = {{.what = "in a return", .sends = true},
                        {.what = "late", .hang = 40},
                        {.what = "in a playlist", .moves = true},
-                       {.what = "begun in a hang", .hang = 40, .delay = 100}};
-    for (const auto &[what, sends, hang, moves, delay] : cases)
+                       {.what = "begun in a hang", .hang = 40, .delay = 100},
+                       {.what = "in a release", .rings = true}};
+    for (const auto &[what, sends, hang, moves, delay, rings] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
         EventItem drone{.number = 200}, scene{.number = 100};
         if (sends)
             drone.effects = {bank.send(bank.returnBus("bus:/Hall", {}), 0)};
-        drone.instruments = {bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, {.loopCount = -1})};
+        InstrumentItem item{.loopCount = -1, .number = bank.next()};
+        if (rings)
+            item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 500, 0)}}};
+        const uint32_t tone = bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, item);
+        if (rings)
+            drone.timeLocked = {{tone, 0, 20000}};
+        else
+            drone.instruments = {tone};
         bank.add(drone);
         uint32_t place = bank.nested(200, scene, {.isEntry = moves});
         if (moves)

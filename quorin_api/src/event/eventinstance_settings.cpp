@@ -175,10 +175,10 @@ ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
     return ZIRK_OK;
 }
 
-// Does it come to its own end before that clock of the group around it?
+// Does it come to its own end before that clock of the group around it? What may still ring behind it is not over.
 bool EventInstance::isOverBy(ClockTime parentClock)
 {
-    if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK)
+    if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
         return false;
     const EndTime end = getEndTime();
     return end.state == EndTime::Known && double(end.clock) <= clockAt(parentClock);
