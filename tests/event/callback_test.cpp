@@ -244,17 +244,21 @@ TEST(Callback, MaySeekInTheTimelineThatCallsIt)
     event.markers = {{50, 480, "from"}, {52, 9600, "back"}};
     event.transitions = {{51, 52, 960, 4800, ::bytes(0u), 0, 0, 0, 100, {.length = 4800, .leadIn = 2400}}};
     bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    Reaction seek{ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED,
-                  [](auto *each) { EXPECT_EQ(each->setTimelinePosition(1100), ZIRK_OK); }};
-    seek.listenTo(instance);
-    EXPECT_EQ(instance->start(), ZIRK_OK);
-    runtime.renderBlocks(8);
-    EXPECT_TRUE(seek.isDone);
-    for (const float sample : runtime.renderBlocks(16).left())
-        ASSERT_NEAR(sample, 0.5f * std::sqrt(0.5f), 1e-4f);
+    for (const ZIRK_QUORIN_EVENT_CALLBACK_TYPE type :
+         {ZIRK_QUORIN_EVENT_CALLBACK_STARTING, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED})
+    {
+        EventRuntime runtime;
+        EXPECT_EQ(runtime.load(bank)->loadSampleData(), ZIRK_OK);
+        EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        Reaction seek{type, [](auto *each) { EXPECT_EQ(each->setTimelinePosition(1100), ZIRK_OK); }};
+        seek.listenTo(instance);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(8);
+        EXPECT_TRUE(seek.isDone);
+        for (const float sample : runtime.renderBlocks(16).left())
+            ASSERT_NEAR(sample, 0.5f * std::sqrt(0.5f), 1e-4f) << type;
+    }
 }
 
 // It hears of the event first, and may refuse it.

@@ -78,22 +78,23 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
     }
 }
 
-// An arpeggio with a random pitch, or drums that begin high and fall: what moves the pitch of an event leaves the notes
-// in their places, the first time and when they are played again.
+// An arpeggio with a random pitch, drums that begin high and fall, or a car that races by: what moves the pitch of an
+// event leaves the notes in their places, the first time and when they are played again.
 TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
 {
     constexpr uint32_t kOnTheSample = 1, kPitch = 1;
-    constexpr float kCurve = -1;
-    for (const float attack : {kCurve, 0.0f, 50.0f}) // ms, of an envelope
+    const std::string envelope = "an envelope", attack = "its attack", curve = "a curve", speed = "its speed";
+    for (const std::string &mover : {envelope, attack, curve, speed})
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
             EventItem note{.number = 100, .schedulingMode = kOnTheSample};
+            note.dopplerScale = mover == speed ? 100 : 0;
             PropertyItem pitch{.index = kPitch};
-            if (attack != kCurve)
-                pitch.modulators = {
-                    bank.envelope(note.masterTrack(), kPitch, 0, semitones, semitones, attack, 0, 0, 0, semitones)};
-            else
+            if (mover == envelope || mover == attack)
+                pitch.modulators = {bank.envelope(note.masterTrack(), kPitch, 0, semitones, semitones,
+                                                  mover == attack ? 50 : 0, 0, 0, 0, semitones)};
+            else if (mover == curve)
                 pitch.curves =
                     note.curves = {bank.curve(note.masterTrack(), kPitch, {{0, semitones}, {48000, semitones}}, true)};
             note.trackProperties = {pitch};
@@ -102,12 +103,16 @@ TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
             EventRuntime runtime;
             runtime.load(bank);
             Quorin::EventInstance *instance = runtime.create(100);
+            constexpr float kSpeedOfSound = 340;
+            const float away = kSpeedOfSound * (std::exp2(-semitones / 12) - 1);
+            const ZIRK_3D_ATTRIBUTES place = {{1, 0, 0}, {away, 0, 0}, {0, 0, 1}, {0, 1, 0}};
+            EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
             for (const bool isFirst : {true, false})
             {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples out = runtime.renderBlocks(8).left();
                 const auto begin = std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; });
-                EXPECT_EQ(begin - out.begin(), 2 * 512) << attack << ", " << semitones << ", " << isFirst;
+                EXPECT_EQ(begin - out.begin(), 2 * 512) << mover << ", " << semitones << ", " << isFirst;
                 EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
                 runtime.renderBlocks(4);
             }
@@ -159,9 +164,9 @@ TEST(Starts, OfInnerEventsCoolDownByTheMusic)
 // The sounds of two other banks load first, one in each update. Meanwhile the game goes on.
 TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
 {
-    constexpr uint32_t kPower = 91;
+    constexpr uint32_t kPower = 91, kOnTheSample = 1, kDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
-    const char *const changes[] = {"the listener", "the event", "a parameter"};
+    const char *const changes[] = {"the listener", "the event", "the pitch", "a parameter"};
     for (const char *change : changes)
     {
         EventBank banks[3];
@@ -169,15 +174,15 @@ TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
         {
             banks[i].bankID = i + 1;
             banks[i].section(std::to_string(i));
-            EventItem event{.number = 100 * (i + 1)};
+            EventItem event{.number = 100 * (i + 1), .schedulingMode = kOnTheSample};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
             const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // a tenth in a second
             event.trackProperties = {{.index = 0, .curves = {curve}}};
             event.parameters = {
                 banks[i].parameter({.name = "Power", .properties = {{2, {}, {slowly}}}, .number = kPower}, {curve})};
             event.effects = {banks[i].panner()};
-            event.instruments = {
-                banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1})};
+            event.triggered = {
+                {banks[i].instrument(banks[i].waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 480000}};
             banks[i].add(event);
         }
         EventRuntime runtime;
@@ -192,6 +197,8 @@ TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
                 EXPECT_EQ(runtime->setListenerAttributes(0, isHeard ? &here : &far), ZIRK_OK);
             else if (what == "the event")
                 EXPECT_EQ(instance->set3DAttributes(isHeard ? &here : &far), ZIRK_OK);
+            else if (what == "the pitch")
+                EXPECT_EQ(instance->setPitch(isHeard ? 1 : 2), ZIRK_OK);
             else
                 EXPECT_EQ(instance->setParameterByName("Power", isHeard), ZIRK_OK);
         };
@@ -204,7 +211,8 @@ TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
         EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STARTING) << change;
         const Samples heard = runtime.renderBlocks(10).left();
         EXPECT_GT(heard.back(), 0.2f) << change;
-        EXPECT_NEAR(heard.front(), heard.back(), 1e-3f) << change;
+        EXPECT_EQ(heard[kDelay - 1], 0) << change;
+        EXPECT_NEAR(heard[kDelay], heard.back(), 1e-3f) << change;
     }
 }
 

@@ -231,8 +231,8 @@ ZIRK_RESULT EventInstance::prepareToStart()
     setState(State::PreparingToStart);
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
-    ZIRK_TRY(resetProperty(PropertyIndex::MinimumDistance));
-    ZIRK_TRY(resetProperty(PropertyIndex::MaximumDistance));
+    ZIRK_TRY(
+        resetProperties({PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
@@ -241,9 +241,6 @@ ZIRK_RESULT EventInstance::prepareToStart()
         ZIRK_TRY(layout->refreshControllers());
     refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
     ZIRK_TRY(mModulators.start(clock(), true));
-    ZIRK_TRY(mTimeline.start(clock()));
-    mModulators.postpone(mTimeline.startClock());
-    ZIRK_TRY(resetProperty(PropertyIndex::DopplerScale));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -318,6 +315,8 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 {
     if (isWaitingForSampleData())
         return ZIRK_OK;
+    ZIRK_TRY(mTimeline.start(clock())); // where the host has put it by now, and at this pitch
+    mModulators.postpone(mTimeline.startClock());
     setState(State::Playing);
     for (ParameterInstance *parameter : mParameters) // until now it took what it was given at once
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));

@@ -56,9 +56,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     const ClockTime now = mStage.clock();
     if (!mStage.isTimelineActive())
     {
-        mCursor = mBase.position = position; // it may have been started, and wait for its sounds
-        if (!mSections.isEmpty())
-            mSections.last().position = position;
+        mCursor = position;
         showPosition();
         return ZIRK_OK;
     }
