@@ -245,24 +245,31 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
 }
 
 // Nothing of it sounds when its end at the halt is planned.
-TEST(Timeline, AKeyOffBeforeAHaltKeepsAnInnerEventThatRests)
+TEST(Timeline, AKeyOffBeforeAHaltKeepsWhatRests)
 {
-    EventBank bank;
-    EventItem innermost{.number = 300}, inner{.number = 200}, event{.number = 100};
-    innermost.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 4800)), innermost), 36000, 4800}};
-    bank.add(innermost);
-    inner.triggered = {{bank.nested(300, inner), 0, 4800}};
-    bank.add(inner);
-    event.timeLocked = {{bank.nested(200, event), 0, 60000}};
-    event.sustainPoints = {24000};
-    bank.add(event);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *instance = start(runtime);
-    runtime.renderBlocks(42);
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-    const int begin = 36000 - 42 * kBlock;
-    EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 4800}}));
+    for (const bool isPlaylist : {false, true}) // else an inner event
+    {
+        EventBank bank;
+        EventItem innermost{.number = 300}, inner{.number = 200}, event{.number = 100};
+        const uint32_t sound = bank.waveform(constant(0.25f, 4800));
+        innermost.timeLocked = {{bank.instrument(sound, innermost), 36000, 4800}};
+        bank.add(innermost);
+        inner.triggered = {{bank.nested(300, inner), 0, 4800}};
+        bank.add(inner);
+        const uint32_t pause = bank.silence(750, event, {.isEntry = true}),
+                       entry = bank.instrument(sound, event, {.isEntry = true});
+        event.timeLocked = {
+            {isPlaylist ? bank.multi({pause, entry}, event, 0, {.loopCount = 1}) : bank.nested(200, event), 0, 60000}};
+        event.sustainPoints = {24000};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(42);
+        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+        const int begin = 36000 - 42 * kBlock;
+        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
+    }
 }
 
 // An instance that plays again and again, as a weapon does: what came too late for one burst does not end the next.

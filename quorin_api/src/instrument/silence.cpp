@@ -48,3 +48,13 @@ ZIRK_RESULT SilenceInstrumentInstance::setStopTime(ClockTime clock, bool immedia
     mIsCut |= immediate;
     return ZIRK_OK;
 }
+
+bool SilenceInstrumentInstance::forgetStop(ClockTime clock)
+{
+    if (mStop <= clock)
+        return false;
+    mStop = 0;
+    mIsCut = mModel.mFlags & InstrumentModel::Cut;
+    mState = State::Playing;
+    return true;
+}
