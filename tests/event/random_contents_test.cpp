@@ -130,7 +130,10 @@ public:
             const double halt = found == mScore.halts.end() ? kNever : *found;
             const double reach = std::min({jump ? jump->from : kNever, halt, mScore.length + 1});
             const double comes = mTime + reach - mPosition;
-            if (reach == halt)
+            const bool leadsToHalt =
+                jump && reach == jump->from &&
+                std::find(mScore.halts.begin(), mScore.halts.end(), jump->to) != mScore.halts.end();
+            if (reach == halt || leadsToHalt)
                 for (const Call &call : mCalls)
                     if (!call.isSeek && call.called - 100 < comes && comes < call.time + 100)
                         whyUnsure = "let go on as it halts";
