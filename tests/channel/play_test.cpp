@@ -355,6 +355,33 @@ TEST(Play, AUnitMayHearTheGroupInWhichItPlays)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+// Its graph is mixed apart, in blocks that are numbered by all that was played before it.
+TEST(Play, AUnitSoundsTheSameInTheGroupThatItStandsInHoweverManyWerePlayed)
+{
+    constexpr float kLevel = 0.125f;
+    for (int played = 0; played < 6; ++played)
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::DSP *unit = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+        for (int i = 0; i < played; ++i)
+        {
+            EXPECT_EQ(engine->playDSP(unit, nullptr, false, &channel), ZIRK_OK);
+            EXPECT_EQ(channel->stop(), ZIRK_OK);
+        }
+        engine->playSound(engine.sound(mono(constant(kLevel, 20 * kBlock))), group, false, nullptr);
+        EXPECT_EQ(engine->playDSP(unit, group, false, &channel), ZIRK_OK);
+        EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+        EXPECT_NEAR(engine.renderBlocks(4).left().back(), kLevel * std::sqrt(0.5f), 1e-4f) << played;
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
+}
+
 // --- Callbacks may call the engine.
 
 struct Chain

@@ -73,9 +73,10 @@ static ZIRK_RESULT convert(DSPBufferHandle &buffer, SystemCore *system, int chan
 }
 
 // What was written two or more blocks ago never reached its unit. One block is right: a send to a unit that ran before.
+// What another graph has written, whose numbers may be higher, is not for this one either.
 static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 {
-    if (!buffer.isEmpty() && int32_t(tick - buffer.mTick) >= 2)
+    if (!buffer.isEmpty() && tick - buffer.mTick >= 2)
         buffer.release();
 }
 
