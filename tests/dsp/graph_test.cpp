@@ -242,18 +242,25 @@ TEST(Graph, FitsASidechainToTheInputWhicheverRunsFirst)
         std::copy_n(state->sidechaindata, length * channels, out);
         return ZIRK_OK;
     };
-    for (const bool keyFirst : {false, true})
-    {
-        GraphRig rig(kBlock);
-        DSPI *unit = rig.unit(&description);
-        DSPI *music = rig.source(both(constant(0.1f, kBlock))), *voice = rig.source(mono(constant(1.0f, kBlock)));
-        if (!keyFirst)
-            unit->addInput(music);
-        unit->addInput(voice, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
-        if (keyFirst)
-            unit->addInput(music);
-        EXPECT_EQ(rig.render(unit).right(), constant(0.7071f, kBlock)) << keyFirst;
-    }
+    for (const bool isPlaced : {false, true}) // by a matrix, on the right
+        for (const bool keyFirst : {false, true})
+        {
+            GraphRig rig(kBlock);
+            DSPI *unit = rig.unit(&description);
+            const Samples beat = constant(0.1f, kBlock);
+            DSPI *music = rig.source(isPlaced ? mono(beat) : both(beat)),
+                 *voice = rig.source(mono(constant(1, kBlock)));
+            DSPConnectionI *key = nullptr;
+            if (!keyFirst)
+                unit->addInput(music);
+            unit->addInput(voice, &key, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
+            if (keyFirst)
+                unit->addInput(music);
+            float matrix[] = {0, 0, 1, 0};
+            EXPECT_EQ(isPlaced ? key->setMixMatrix(matrix, 2, 2, 0) : ZIRK_OK, ZIRK_OK);
+            constexpr float kHalf = 0.7071f;
+            EXPECT_NEAR(rig.render(unit).right().back(), isPlaced ? kHalf * kHalf : kHalf, 1e-5f) << keyFirst;
+        }
 }
 
 TEST(Graph, PlaysAGeneratorThatDoesNotNameItsChannels)

@@ -861,7 +861,9 @@ ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speak
             const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
             const Format own = {connection->outChannels(output.mNumChannels),
                                 connection->hasMatrix() ? ZIRK_SPEAKERMODE_DEFAULT : output.mSpeakerMode};
-            const Format format = unit->inputFormat(inputs, speakermode, own);
+            // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
+            const bool isOwn = sidechain && connection->hasMatrix() && !unit->givenFormat().channels;
+            const Format format = isOwn ? own : unit->inputFormat(inputs, speakermode, own);
             if (connection->isUnity() &&
                 sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
             {
