@@ -173,3 +173,23 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
         ASSERT_LT(difference(heard(true), heard(false)), 1e-4f) << "seed " << seed << ": " << story;
     }
 }
+
+// It starts anew, and stands still: what was heard of it fades out once.
+TEST(NeedlessCalls, OfUnitsLeaveTheFadeOfAnEventAsItIs)
+{
+    for (unsigned place = 0; place < 3; ++place)
+    {
+        Host host;
+        Instance &event = *host.events[0];
+        ZIRK::ChannelGroup *group = nullptr;
+        EXPECT_EQ(event.start(), ZIRK_OK);
+        host.runtime.renderBlocks(4);
+        EXPECT_EQ(event.getChannelGroup(&group), ZIRK_OK);
+        host.addUnit(group, place);
+        const float last = host.runtime.renderBlocks(6).left().back();
+        EXPECT_GT(last, 0.1f);
+        EXPECT_EQ(event.start(), ZIRK_OK);
+        EXPECT_EQ(event.setPitch(0), ZIRK_OK);
+        EXPECT_NEAR(host.runtime.renderBlocks(1).left().front(), last, 0.01f) << place;
+    }
+}

@@ -169,14 +169,24 @@ ZIRK_RESULT DSPI::resetInternal()
     if (!mIsEntered) // else it has not said anything yet, and the sound that plays still comes into it
     {
         // Nothing goes on, nor what the others behind it in its chain made of it.
+        DSPI *end = this;
         for (DSPI *unit = this; unit;)
         {
+            end = unit;
             unit->forgetSound();
             DSPI *next = nullptr;
             for (const DSPConnectionI *output : unit->mOutputs)
                 if (output->isInChain())
                     next = output->mOutputUnit;
             unit = next;
+        }
+        // Who heard the chain has faded it out when they were parted: nothing in there does so once more.
+        for (DSPI *unit = nextInTree(end) ? nullptr : end; unit;
+             unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit))
+        {
+            unit->forgetSound();
+            for (DSPConnectionI *input : unit->mJob.mInputs)
+                input->forgetSound();
         }
         mHasRun = false;
     }
