@@ -52,7 +52,7 @@ ZIRK_RESULT DSPBufferPool::grow()
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPBufferPool::alloc(DSPBuffer **buffer)
+[[gnu::hot]] ZIRK_RESULT DSPBufferPool::alloc(DSPBuffer **buffer)
 {
     if (!mFree)
         ZIRK_TRY(grow());
@@ -81,7 +81,7 @@ ZIRK_RESULT DSPBufferPool::reserveWidest(uint64_t samples)
     return ZIRK_OK;
 }
 
-void DSPBufferPool::free(DSPBuffer *buffer)
+[[gnu::hot]] void DSPBufferPool::free(DSPBuffer *buffer)
 {
     if (buffer->mOwner)
         return buffer->mOwner->freeAligned(buffer);

@@ -60,7 +60,7 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
     return ZIRK_OK;
 }
 
-ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order)
+[[gnu::hot]] ZIRK_RESULT remapChannelOrder(float *buffer, int frames, int channels, uint32_t order)
 {
     const auto forEachFrame = [=](auto remap)
     {

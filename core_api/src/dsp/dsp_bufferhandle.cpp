@@ -4,7 +4,8 @@
 
 #include <algorithm>
 
-ZIRK_RESULT DSPBufferHandle::alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear)
+[[gnu::hot]] ZIRK_RESULT DSPBufferHandle::alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode,
+                                                bool clear)
 {
     release();
     const uint64_t samples = uint64_t(channels) * system->mDSPBlockSize;
@@ -25,7 +26,7 @@ void DSPBufferHandle::giveBack()
     mSystem->mDSPBufferPool.free(mData);
 }
 
-void DSPBufferHandle::share(const DSPBufferHandle &other)
+[[gnu::hot]] void DSPBufferHandle::share(const DSPBufferHandle &other)
 {
     if (other.mData)
         ++other.mData->mRefCount;
@@ -34,7 +35,7 @@ void DSPBufferHandle::share(const DSPBufferHandle &other)
     copyFormat(other);
 }
 
-ZIRK_RESULT DSPBufferHandle::unshare()
+[[gnu::hot]] ZIRK_RESULT DSPBufferHandle::unshare()
 {
     if (!mData || mData->mRefCount == 1)
         return ZIRK_OK;

@@ -184,7 +184,7 @@ void DSPConnectionI::snapToTarget()
     mVolumePrevious = mVolume;
 }
 
-void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
+[[gnu::hot]] void DSPConnectionI::beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence)
 {
     const bool wasHeard = ((mMixTick + 1 == tick || goesOn(unit)) && !isAfterSilence) || mFromSilence;
     if (!wasHeard)
@@ -399,8 +399,8 @@ void DSPConnectionI::unlink()
 
 // --- Mixing.
 
-ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels,
-                                uint32_t length, bool overwrite)
+[[gnu::hot]] ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool raw, int outchannels,
+                                             int inchannels, uint32_t length, bool overwrite)
 {
     ZIRK_CHECK(inbuffer != outbuffer);
     if (mUnheard && inbuffer) [[unlikely]]
@@ -454,8 +454,8 @@ ZIRK_RESULT DSPConnectionI::mix(float *outbuffer, const float *inbuffer, bool ra
     return ZIRK_OK;
 }
 
-void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels,
-                               int inchannels) const
+[[gnu::hot]] void DSPConnectionI::fillGains(float *gains, const MixMatrix &matrix, float level, bool raw,
+                                            int outchannels, int inchannels) const
 {
     std::fill_n(gains, outchannels * kKernelStride, 0.0f);
     if (!matrix.mData)
@@ -508,7 +508,7 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
         gains[i] += (target[i] - gains[i]) * done;
 }
 
-LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
+[[gnu::hot]] LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
 {
     const int own = outChannels(given.mNumChannels);
     LastFrame frame;
@@ -555,7 +555,7 @@ static bool isDiagonal(const float *kernelMatrix, int channels)
     return true;
 }
 
-int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const
+[[gnu::hot]] int DSPConnectionI::chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const
 {
     if (outchannels == 1)
         return inchannels == 1 ? kMixMonoToMono : kMixAnyToAny;

@@ -366,7 +366,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // stereo hears the front pair as it is
 }
 
-ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
+[[gnu::hot]] ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
     if (length)
         updateFadeState();

@@ -72,7 +72,7 @@ struct DSPWaveTable::Track
     }
 };
 
-DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
+[[gnu::hot]] DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
 {
     const bool backwards = mDirection;
     const int64_t length = std::min<uint32_t>(mSound->mLength, INT32_MAX); // a stream's may be unknown
@@ -109,7 +109,8 @@ DSPWaveTable::Track DSPWaveTable::track(int64_t position, int64_t hold) const
 }
 
 // Plays up to the end of the track, or of the part of it that can be read in one go.
-uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step, const Track &track) const
+[[gnu::hot]] uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step,
+                                         const Track &track) const
 {
     const bool backwards = mDirection;
     const uint64_t signedStep = backwards ? -step : step;
@@ -176,7 +177,7 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
 }
 
 // How many frames of output the ring of a stream lasts. When it is not half full, the stream thread is held up.
-uint64_t DSPWaveTable::framesInRing(uint64_t step) const
+[[gnu::hot]] uint64_t DSPWaveTable::framesInRing(uint64_t step) const
 {
     const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
     ZIRK_REQUIRE(filledTo != UINT64_MAX, UINT64_MAX);
@@ -210,7 +211,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
         }
 }
 
-ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
+[[gnu::hot]] ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 {
     ZIRK_REQUIRE(mSound, ZIRK_ERR_BAD_ARGUMENT);
     mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
@@ -238,7 +239,7 @@ ZIRK_RESULT DSPWaveTable::perform(float *out, uint32_t frames)
 }
 
 // Moves on by so many frames, and returns how many are left when the sound ends before. Without `out` in silence.
-uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
+[[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
 {
     int64_t position = *place;
     uint32_t turns = 0;
@@ -294,8 +295,9 @@ ZIRK_RESULT DSPWaveTable::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPWaveTable::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
-                                  ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+[[gnu::hot]] ZIRK_RESULT DSPWaveTable::process(ZIRK_DSP_STATE *state, unsigned int length,
+                                               const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out, bool,
+                                               ZIRK_DSP_PROCESS_OPERATION operation)
 {
     DSPWaveTable &unit = *static_cast<DSPWaveTable *>(DSPI::from(state));
     return operation == ZIRK_DSP_PROCESS_QUERY ? unit.query(length, out) : unit.perform(out->buffers[0], length);

@@ -35,7 +35,7 @@ DSPI *nextInChain(const DSPI *unit)
     return connection ? connection->mInputUnit : nullptr;
 }
 
-const DSPI *nextInTree(const DSPI *unit)
+[[gnu::hot]] const DSPI *nextInTree(const DSPI *unit)
 {
     for (const DSPConnectionI *output : unit->mOutputs)
         if (output->isBranch() && output->isStandard())

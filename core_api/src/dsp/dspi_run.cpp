@@ -1,6 +1,9 @@
 // One block of the graph. Each unit finds in its buffer what its inputs wrote, turns that into its output, and mixes
 // the output into the buffers of the units that it feeds. Where a signal passes unchanged, only a reference to the
 // buffer moves on. What ends or moves between two blocks does not click: see "Why a sound does not click" below.
+//
+// What runs for each voice is marked as hot, here and in what it calls. So it lies side by side in the library, and
+// does not push itself out of the instruction cache in each block.
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -80,8 +83,8 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
         buffer.release();
 }
 
-ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels, uint32_t tick,
-                       DSPBufferHandle *output, bool *ended)
+[[gnu::hot]] ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
+                                    uint32_t tick, DSPBufferHandle *output, bool *ended)
 {
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
@@ -130,8 +133,8 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     return head->mGave.mTick == last ? mSeam.add(*mSystem, head->mGave, last, -1) : ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
-                         DSPBufferHandle *head, ZIRK_RESULT *processed)
+[[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                                      DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
     const bool breaksOff = (mJob.goesOn() && (!mHasRun || comesLate())) || // the first by a reset
@@ -168,7 +171,7 @@ void DSPI::releaseBuffers()
     mForOthers.mOutput.release();
 }
 
-ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
+[[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
@@ -256,7 +259,7 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 }
 
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
-bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
+[[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
     return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
@@ -290,7 +293,7 @@ static bool worksByChannel(const DSPRegistration &unit)
 }
 
 // In other channels than in its last block.
-bool DSPI::changesFormat(int channels, uint32_t tick) const
+[[gnu::hot]] bool DSPI::changesFormat(int channels, uint32_t tick) const
 {
     return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
            !isGenerator() && !movesByItself(mDescription.mType);
@@ -462,7 +465,7 @@ void DSPI::settleLevels()
 }
 
 // The levels of a block of so many frames.
-DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
+[[gnu::hot]] DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
 {
     const WetDry to = levelsToReach();
     const LevelRamp ramp = {mWetDryCurrent, to, mWetDryRamp ? mWetDryRamp : kRampSamples};
@@ -540,7 +543,7 @@ DSPI::Format DSPI::givenFormat() const
 }
 
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
-DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
+[[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
     if (const Format given = givenFormat(); given.channels)
         return given;
@@ -588,7 +591,8 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
 }
 
 // Asks the unit what it will do: process, pass its input on, or be silent.
-ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output)
+[[gnu::hot]] ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed,
+                                           Format *output)
 {
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     if (input == Format{} && (!isGenerator() || description->read || mDescription.mType == DSP_TYPE_RESAMPLER))
@@ -610,7 +614,7 @@ ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bo
 }
 
 // The side chain gets as many channels as the input has.
-ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
+[[gnu::hot]] ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
 {
     if (mJob.is(DSP_READS_SIDECHAIN))
     {
@@ -625,8 +629,8 @@ ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
 }
 
 // Has the unit make so many frames of a format out of its input. Of silence there is no output, unless it is needed.
-ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
-                          DSPBufferHandle *output, ZIRK_RESULT *processed)
+[[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
+                                       DSPBufferHandle *output, ZIRK_RESULT *processed)
 {
     // One that reads writes as many channels as it gets, and those may be from before the host changed its format. That
     // of a host writes as many as it likes: how many, it says afterwards.
@@ -673,7 +677,7 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     return connection.mix(output->get(), input.get(), raw, output->mNumChannels, input.mNumChannels, frames, false);
 }
 
-ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
+[[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
     // A generator makes nothing outside its window.
     const bool generator = isGenerator();
@@ -743,7 +747,7 @@ ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RE
 }
 
 // A unit that does not process still has its levels.
-ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
+[[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
     mIsEntered = false; // it is in the midst of the sound from now on
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
@@ -764,7 +768,7 @@ ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 
 // Levels that the unit left to this step work while its input is added to what others have mixed already. Where that
 // can't be, the input gets them in a buffer of its own, and the usual way goes on.
-ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
+[[gnu::hot]] ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
 {
     DSPConnectionI *connection = mOutputs.first();
     const int inchannels = mOutputBuffer.mNumChannels;
@@ -801,8 +805,8 @@ ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t 
 }
 
 // The head's output goes to the caller too.
-ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
-                       DSPBufferHandle *head)
+[[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
+                                    DSPBufferHandle *head)
 {
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
         ZIRK_TRY(pushThrough(*levels, length, ownTick, head != nullptr));

@@ -162,7 +162,8 @@ void scaleFrames(const float *in, float *out, uint32_t frames, const float *gain
     }
 }
 
-void mixDiagonal(const float *in, float *out, uint32_t frames, const float *matrix, int, int channels, bool overwrite)
+[[gnu::hot]] void mixDiagonal(const float *in, float *out, uint32_t frames, const float *matrix, int, int channels,
+                              bool overwrite)
 {
     float gains[ZIRK_MAX_CHANNEL_WIDTH];
     bool unity = true;
@@ -255,8 +256,8 @@ void mixAny(const float *in, float *out, uint32_t frames, const float *matrix, i
 
 // The same code for wider vectors.
 template <MixKernel kKernel>
-ZIRK_WIDE void wide(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels, int outChannels,
-                    bool overwrite)
+[[gnu::hot]] ZIRK_WIDE void wide(const float *in, float *out, uint32_t frames, const float *matrix, int inChannels,
+                                 int outChannels, bool overwrite)
 {
     kKernel(in, out, frames, matrix, inChannels, outChannels, overwrite);
 }

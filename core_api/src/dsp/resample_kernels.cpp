@@ -211,8 +211,8 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
 }
 
 template <class Format>
-ZIRK_WIDE void walkMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position, uint64_t step,
-                                  int)
+[[gnu::hot]] ZIRK_WIDE void walkMonoLinearWide(float *out, uint32_t frames, const void *source, uint64_t *position,
+                                               uint64_t step, int)
 {
     const bool inARow = frames && step <= uint64_t(kOneFrame);
     const uint32_t made = inARow ? walkMonoInARow<Format>(out, frames, source, position, step) : 0;
@@ -291,8 +291,8 @@ template <class Format, class Method> Walk chooseWalk(int channels)
 }
 
 template <class Method>
-void resample(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format, uint64_t *position,
-              uint64_t step, int channels)
+[[gnu::hot]] void resample(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format,
+                           uint64_t *position, uint64_t step, int channels)
 {
     withSampleFormat(format, [&]<class Format>()
                      { chooseWalk<Format, Method>(channels)(out, frames, source, position, step, channels); });
@@ -318,7 +318,7 @@ template <class Method> constexpr Resampling resampling()
     return {resample<Method>, Method::kBefore, Method::kAfter};
 }
 
-Resampling chooseResampling(int method, uint64_t position, uint64_t step)
+[[gnu::hot]] Resampling chooseResampling(int method, uint64_t position, uint64_t step)
 {
     if (step == uint64_t(kOneFrame) && !uint32_t(position))
         return {convertFrames, 0, 0};
