@@ -113,8 +113,14 @@ TEST(NeedlessCalls, AreNotHeard)
             const Call *const call = kind < 2   ? &kDeeds[random() % std::size(kDeeds)]
                                      : kind < 6 ? &kNeedless[random() % std::size(kNeedless)]
                                                 : nullptr;
+            // In one block with a needless move its fade would meet that one's, and be another.
+            const bool movesFilter = call == std::end(kDeeds) - 1;
+            if (movesFilter)
+                steps.push_back({nullptr, 1});
             steps.push_back({call, call ? a : a % 3 + 1});
-            story += (call ? call->name : "blocks") + std::string(" ") + std::to_string(steps.back().a) + ", ";
+            if (movesFilter)
+                steps.push_back({nullptr, 1});
+            story += (call ? call->name : "blocks") + std::string(" ") + std::to_string(call ? a : a % 3 + 1) + ", ";
         }
         const auto heard = [&](bool doesAll)
         {
