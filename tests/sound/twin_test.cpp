@@ -41,7 +41,7 @@ struct Twin
     {
         channel->stop();
         played->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); // else a stream keeps what its channel had
-        loopStart = loopStart < loopEnd ? loopStart : 0; // a loop of one frame is refused
+        loopStart = loopStart < loopEnd ? loopStart : 0;                 // a loop of one frame is refused
         played->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
         played->setLoopCount(int(loopStart % 4) - 1);
         return engine->playSound(played, nullptr, paused, &channel);
