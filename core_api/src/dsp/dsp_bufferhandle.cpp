@@ -1,6 +1,7 @@
 #include "dsp/dsp_bufferhandle.h"
 
 #include "core/systemcore.h"
+#include "dsp/dsp_connectioni.h"
 
 #include <algorithm>
 
@@ -43,5 +44,17 @@ void DSPBufferHandle::giveBack()
     ZIRK_TRY(copy.alloc(mSystem, mTick, mNumChannels, mSpeakerMode, false));
     std::copy_n(get(), uint64_t(mNumChannels) * mSystem->mDSPBlockSize, copy.get());
     take(copy);
+    return ZIRK_OK;
+}
+
+ZIRK_RESULT DSPBufferHandle::convert(int channels, ZIRK_SPEAKERMODE mode, uint32_t length)
+{
+    if (mNumChannels == channels)
+        return ZIRK_OK;
+    DSPBufferHandle converted;
+    ZIRK_TRY(converted.alloc(mSystem, mTick, channels, ZIRK_SPEAKERMODE_DEFAULT, false));
+    const bool raw = mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(DSPConnectionI(mSystem).mix(converted.get(), get(), raw, channels, mNumChannels, length, true));
+    take(converted);
     return ZIRK_OK;
 }

@@ -44,6 +44,8 @@ public:
     float *get() const { return mData ? mData->mBuffer : nullptr; }
     // Makes the buffer this handle's own, so that it may be written: others that refer to it keep their samples.
     ZIRK_RESULT unshare();
+    // Brings so many frames to another number of channels, by the default gains.
+    ZIRK_RESULT convert(int channels, ZIRK_SPEAKERMODE mode, uint32_t length);
 
     int mNumChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;

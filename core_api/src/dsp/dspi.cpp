@@ -1,5 +1,5 @@
-// The life of a unit and what a host sets on it. The graph is in dspi_graph.cpp, its execution in dspi_run.cpp, the
-// parameters in dspi_parameter.cpp.
+// The life of a unit and what a host sets on it. The graph is in dspi_graph.cpp, its execution in dspi_run.cpp, what
+// keeps it from clicking in dspi_seams.cpp, the parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
 #include "core/position.h"

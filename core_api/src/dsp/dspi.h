@@ -503,7 +503,7 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // The seam: see dspi_run.cpp.
+    // The seam: see dspi_seams.cpp.
     bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);

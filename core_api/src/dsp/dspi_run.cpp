@@ -1,6 +1,6 @@
 // One block of the graph. Each unit finds in its buffer what its inputs wrote, turns that into its output, and mixes
 // the output into the buffers of the units that it feeds. Where a signal passes unchanged, only a reference to the
-// buffer moves on. What ends or moves between two blocks does not click: see "Why a sound does not click" below.
+// buffer moves on. What ends or moves between two blocks does not click: see dspi_seams.cpp.
 //
 // What runs for each voice is marked as hot, here and in what it calls. So it lies side by side in the library, and
 // does not push itself out of the instruction cache in each block.
@@ -60,19 +60,10 @@ struct DSPI::LevelRamp
     uint32_t frames; // until `to` is reached, which may be in a later block
 };
 
-// Brings a buffer to another number of channels, by the default gains.
-static ZIRK_RESULT convert(DSPBufferHandle &buffer, SystemCore *system, int channels, ZIRK_SPEAKERMODE mode,
-                           uint32_t length)
+// Does a unit make the same of a channel, whatever others there are? Reverbs mix them, and units of hosts may.
+static bool worksByChannel(const DSPRegistration &unit)
 {
-    if (buffer.mNumChannels == channels)
-        return ZIRK_OK;
-    DSPBufferHandle converted;
-    ZIRK_TRY(converted.alloc(system, buffer.mTick, channels, ZIRK_SPEAKERMODE_DEFAULT, false));
-    const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mode == ZIRK_SPEAKERMODE_RAW;
-    ZIRK_TRY(
-        DSPConnectionI(system).mix(converted.get(), buffer.get(), raw, channels, buffer.mNumChannels, length, true));
-    buffer.take(converted);
-    return ZIRK_OK;
+    return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
 
 // What was written two or more blocks ago never reached its unit. One block is right: a send to a unit that ran before.
@@ -115,7 +106,7 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 
     if (output->isEmpty())
         ZIRK_TRY(output->alloc(jobs.mSystem, tick, channels, speakermode, true));
-    ZIRK_TRY(convert(*output, jobs.mSystem, channels, speakermode, length));
+    ZIRK_TRY(output->convert(channels, speakermode, length));
     if (jobs.mSeam.mNumChannels && jobs.mSeam.mTick + 1 == tick && !jobs.mSeam.isSilent()) [[unlikely]]
         ZIRK_TRY(jobs.mSeam.fadeInto(*output, length));
     jobs.mSeam.mNumChannels = 0;
@@ -209,215 +200,6 @@ void DSPI::releaseBuffers()
     meterOutput(length, meters, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
-}
-
-// --- Why a sound does not click.
-//
-// A sound that goes on from block to block is smooth by itself, and changes of a level are ramps. What is left are the
-// places where one unit hears something else than in its last block: a connection comes or goes, a chain gets or loses
-// a unit, a group is held. So each unit knows the last frame that it gave, and each connection in which block and at
-// which gains that was heard. Then the step that the input of a unit would make is its seam:
-//
-//     seam = last frames of the inputs that are cut - last frames of the inputs that join
-//
-// It swings on and fades out over 64 samples. An input joins when it has sounded in the last block, but not here. So
-// what begins now keeps its attack, and where both frames are the same, as in a move between two equal groups, no
-// sample changes.
-//
-// What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
-// itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
-// reverb gave when it works in other channels from now on, and what it gives there joins: other units glide there.
-//
-// "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
-// between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
-
-// Cuts an input: what this unit heard last through it fades out.
-void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
-{
-    if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mUnheard || !inGraph())
-        return;
-    connection.forgetSound();
-    const LastFrame &given = connection.mInputUnit->mGave;
-    if (mHasRun || given.mTick != LastFrame::kLongAgo) // else both were reset: whoever heard them has faded them out
-        addToSeam(connection.heard(given, connection.mMixedOutputs), last);
-}
-
-// Before the unit runs, all that has changed since its last block is in there.
-ZIRK_RESULT DSPI::addToSeam(const LastFrame &frame, uint32_t last, float sign)
-{
-    if (!std::exchange(mHasSeam, true))
-        mSeam.mNumChannels = 0;
-    return mSeam.add(*mSystem, frame, last, sign);
-}
-
-ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
-{
-    if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // long ago, or the sound goes on as it was
-        return ZIRK_OK;
-    ZIRK_TRY(makeRoom(mSeam.mNumChannels, length, tick));
-    return mSeam.fadeInto(mOutputBuffer, length);
-}
-
-// The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
-[[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
-{
-    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
-}
-
-// Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
-// it goes on with.
-bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
-{
-    return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
-}
-
-// What joins is heard from where it was: without this frame it would begin with a step.
-ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
-{
-    return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
-}
-
-// Faders and delays move to other channels by themselves, and who sends passes on what it gets.
-static bool movesByItself(int type)
-{
-    constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
-                              ZIRK_DSP_TYPE_FLANGE, ZIRK_DSP_TYPE_SEND, ZIRK_DSP_TYPE_TRANSCEIVER};
-    return std::find(std::begin(kTypes), std::end(kTypes), type) != std::end(kTypes);
-}
-
-// Does a unit make the same of a channel, whatever others there are? Reverbs mix them, and units of hosts may.
-static bool worksByChannel(const DSPRegistration &unit)
-{
-    return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
-}
-
-// In other channels than in its last block.
-[[gnu::hot]] bool DSPI::changesFormat(int channels, uint32_t tick) const
-{
-    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
-           !isGenerator() && !movesByItself(mDescription.mType);
-}
-
-static bool isBehindFader(const DSPI *unit)
-{
-    while (unit && !unit->isOwnersFader())
-        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
-    return unit;
-}
-
-// Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is. What is
-// one signal there is the front pair here, or behind a fader all channels alike where they end in one again.
-ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
-{
-    float gains[kKernelSize] = {};
-    const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-    if (const int many = std::max(from, to); std::min(from, to) == 1 && !raw)
-    {
-        const bool endInOne = isBehindFader(this) && busChannels() == 1;
-        float shares[kKernelSize] = {};
-        ZIRK_TRY(buildDefaultMixMatrix(shares, false, 1, endInOne ? many : 2, 1));
-        for (int channel = 0; channel < many; ++channel)
-            gains[to == 1 ? channel : channel * kKernelStride] = shares[channel];
-    }
-    else
-        ZIRK_TRY(buildDefaultMixMatrix(gains, raw, to, from, 1));
-    ZIRK_TRY(buffer.unshare());
-    const int channels = buffer.mNumChannels;
-    const uint32_t ramp = std::min(length, kRampSamples);
-    float *samples = buffer.get();
-    for (uint32_t left = ramp; left > 0; --left, samples += channels)
-    {
-        float frame[ZIRK_MAX_CHANNEL_WIDTH];
-        std::copy_n(samples, channels, frame);
-        for (int out = 0; out < channels; ++out)
-        {
-            float before = 0;
-            for (int in = 0; in < channels; ++in)
-                before += gains[out * kKernelStride + in] * frame[in];
-            samples[out] += (before - frame[out]) * float(left) / float(ramp);
-        }
-    }
-    return ZIRK_OK;
-}
-
-// What it gave is cut, and what it gives now joins, as it begins: with all that it feeds, and where it is the head, in
-// what its list gives.
-ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick, LastFrame *listSeam)
-{
-    const uint32_t last = blockBefore(tick);
-    const bool wasHeard = listSeam && mGave.mTick == last;
-    if (wasHeard)
-        ZIRK_TRY(listSeam->add(*mSystem, mGave, last));
-    for (DSPConnectionI *connection : mOutputs)
-        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
-            unit->leaveLastFrame(*connection, unit->blockBefore(tick));
-    mGave.setBefore(output.get(), output.mNumChannels, length);
-    return wasHeard ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
-}
-
-// It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
-// heard before, and whoever led that.
-ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
-{
-    const DSPI *lead = connection.mInputUnit;
-    while (lead && !lead->mJob.mLeads)
-        lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
-    return takeOff(connection, lead ? *lead : *connection.mInputUnit, tick);
-}
-
-// Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
-bool DSPI::onlyRings(uint32_t last) const
-{
-    const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.endsSilent(); };
-    const DSPI *unit = this;
-    while (unit && isHeard(unit))
-        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
-    return unit && unit != this;
-}
-
-// Inputs that do not run in this block, though nobody has cut them. Those that are held, or are only sent here, fade
-// out; those that are paused, or whose time is over, stop on their sample.
-ZIRK_RESULT DSPI::followMissingInputs(uint32_t tick)
-{
-    mJob.mMayMissInput = false;
-    for (DSPConnectionI *input : mJob.mInputs)
-    {
-        const DSPI &source = *input->mInputUnit;
-        if (source.mJob.mTick == tick)
-            continue;
-        const bool stands = source.mJob.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
-        if (stands || input->mFlags & CONNECTION_SEND || source.onlyRings(blockBefore(tick)))
-            leaveLastFrame(*input, blockBefore(tick));
-        else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.joins(*input, tick))
-            ZIRK_TRY(takeOffStopped(*input, tick));
-    }
-    return ZIRK_OK;
-}
-
-// A return gives in the first block after a standstill what had been sent before it, perhaps by sounds that are gone.
-// That is for the effects in its chain alone: they go on with it. Who hears the chain waits for the next block.
-bool DSPI::comesLate() const
-{
-    const DSPI *unit = this;
-    while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
-        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
-    return unit;
-}
-
-// What fades out may be alone, or wider than what goes on: then this has room for its sides once, as it would further
-// on.
-ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
-{
-    if (mOutputBuffer.isEmpty())
-    {
-        const Format format = inputFormat(mNumInputs - mNumSidechainInputs, ZIRK_SPEAKERMODE_DEFAULT, {channels});
-        return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
-    }
-    const Format further = busFormat();
-    return mOutputBuffer.mNumChannels < std::min(channels, further.channels) && !givenFormat().channels
-               ? convert(mOutputBuffer, mSystem, further.channels, further.mode, length)
-               : ZIRK_OK;
 }
 
 // --- What of a unit is heard: bypass, wet and dry.
@@ -621,7 +403,7 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
         const ZIRK_SPEAKERMODE mode = speakerMode().load(std::memory_order_relaxed);
         if (mSidechainBuffer.isEmpty())
             ZIRK_TRY(mSidechainBuffer.alloc(mSystem, tick, channels, mode, true));
-        ZIRK_TRY(convert(mSidechainBuffer, mSystem, channels, mode, length));
+        ZIRK_TRY(mSidechainBuffer.convert(channels, mode, length));
     }
     mState.sidechaindata = mSidechainBuffer.get();
     mState.sidechainchannels = mSidechainBuffer.mNumChannels;
