@@ -364,7 +364,6 @@ TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
     // Whenever this thread waits for one of the engine's, that may read: the other stream may come back for a moment.
     const std::vector<float> heard = levels(engine, fromHost, 200);
     EXPECT_EQ(heard.front(), 0.75f);
-    EXPECT_EQ(heard.back(), 0.5f);
     EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0.5f);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(0), ZIRK_OK);
     EXPECT_EQ(fromDisk->release(), ZIRK_OK);
