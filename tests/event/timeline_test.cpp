@@ -205,7 +205,18 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock); // from the point on, behind what was planned
 }
 
-// The halt is planned by then, with the end of all that plays.
+// Of an event that halts at 24000. The halt is planned by then, with the end of all that plays.
+static constexpr int kBeforeTheHalt = 42; // blocks
+static Samples heardBehindAKeyOff(const EventBank &bank, int blocks)
+{
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    runtime.renderBlocks(kBeforeTheHalt);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    return runtime.renderBlocks(blocks).left();
+}
+
 TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
 {
     constexpr int kLength = 60000;
@@ -234,12 +245,7 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
         event.timeLocked = {{instrument, 0, kLength}};
         event.sustainPoints = {24000};
         bank.add(event);
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(42);
-        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-        for (const float sample : runtime.renderBlocks(70).left())
+        for (const float sample : heardBehindAKeyOff(bank, 70))
             ASSERT_NEAR(sample, 0.25f * kSide, 0.03f) << kind;
     }
 }
@@ -262,13 +268,8 @@ TEST(Timeline, AKeyOffBeforeAHaltKeepsWhatRests)
             {isPlaylist ? bank.multi({pause, entry}, event, 0, {.loopCount = 1}) : bank.nested(200, event), 0, 60000}};
         event.sustainPoints = {24000};
         bank.add(event);
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::EventInstance *instance = start(runtime);
-        runtime.renderBlocks(42);
-        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
-        const int begin = 36000 - 42 * kBlock;
-        EXPECT_EQ(spansIn(runtime.renderBlocks(60).left()), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
+        const int begin = 36000 - kBeforeTheHalt * kBlock;
+        EXPECT_EQ(spansIn(heardBehindAKeyOff(bank, 60)), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
     }
 }
 
