@@ -118,8 +118,13 @@ public:
         return link(element, current);
     }
 
-    // Nothing happens to an element that is in no list.
-    static void unlink(T *element) { static_cast<Node *>(element)->unlinkNode(); }
+    // Nothing happens to an element that is in no list. Was it in one?
+    static bool unlink(T *element)
+    {
+        const bool wasLinked = isLinked(element);
+        static_cast<Node *>(element)->unlinkNode();
+        return wasLinked;
+    }
     static bool isLinked(const T *element) { return static_cast<const Node *>(element)->isLinked(); }
     void clear()
     {

@@ -535,14 +535,8 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
     }
     float gains[kKernelSize];
     fillGainsInForce(gains, mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW, frame.mNumChannels, given.mNumChannels);
-    for (int out = 0; out < frame.mNumChannels; ++out)
-        for (int back = 0; back < frame.frames(); ++back)
-        {
-            float sum = 0;
-            for (int in = 0; in < given.mNumChannels; ++in)
-                sum += gains[out * kKernelStride + in] * given.at(in, back);
-            frame.at(out, back) = sum * mEnvelopeVolume;
-        }
+    frame.mix(given, gains, frame.mNumChannels);
+    frame.scale(mEnvelopeVolume);
     return frame;
 }
 

@@ -164,3 +164,5 @@ private:
 const DSPI *nextInTree(const DSPI *unit);
 // The next unit of a chain, towards its sources; null at its end.
 DSPI *nextInChain(const DSPI *unit);
+// The same, but from a group's chain never into those that feed it.
+DSPI *nextInOwnChain(const DSPI *unit);

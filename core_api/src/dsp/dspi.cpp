@@ -181,8 +181,7 @@ ZIRK_RESULT DSPI::resetInternal()
             unit = next;
         }
         // Who heard the chain has faded it out when they were parted: nothing in there does so once more.
-        for (DSPI *unit = nextInTree(end) ? nullptr : end; unit;
-             unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit))
+        for (DSPI *unit = nextInTree(end) ? nullptr : end; unit; unit = nextInOwnChain(unit))
         {
             unit->forgetSound();
             for (DSPConnectionI *input : unit->mJob.mInputs)

@@ -35,6 +35,11 @@ DSPI *nextInChain(const DSPI *unit)
     return connection ? connection->mInputUnit : nullptr;
 }
 
+DSPI *nextInOwnChain(const DSPI *unit)
+{
+    return unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+}
+
 [[gnu::hot]] const DSPI *nextInTree(const DSPI *unit)
 {
     for (const DSPConnectionI *output : unit->mOutputs)

@@ -88,7 +88,7 @@ static bool movesByItself(int type)
 static bool isBehindFader(const DSPI *unit)
 {
     while (unit && !unit->isOwnersFader())
-        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+        unit = nextInOwnChain(unit);
     return unit;
 }
 
@@ -148,7 +148,7 @@ ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick
 {
     const DSPI *lead = connection.mInputUnit;
     while (lead && !lead->mJob.mLeads)
-        lead = lead->mJob.is(DSP_BUS) ? nullptr : nextInChain(lead);
+        lead = nextInOwnChain(lead);
     return takeOff(connection, lead ? *lead : *connection.mInputUnit, tick);
 }
 
@@ -158,7 +158,7 @@ bool DSPI::onlyRings(uint32_t last) const
     const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.endsSilent(); };
     const DSPI *unit = this;
     while (unit && isHeard(unit))
-        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+        unit = nextInOwnChain(unit);
     return unit && unit != this;
 }
 
@@ -187,7 +187,7 @@ bool DSPI::comesLate() const
 {
     const DSPI *unit = this;
     while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
-        unit = unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
+        unit = nextInOwnChain(unit);
     return unit;
 }
 

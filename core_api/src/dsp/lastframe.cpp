@@ -72,20 +72,25 @@ bool LastFrame::endsSilent() const
     return true;
 }
 
-ZIRK_RESULT LastFrame::convert(int channels, bool raw)
+void LastFrame::mix(const LastFrame &from, const float *gains, int channels)
 {
-    const LastFrame before = *this;
-    float gains[kKernelSize] = {};
-    ZIRK_TRY(buildDefaultMixMatrix(gains, raw, channels, before.mNumChannels, 1));
     mNumChannels = channels;
     for (int channel = 0; channel < channels; ++channel)
         for (int back = 0; back < frames(); ++back)
         {
             float sum = 0;
-            for (int in = 0; in < before.mNumChannels; ++in)
-                sum += gains[channel * kKernelStride + in] * before.at(in, back);
+            for (int in = 0; in < from.mNumChannels; ++in)
+                sum += gains[channel * kKernelStride + in] * from.at(in, back);
             at(channel, back) = sum;
         }
+}
+
+ZIRK_RESULT LastFrame::convert(int channels, bool raw)
+{
+    const LastFrame before = *this;
+    float gains[kKernelSize] = {};
+    ZIRK_TRY(buildDefaultMixMatrix(gains, raw, channels, before.mNumChannels, 1));
+    mix(before, gains, channels);
     return ZIRK_OK;
 }
 

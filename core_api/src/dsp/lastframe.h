@@ -46,7 +46,8 @@ struct LastFrame
         for (int i = 0, count = size(); i < count; i += 4)
             storeLanes(mSamples + i, loadLanes<Float4>(mSamples + i) * gain);
     }
-    ZIRK_RESULT convert(int channels, bool raw); // by the default gains
+    void mix(const LastFrame &from, const float *gains, int channels); // those of a kernel
+    ZIRK_RESULT convert(int channels, bool raw);                       // by the default gains
     // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
     // heard where an effect takes the rest of the sound away.
     void fadeOut(float *samples, uint32_t length) const;

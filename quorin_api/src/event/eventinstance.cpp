@@ -226,8 +226,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
     setState(State::PreparingToStart);
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
-    ZIRK_TRY(
-        resetProperties({PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
+    ZIRK_TRY(reset3DProperties());
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());
     mStartClock = clock();
@@ -320,8 +319,7 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
         ZIRK_TRY(layout->updateControllers());
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->start(true));
-    ZIRK_TRY(
-        resetProperties({PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
+    ZIRK_TRY(reset3DProperties());
 
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline && trigger->hasConditions)

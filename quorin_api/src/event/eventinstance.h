@@ -323,6 +323,7 @@ private:
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
+    ZIRK_RESULT reset3DProperties();
     bool hasMoved();
     ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
     bool isShiftedAbove() const;

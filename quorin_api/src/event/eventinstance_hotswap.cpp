@@ -44,8 +44,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     if (before)
     {
         removeOldTracks();
-        result.note(resetProperties(
-            {PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance}));
+        result.note(reset3DProperties());
     }
     mState3D.hasChanged = true; // for effects that are new
     markAudibilityDirty();

@@ -341,6 +341,12 @@ ZIRK_RESULT EventInstance::tellPlace(std::span<EffectInstance *const> effects) c
     return ZIRK_OK;
 }
 
+ZIRK_RESULT EventInstance::reset3DProperties()
+{
+    return resetProperties(
+        {PropertyIndex::DopplerScale, PropertyIndex::MinimumDistance, PropertyIndex::MaximumDistance});
+}
+
 ZIRK_RESULT EventInstance::update3DAttributes()
 {
     const ZIRK_3D_ATTRIBUTES &place = mState3D.attributes;

@@ -71,12 +71,7 @@ public:
         mLateStarts.pushBack(&event);
     }
     static bool isToStart(const EventInstance &event) { return LateStarts::isLinked(&event); }
-    static bool forgetStart(EventInstance &event) // false: it was not to start
-    {
-        const bool isWaiting = isToStart(event);
-        LateStarts::unlink(&event);
-        return isWaiting;
-    }
+    static bool forgetStart(EventInstance &event) { return LateStarts::unlink(&event); } // false: it was not to start
 
     // Seeks and key-offs of what plays, once the host's calls are done.
     void moveLater(EventInstance &event)
@@ -84,12 +79,7 @@ public:
         if (!LateMoves::isLinked(&event))
             mLateMoves.pushBack(&event);
     }
-    static bool forgetMove(EventInstance &event) // false: it was not to move
-    {
-        const bool isWaiting = LateMoves::isLinked(&event);
-        LateMoves::unlink(&event);
-        return isWaiting;
-    }
+    static bool forgetMove(EventInstance &event) { return LateMoves::unlink(&event); } // false: it was not to move
 
     // After a live update everything that plays follows its models.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);

@@ -161,6 +161,9 @@ private:
     Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // the same place if it leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
+    // For a place that the timeline enters there.
+    Scheduler schedulerFor(const TriggerRecord &place, Ticks at, const TimelineAnchor &anchor,
+                           const TickWindow &window) const;
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                     const DynamicArray<TriggerRecord> &instruments, bool timeLocked, bool spanning,
                                     TimelineSlot slot);

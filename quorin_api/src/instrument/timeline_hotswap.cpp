@@ -122,12 +122,7 @@ ZIRK_RESULT TimelineInstance::hotswapInstruments(const DynamicArray<TriggerRecor
 
 ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks at, bool timeLocked)
 {
-    Scheduler scheduler(mStage);
-    scheduler.mStart = at;
-    scheduler.mEnd = place.end();
-    scheduler.mAnchor = latestRecord();
-    scheduler.mWindow = plannedWindow();
-    scheduler.mPlaceStart = scheduler.mAnchor.signedClockAt(place.start, mCore.mRate);
+    const Scheduler scheduler = schedulerFor(place, at, latestRecord(), plannedWindow());
     ZIRK_TRY(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, kMainSlot));
     if (!scheduler.mWindow.contains(place.end()))
         return ZIRK_OK;

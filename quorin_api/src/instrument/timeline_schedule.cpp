@@ -343,6 +343,18 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
 
 // --- Instruments.
 
+Scheduler TimelineInstance::schedulerFor(const TriggerRecord &place, Ticks at, const TimelineAnchor &anchor,
+                                         const TickWindow &window) const
+{
+    Scheduler scheduler(mStage);
+    scheduler.mStart = at;
+    scheduler.mEnd = place.end();
+    scheduler.mPlaceStart = anchor.signedClockAt(place.start, mCore.mRate);
+    scheduler.mAnchor = anchor;
+    scheduler.mWindow = window;
+    return scheduler;
+}
+
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                   const DynamicArray<TriggerRecord> &instruments, bool timeLocked,
                                                   bool spanning, TimelineSlot slot)
@@ -354,12 +366,7 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
         const bool begins = window.contains(place.start);
         if (begins || (spanning && place.start <= window.start && window.start < end))
         {
-            Scheduler scheduler(mStage);
-            scheduler.mStart = begins ? place.start : window.start;
-            scheduler.mEnd = end;
-            scheduler.mAnchor = anchor;
-            scheduler.mWindow = window;
-            scheduler.mPlaceStart = anchor.signedClockAt(place.start, mCore.mRate);
+            const Scheduler scheduler = schedulerFor(place, begins ? place.start : window.start, anchor, window);
             first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, slot));
         }
         if (window.contains(end))
