@@ -56,9 +56,10 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         ++mPlay;
         mDriven = &channel->mOwnVoice;
-        mFinished = false;
+        mFinished = mIsLetGo = false;
         mFrame = 0;
         mSoundLoop = here().loop;
+        mIsWhole = whole;
         restartRing(stream, 0, stream.startPosition());
         if (whole)
             ring.mFilledTo = UINT64_MAX;
@@ -71,12 +72,6 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mDriven->mMode = whole ? uint32_t(mMode) : (mMode & ~kLoopModes) | ZIRK_LOOP_NORMAL;
         mDriven->mLoopPoints = whole ? LoopPoints(mLoopPoints) : LoopPoints{0, ring.mLength};
         mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
-    }
-    for (SoundI *played = sound; played; played = played->mSubSoundParent)
-    {
-        played->clearFlags(SOUND_THREAD_FINISHED | SOUND_IN_RING);
-        if (whole)
-            played->setFlags(SOUND_IN_RING);
     }
     ZIRK_TRY(mDriven->alloc(&ring));
     set(kVoiceVirtual, mDriven->has(kVoiceVirtual));
@@ -206,8 +201,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (!wanted && has(kVoiceVirtual))
     {
         set(kVoiceVirtual, false);
-        if (!stream.hasFlag(SOUND_IN_RING) && stream.hasFlag(SOUND_RING_MOVED) && !has(kVoiceHoldPause) &&
-            !hasWhatFollows(stream))
+        if (!mIsWhole && stream.hasFlag(SOUND_RING_MOVED) && !has(kVoiceHoldPause) && !hasWhatFollows(stream))
         {
             set(kVoiceRefill);
             if (refillsInBackground(stream))
@@ -273,9 +267,8 @@ ZIRK_RESULT ChannelStream::setMode(unsigned int mode)
         ZIRK_TRY(stream.setMode(mode));
         mSoundLoop.isOn = here().loop.isOn;
     }
-    const bool whole = stream.hasFlag(SOUND_IN_RING);
-    ZIRK_TRY(mDriven->setMode(whole ? mode : mode & ~kLoopModes));
-    return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !whole ? decodeAgain(stream) : ZIRK_OK;
+    ZIRK_TRY(mDriven->setMode(mIsWhole ? mode : mode & ~kLoopModes));
+    return (old ^ stream.mMode) & ZIRK_LOOP_NORMAL && !mIsWhole ? decodeAgain(stream) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
@@ -288,7 +281,7 @@ ZIRK_RESULT ChannelStream::setLoopPoints(LoopPoints points)
         ZIRK_TRY(ChannelReal::setLoopPoints(points));
         stream.mLoopPoints = mSoundLoop.points = points;
     }
-    if (stream.hasFlag(SOUND_IN_RING))
+    if (mIsWhole)
         return mDriven->setLoopPoints(points);
     return mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
 }
@@ -306,15 +299,14 @@ ZIRK_RESULT ChannelStream::setLoopCount(int count)
         mSoundLoop.count = count;
         ZIRK_TRY(ChannelReal::setLoopCount(count));
     }
-    if (stream.hasFlag(SOUND_IN_RING))
+    if (mIsWhole)
         return mDriven->setLoopCount(count);
     return changed && mMode & ZIRK_LOOP_NORMAL ? decodeAgain(stream) : ZIRK_OK;
 }
 
 int ChannelStream::getLoopCount() const
 {
-    const bool whole = mDriven && stream()->hasFlag(SOUND_IN_RING);
-    return whole ? mDriven->getLoopCount() : ChannelReal::getLoopCount();
+    return mDriven && mIsWhole ? mDriven->getLoopCount() : ChannelReal::getLoopCount();
 }
 
 // --- Position.
@@ -380,11 +372,10 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    const bool whole = stream.hasFlag(SOUND_IN_RING);
-    const uint32_t first = whole ? 0 : stream.startPosition();
+    const uint32_t first = mIsWhole ? 0 : stream.startPosition();
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
     const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // where the ring begins now
-    if (unplayed && !whole && position == first && !stream.hasNewLoop())
+    if (unplayed && !mIsWhole && position == first && !stream.hasNewLoop())
     {
         restartRing(stream, turn, position); // whatever loops and ends it holds already
         *moved = true;
@@ -392,12 +383,12 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     }
     const bool fresh = unplayed && (isAhead(stream, frameOf(mPosition)) || !stream.canSeek());
     const uint32_t ringLength = stream.mRing->mLength;
-    *moved = position >= first && position - first < (whole ? ringLength : fresh ? ringLength / 2 : 0);
+    *moved = position >= first && position - first < (mIsWhole ? ringLength : fresh ? ringLength / 2 : 0);
     if (!*moved)
         return ZIRK_OK;
     const uint32_t skipped = position - first;
     ZIRK_TRY(mDriven->setPosition(positionOf(skipped)));
-    if (!whole)
+    if (!mIsWhole)
         restartRing(stream, turn, first);
     mPlace = turn + skipped;
     mPosition = positionOf(position);
@@ -441,7 +432,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     if (!mDriven || !mSound || !has(kVoicePlaying) || has(kVoiceHoldPause))
         return ZIRK_OK;
     const Stream &stream = *this->stream();
-    if (stream.hasFlag(SOUND_IN_RING))
+    if (mIsWhole)
         return mDriven->getPosition(position);
     uint64_t place = 0;
     ZIRK_TRY(measure(stream, &place));
@@ -677,7 +668,7 @@ ZIRK_RESULT ChannelStream::followVoice()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     Stream &stream = *this->stream();
-    if (!has(kVoicePlaying) || has(kVoiceHoldPause) || stream.hasFlag(SOUND_IN_RING))
+    if (!has(kVoicePlaying) || has(kVoiceHoldPause) || mIsWhole)
         return ZIRK_OK;
     ZIRK_TRY(followPosition(stream));
     return isOver(stream) ? finish() : ZIRK_OK;
@@ -767,8 +758,7 @@ bool ChannelStream::hasShortRing() const
 {
     const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // it may be stopped just now
     const Stream *const stream = this->stream();
-    return stream && !stream->hasFlag(SOUND_IN_RING) &&
-           stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
+    return stream && !mIsWhole && stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
 }
 
 bool ChannelStream::isHeldUpBySeek() const
@@ -792,7 +782,7 @@ ZIRK_RESULT ChannelStream::updateStream()
     ZIRK_TRY(mDriven->isPlaying(&playing));
     if (!playing)
         return finish();
-    if (stream.hasFlag(SOUND_IN_RING))
+    if (mIsWhole)
     {
         uint64_t position = 0;
         ZIRK_TRY(mDriven->getPosition(&position));

@@ -89,6 +89,7 @@ private:
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish();
 
+    bool mIsWhole = false;    // the ring has all of the stream, and plays like a sample; changes under the API lock too
     Loop mSoundLoop;          // as the sound had it when last seen
     uint32_t mPlay = 0;       // which play this is: the stream thread may come back to another
     uint64_t mPlace = 0;      // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream

@@ -43,5 +43,6 @@ public:
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
     std::atomic<bool> mFinished = true; // nothing is left to refill
+    std::atomic<bool> mIsLetGo = true;  // and no thread is at it any more
     OwnedCrit mUpdating;                // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

@@ -425,9 +425,10 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
         }
         if (result() == ZIRK_ERR_MEDIA_EJECTED) // it is back
             setResult(ZIRK_OK);
-        if (!hasFlag(SOUND_THREAD_FINISHED) || (file && file->has(File::BUSY)))
+        const StreamVoice *const voice = streamVoice();
+        if ((voice && !voice->mIsLetGo) || (file && file->has(File::BUSY)))
             return ZIRK_OPENSTATE_PLAYING;
-        if (streamVoice() && streamVoice()->isRefillPending())
+        if (voice && voice->isRefillPending())
             return ZIRK_OPENSTATE_SWITCHING;
     }
     const bool justStopped = isRunning(mSystem) && mSystem->mUpdateCount - mLastPlayed <= 1;

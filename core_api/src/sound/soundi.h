@@ -23,8 +23,6 @@ enum SoundFlag : uint32_t
     SOUND_ENDED = 0x8,            // a stream that has no more data
     SOUND_RING_MOVED = 0x10,      // the ring no longer starts with the stream's beginning
     SOUND_RELEASED = 0x20,        // nobody waits for it any more
-    SOUND_THREAD_FINISHED = 0x40, // the stream thread has let go of it, or has never had it
-    SOUND_IN_RING = 0x80,         // the whole stream fits into its ring
     SOUND_HAS_SYNCPOINTS = 0x100, // or had some
     SOUND_FREED = 0x200           // its release is on the way, and may be calling the host
 };

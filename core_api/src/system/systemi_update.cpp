@@ -348,14 +348,11 @@ void SystemI::markFinishedStreams()
 {
     for (SoundI *sound : mStreamSoundList)
     {
-        const StreamVoice *voice = static_cast<Stream *>(sound)->mVoice;
-        if (!voice || !voice->mFinished || sound->hasFlag(SOUND_THREAD_FINISHED))
+        StreamVoice *const voice = static_cast<Stream *>(sound)->mVoice;
+        if (!voice || !voice->mFinished || voice->mIsLetGo)
             continue;
         StreamCrit update(this, voice->mUpdating.get(), false);
-        if (!update.tryEnter())
-            continue;
-        sound->setFlags(SOUND_THREAD_FINISHED);
-        if (sound->mNumSubSounds && sound->mSubSound[0]) // one object for all
-            sound->mSubSound[0]->setFlags(SOUND_THREAD_FINISHED);
+        if (update.tryEnter())
+            voice->mIsLetGo = true;
     }
 }
