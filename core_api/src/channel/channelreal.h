@@ -17,13 +17,11 @@ enum VoiceFlag : uint32_t
     kVoicePlaying = 0x20,
     kVoiceStopped = 0x40,
     kVoiceGoingVirtual = 0x80, // fading out before it gives its source away
-    kVoiceHoldPause = 0x100,   // stream: a seek runs in the background, the driven voice stays paused
     kVoiceInternal = 0x200,    // belongs to a music sound's own channels
     kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
     kVoiceVirtual = 0x800,     // plays on without sound
     kVoiceRefill = 0x1000,     // stream: needs fresh data before it may be heard again
     kVoiceMissed = 0x2000,     // stream: its file had nothing; seeks to where it would have been
-    kVoiceWaits = 0x4000,      // stream: is there after a seek in the background, and goes on with its layers
     kVoiceWentBack = 0x8000    // stream: the seek failed, and it passed no sync point on the way back
 };
 

@@ -111,6 +111,7 @@ ZIRK_RESULT ChannelStream::stop()
         mDriven->mSound = nullptr;
         mDriven->mChannel = nullptr;
         mDriven = nullptr;
+        mHold = Hold::None;
         ZIRK_TRY(ChannelReal::stop());
     }
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
@@ -137,11 +138,11 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
         ZIRK_TRY(mDriven->fadeInIfMoved()); // also when it is heard later
-    if (has(kVoiceHoldPause))
+    if (mHold == Hold::Seek)
         return ZIRK_OK;
     if (goesOn || paused)
-        set(kVoiceWaits, goesOn && waitsForLayers());
-    return has(kVoiceWaits) ? mDriven->setUnitsActive(false) : mDriven->setPaused(paused);
+        mHold = goesOn && waitsForLayers() ? Hold::Layers : Hold::None;
+    return mHold == Hold::Layers ? mDriven->setUnitsActive(false) : mDriven->setPaused(paused);
 }
 
 // The layers of a song seek one after another. So streams that the host plays again or moves in the same frame, or lets
@@ -166,7 +167,7 @@ bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
         return false;
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (const ChannelStream *voice : mSystem->mStreamVoiceList)
-        if (voice->mDriven && voice->mFrame == mFrame && voice->has(kVoiceHoldPause) &&
+        if (voice->mDriven && voice->mFrame == mFrame && voice->mHold == Hold::Seek &&
             (orPaused || !voice->has(kVoicePaused)) && !voice->waitsForData(*voice->stream()))
             return true;
     return false;
@@ -181,9 +182,9 @@ ZIRK_RESULT ChannelStream::goOnWithLayers()
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (ChannelStream *voice : mSystem->mStreamVoiceList)
     {
-        if (!voice->has(kVoiceWaits) || !voice->mDriven || (voice != this && voice->mFrame != mFrame))
+        if (voice->mHold != Hold::Layers || !voice->mDriven || (voice != this && voice->mFrame != mFrame))
             continue;
-        voice->set(kVoiceWaits, false);
+        voice->mHold = Hold::None;
         voice->mDriven->set(kVoicePaused, voice->has(kVoicePaused));
         ZIRK_TRY(voice->mDriven->setUnitsActive(!voice->has(kVoicePaused)));
     }
@@ -201,7 +202,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     if (!wanted && has(kVoiceVirtual))
     {
         set(kVoiceVirtual, false);
-        if (!mIsWhole && stream.hasFlag(SOUND_RING_MOVED) && !has(kVoiceHoldPause) && !hasWhatFollows(stream))
+        if (!mIsWhole && stream.hasFlag(SOUND_RING_MOVED) && mHold != Hold::Seek && !hasWhatFollows(stream))
         {
             set(kVoiceRefill);
             if (refillsInBackground(stream))
@@ -352,8 +353,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
             if (has(kVoicePlaying))
                 ZIRK_TRY(followPosition(stream));
             mSoughtFrom = mPosition;
-            set(kVoiceHoldPause);
-            set(kVoiceWaits, false);
+            mHold = Hold::Seek;
             joinFrame();
             if (unit == ZIRK_TIMEUNIT_PCM)
                 mPosition = positionOf(position); // at once, for all who ask: nothing is heard on the way
@@ -429,7 +429,7 @@ ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     *position = mPosition;
-    if (!mDriven || !mSound || !has(kVoicePlaying) || has(kVoiceHoldPause))
+    if (!mDriven || !mSound || !has(kVoicePlaying) || mHold == Hold::Seek)
         return ZIRK_OK;
     const Stream &stream = *this->stream();
     if (mIsWhole)
@@ -516,7 +516,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     }
     if (stream.isMediumGone())
         set(kVoiceMissed);
-    if (!has(kVoiceHoldPause | kVoiceWaits)) // else finishSeek lets it go on
+    if (mHold == Hold::None) // else finishSeek lets it go on
         ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
@@ -535,7 +535,7 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
     }
     const ZIRK_RESULT result = seek(*stream, position, unit);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    set(kVoiceHoldPause, false);
+    mHold = Hold::None;
     if (mDriven && mSound == stream)
     {
         if (result != ZIRK_OK) // it goes on where it was
@@ -543,7 +543,7 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
             mPosition = mSoughtFrom;
             set(kVoiceWentBack);
         }
-        set(kVoiceWaits);
+        mHold = Hold::Layers;
         ZIRK_TRY(goOnWithLayers());
     }
     lock.leave();
@@ -635,7 +635,7 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
         return ZIRK_OK; // is about to happen, or never will
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        const bool seeks = has(kVoiceHoldPause), inBackground = refillsInBackground(stream);
+        const bool seeks = mHold == Hold::Seek, inBackground = refillsInBackground(stream);
         if (seeks || inBackground)
             set(kVoiceRefill);
         if (seeks)
@@ -668,7 +668,7 @@ ZIRK_RESULT ChannelStream::followVoice()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     Stream &stream = *this->stream();
-    if (!has(kVoicePlaying) || has(kVoiceHoldPause) || mIsWhole)
+    if (!has(kVoicePlaying) || mHold == Hold::Seek || mIsWhole)
         return ZIRK_OK;
     ZIRK_TRY(followPosition(stream));
     return isOver(stream) ? finish() : ZIRK_OK;
@@ -771,9 +771,9 @@ bool ChannelStream::isHeldUpBySeek() const
 ZIRK_RESULT ChannelStream::updateStream()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!mDriven || !has(kVoicePlaying) || has(kVoiceHoldPause))
+    if (!mDriven || !has(kVoicePlaying) || mHold == Hold::Seek)
         return ZIRK_OK;
-    if (has(kVoiceWaits))
+    if (mHold == Hold::Layers)
         return goOnWithLayers();
     Stream &stream = *this->stream();
     ZIRK_REQUIRE(stream.openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);

@@ -89,6 +89,15 @@ private:
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish();
 
+    // What it stands still for, beside a pause.
+    enum class Hold : uint8_t
+    {
+        None,
+        Seek,  // in the background
+        Layers // it is there, and goes on when the others of its song are
+    };
+    Hold mHold = Hold::None;
+
     bool mIsWhole = false;    // the ring has all of the stream, and plays like a sample; changes under the API lock too
     Loop mSoundLoop;          // as the sound had it when last seen
     uint32_t mPlay = 0;       // which play this is: the stream thread may come back to another
