@@ -692,7 +692,7 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
     // A 3D channel's matrix is made by its update, and that of a virtual one when it is heard again.
-    if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->has(kVoiceVirtual))
+    if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
     return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), !isInternal());
 }

@@ -20,8 +20,6 @@ enum VoiceFlag : uint32_t
     kVoiceInternal = 0x200,    // belongs to a music sound's own channels
     kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
     kVoiceVirtual = 0x800,     // plays on without sound
-    kVoiceRefill = 0x1000,     // stream: needs fresh data before it may be heard again
-    kVoiceMissed = 0x2000,     // stream: its file had nothing; seeks to where it would have been
     kVoiceWentBack = 0x8000    // stream: the seek failed, and it passed no sync point on the way back
 };
 

@@ -18,7 +18,7 @@ constexpr uint32_t kPatienceMs = 500; // with layers that seek
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
     const File *file = stream.mCodec->mFile;
-    return !stream.canSeek() || (file && file->isFromNetwork() && !has(kVoiceVirtual));
+    return !stream.canSeek() || (file && file->isFromNetwork() && mSupply != Supply::Off);
 }
 
 ChannelStream::~ChannelStream()
@@ -74,7 +74,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         mDriven->mLoopCount = whole ? int(mLoopCount) : -1;
     }
     ZIRK_TRY(mDriven->alloc(&ring));
-    set(kVoiceVirtual, mDriven->has(kVoiceVirtual));
+    mSupply = isVirtual() ? Supply::Off : Supply::Flows;
     mMinFrequency = std::max(mDriven->mMinFrequency, 100.0f); // streams don't play backwards
     mMaxFrequency = mDriven->mMaxFrequency;
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
@@ -105,13 +105,14 @@ ZIRK_RESULT ChannelStream::stop()
         if (file)
             file->goOn();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+        mHold = Hold::None;
+        mSupply = Supply::Flows;
         ZIRK_TRY(mDriven->stop());
         if (stream.mMode & ZIRK_OPENUSER)
             stream.setFlags(SOUND_RING_MOVED); // the host makes something new for each play
         mDriven->mSound = nullptr;
         mDriven->mChannel = nullptr;
         mDriven = nullptr;
-        mHold = Hold::None;
         ZIRK_TRY(ChannelReal::stop());
     }
     SystemCrit list(mSystem, CRIT_STREAM_LIST);
@@ -199,12 +200,12 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
     Stream &stream = *this->stream();
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-    if (!wanted && has(kVoiceVirtual))
+    if (!wanted && mSupply == Supply::Off)
     {
-        set(kVoiceVirtual, false);
+        mSupply = Supply::Flows;
         if (!mIsWhole && stream.hasFlag(SOUND_RING_MOVED) && mHold != Hold::Seek && !hasWhatFollows(stream))
         {
-            set(kVoiceRefill);
+            mSupply = Supply::Stale;
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
             else if (mSystem->mMixesInUpdate) // the next block is mixed before the others are refilled
@@ -216,13 +217,12 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
             }
         }
     }
-    if (has(kVoiceRefill) && !wanted)
+    if (!wanted && mSupply == Supply::Stale)
         return ZIRK_OK;
     ZIRK_TRY(mDriven->setVirtual(wanted));
-    if (wanted && mDriven->has(kVoiceVirtual))
+    if (wanted && isVirtual())
     {
-        set(kVoiceVirtual);
-        set(kVoiceRefill | kVoiceMissed, false);
+        mSupply = Supply::Off;
         stream.setFlags(SOUND_RING_MOVED);
     }
     return ZIRK_OK;
@@ -319,7 +319,8 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
     mPlace = place;
     mPosition = positionOf(position);
     stream.mRing->mFilledTo = place + stream.mRing->mLength;
-    set(kVoiceMissed, false);
+    if (mSupply == Supply::Late)
+        mSupply = Supply::Flows;
 }
 
 ZIRK_RESULT ChannelStream::setPosition(uint64_t position)
@@ -512,10 +513,10 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     else if (stream.canSeek() && !stays) // the sound goes on where it was, which its codec has left
     {
         stream.mPosition = kUnknownLength;
-        set(kVoiceRefill);
+        worsen(Supply::Stale);
     }
     if (stream.isMediumGone())
-        set(kVoiceMissed);
+        worsen(Supply::Late);
     if (mHold == Hold::None) // else finishSeek lets it go on
         ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
     return result;
@@ -547,8 +548,22 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(goOnWithLayers());
     }
     lock.leave();
-    const ZIRK_RESULT refilled = has(kVoiceRefill) ? finishRefill() : ZIRK_OK; // also when the loop has changed
+    const ZIRK_RESULT refilled = mSupply == Supply::Stale ? finishRefill() : ZIRK_OK; // also when the loop has changed
     return result == ZIRK_OK ? refilled : result;
+}
+
+// What is worse already stays so: who refills a stale ring, or is heard again, makes up for all. The callers hold
+// CRIT_STREAM_CHANNEL.
+void ChannelStream::worsen(Supply supply)
+{
+    if (supply > mSupply)
+        mSupply = supply;
+}
+
+void ChannelStream::recover()
+{
+    if (mSupply != Supply::Off)
+        mSupply = Supply::Flows;
 }
 
 // How much of what comes next does the ring hold, before any loop or end? Most loops end far behind it.
@@ -589,17 +604,16 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         next = here().insideLoop();
         if (next.frame && next.frame >= stream.mLength)
         {
-            set(kVoiceRefill); // nothing follows: the next look ends the voice
+            worsen(Supply::Stale); // nothing follows: the next look ends the voice
             return ZIRK_OK;
         }
         held = framesAhead(stream, frameOf(mPosition));
         if (held >= ringLength / 2)
         {
             stream.mLoopsLeft = mLoopCount;
-            set(kVoiceRefill | kVoiceMissed, false);
+            recover();
             return ZIRK_OK;
         }
-        set(kVoiceMissed, false);
         play = mPlay;
         stream.setFlags(SOUND_RING_MOVED); // who stops it and plays it again does not wait for this
     }
@@ -615,10 +629,10 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         return ZIRK_OK;
     learnLoopEnd(asked, next.loop.points);
     stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : held);
-    set(kVoiceRefill, false);
+    recover();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
-        set(kVoiceMissed);                // it tries again
+        worsen(Supply::Late);               // it tries again
     else if (result == ZIRK_ERR_FILE_EOF) // its length was a guess
         return finish();
     else if (result != ZIRK_OK)
@@ -629,15 +643,15 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 // The loop has changed, and the ring holds what would have followed before.
 ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
-    if (has(kVoiceVirtual))
+    if (mSupply == Supply::Off)
         stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
-    if (mFinished || has(kVoiceVirtual | kVoiceRefill) || !stream.canSeek())
+    if (mFinished || mSupply >= Supply::Stale || !stream.canSeek())
         return ZIRK_OK; // is about to happen, or never will
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool seeks = mHold == Hold::Seek, inBackground = refillsInBackground(stream);
         if (seeks || inBackground)
-            set(kVoiceRefill);
+            worsen(Supply::Stale);
         if (seeks)
             return ZIRK_OK; // who seeks reads the file without a lock, and refills the ring after that
         if (inBackground)
@@ -684,7 +698,7 @@ bool ChannelStream::isOver(const Stream &stream) const
         return mPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
     const bool ranDry = mPlace >= filledTo && !stream.mIsLengthGuessed;
-    return frameOf(mPosition) >= end && (ended || has(kVoiceVirtual | kVoiceRefill) || ranDry);
+    return frameOf(mPosition) >= end && (ended || mSupply >= Supply::Stale || ranDry);
 }
 
 // The host may change the loop of the sound too while it plays.
@@ -796,9 +810,9 @@ ZIRK_RESULT ChannelStream::updateStream()
     }
     if (isOver(stream))
         return finish();
-    if (has(kVoiceVirtual))
+    if (mSupply == Supply::Off)
         return ZIRK_OK;
-    if (has(kVoiceRefill))
+    if (mSupply == Supply::Stale)
     {
         lock.leave();
         return refillsInBackground(stream) ? ZIRK_OK : refill(stream);
@@ -833,7 +847,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         if (waitsForData(stream)) // it goes on with what comes
             filledTo = std::max<uint64_t>(filledTo, mPlace);
         // What is not far behind catches up sooner than a seek would.
-        if (has(kVoiceMissed) || mPlace > filledTo + ringLength)
+        if (mSupply == Supply::Late || mPlace > filledTo + ringLength)
         {
             lock.leave();
             return refill(stream);
@@ -855,7 +869,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
             return giveUp(stream, result);
         if (isGone && stream.canSeek())
         {
-            set(kVoiceMissed);
+            worsen(Supply::Late);
             return ZIRK_OK;
         }
         filledTo += chunk;

@@ -53,7 +53,7 @@ public:
     // On a background thread.
     ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) override;
     ZIRK_RESULT finishRefill() override;
-    bool isRefillPending() const override { return has(kVoiceRefill); }
+    bool isRefillPending() const override { return mSupply == Supply::Stale; }
     ZIRK_RESULT setMusicSpeed(SoundI &sound, float speed, double factor) override;
     void destroy() override;
 
@@ -61,6 +61,22 @@ public:
     uint32_t mLastRound = 0;            // CRIT_STREAM_LIST: of SystemI::refillStreams that has waited for it
 
 private:
+    // What it stands still for, beside a pause.
+    enum class Hold : uint8_t
+    {
+        None,
+        Seek,  // in the background
+        Layers // it is there, and goes on when the others of its song are
+    };
+    // What its ring has of what comes next, the worst last.
+    enum class Supply : uint8_t
+    {
+        Flows, // what was played is replaced, block by block
+        Late,  // the file had nothing: silence, until the stream is sought to where it would have been
+        Stale, // something else: it must be refilled before the voice may be heard again
+        Off    // it is virtual: nothing is decoded
+    };
+
     Stream *stream() const;
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinFrame();
@@ -72,6 +88,8 @@ private:
     uint32_t framesAhead(const Stream &stream, uint32_t position) const;
     bool isAhead(const Stream &stream, uint32_t position) const;
     bool hasWhatFollows(const Stream &stream);
+    void worsen(Supply supply);
+    void recover();
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);
     ZIRK_RESULT followVoice();
@@ -89,14 +107,8 @@ private:
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish();
 
-    // What it stands still for, beside a pause.
-    enum class Hold : uint8_t
-    {
-        None,
-        Seek,  // in the background
-        Layers // it is there, and goes on when the others of its song are
-    };
     Hold mHold = Hold::None;
+    Relaxed<Supply> mSupply = Supply::Flows; // changes under CRIT_STREAM_CHANNEL
 
     bool mIsWhole = false;    // the ring has all of the stream, and plays like a sample; changes under the API lock too
     Loop mSoundLoop;          // as the sound had it when last seen
