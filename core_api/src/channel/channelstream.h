@@ -61,63 +61,65 @@ public:
     uint32_t mLastRound = 0;            // CRIT_STREAM_LIST: of SystemI::refillStreams that has waited for it
 
 private:
-    // What it stands still for, beside a pause.
+    // What holds it back, beside a pause.
     enum class Hold : uint8_t
     {
         None,
         Seek,  // in the background
-        Layers // it is there, and goes on when the others of its song are
+        Layers // it is in its place, and waits for the other layers of its song
     };
-    // What its ring has of what comes next, the worst last.
+    // What its ring has, the worst last.
     enum class Supply : uint8_t
     {
-        Flows, // what was played is replaced, block by block
-        Late,  // the file had nothing: silence, until the stream is sought to where it would have been
-        Stale, // something else: it must be refilled before the voice may be heard again
-        Off    // it is virtual: nothing is decoded
+        Flows, // what comes next
+        Late,  // a gap in that: the file had nothing in time
+        Stale, // something else
+        Off    // nothing that matters: the voice is virtual
     };
 
     Stream *stream() const;
+    ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinFrame();
     bool waitsForLayers() const;
     bool isAnyLayerSeeking(bool orPaused) const;
     ZIRK_RESULT goOnWithLayers();
-    ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
-    bool refillsInBackground(const Stream &stream) const;
+
+    // channelstream_ring.cpp
+    ZIRK_RESULT measure(const Stream &stream, uint64_t *place) const;
+    StreamPlace here() const;
+    StreamPlace placeAt(const Stream &stream, uint64_t inRing) const;
+    bool waitsForData(const Stream &stream) const;
+    ZIRK_RESULT followPosition(const Stream &stream);
+    ZIRK_RESULT followVoice();
+    void restartRing(const Stream &stream, uint64_t place, uint32_t position);
+    void worsen(Supply supply);
+    void recover();
     uint32_t framesAhead(const Stream &stream, uint32_t position) const;
     bool isAhead(const Stream &stream, uint32_t position) const;
     bool hasWhatFollows(const Stream &stream);
-    void worsen(Supply supply);
-    void recover();
+    bool refillsInBackground(const Stream &stream) const;
     ZIRK_RESULT refill(Stream &stream);
     ZIRK_RESULT decodeAgain(Stream &stream);
-    ZIRK_RESULT followVoice();
+    ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
+    ZIRK_RESULT followSample(const Stream &stream, uint64_t position);
     bool followSound(const Stream &stream);
     void learnLoopEnd(LoopPoints guessed, LoopPoints learned);
-    ZIRK_RESULT measure(const Stream &stream, uint64_t *place) const;
-    StreamPlace here() const;
-    bool waitsForData(const Stream &stream) const;
-    StreamPlace placeAt(const Stream &stream, uint64_t inRing) const;
-    ZIRK_RESULT followPosition(const Stream &stream);
     bool isOver(const Stream &stream) const;
-    void restartRing(const Stream &stream, uint64_t place, uint32_t position);
-    ZIRK_RESULT followSample(const Stream &stream, uint64_t position);
-    ZIRK_RESULT replaceConsumed(Stream &stream, SystemCrit &lock);
-    ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
     ZIRK_RESULT finish();
+    ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
 
+    // Once the stream thread may see it, all that follows changes under CRIT_STREAM_CHANNEL.
     Hold mHold = Hold::None;
-    Relaxed<Supply> mSupply = Supply::Flows; // changes under CRIT_STREAM_CHANNEL
-
-    bool mIsWhole = false;    // the ring has all of the stream, and plays like a sample; changes under the API lock too
-    Loop mSoundLoop;          // as the sound had it when last seen
-    uint32_t mPlay = 0;       // which play this is: the stream thread may come back to another
-    uint64_t mPlace = 0;      // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
+    Relaxed<Supply> mSupply = Supply::Flows;
+    bool mIsWhole = false; // the ring has all of the stream, and plays like a sample; the API lock is enough to read it
+    Loop mSoundLoop;       // as the sound had it when last seen
+    uint32_t mPlay = 0;    // which play this is: the stream thread may come back to another
+    uint64_t mPlace = 0;   // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
     uint64_t mLastLook = 0;   // mPlace, when the ring was last refilled
     uint64_t mSoughtFrom = 0; // mPosition, before a seek in the background
 
-    // When the host last moved it, or let it go on while its layers seek: CRIT_STREAM_CHANNEL.
+    // When the host last moved it, or let it go on while its layers seek.
     uint32_t mFrame = 0; // by the system's updates; 0 when it has a time of its own
     uint32_t mMovedMs = 0;
 };
