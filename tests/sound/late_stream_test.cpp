@@ -1,7 +1,8 @@
 // Streams whose data is late, in a running game: they pause, and they alone.
 #include "codec/codec.h"
 #include "file/file.h"
-#include "sound/soundi.h"
+#include "sound/player.h"
+#include "sound/stream.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -440,6 +441,67 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     ASSERT_TRUE(happens(isReady));
     EXPECT_EQ(peak(engine.renderBlocks(3 * kRate / 512).left()), 0);
     EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
+// The first of two loops has its refill under way when the second one comes. Behind the second one it is louder.
+TEST(LateStream, TakesANewLoopWhileItIsRefilled)
+{
+    constexpr unsigned int kEnd = kRate;
+    Samples levels(4 * kRate, 0.25f);
+    std::fill(levels.begin() + kEnd, levels.end(), 0.5f);
+    SleepyFile file(mono(levels));
+    ZIRK::System *system = nullptr;
+    ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
+    ASSERT_EQ(system->setSoftwareFormat(kRate, ZIRK_SPEAKERMODE_MONO, 0), ZIRK_OK);
+    ASSERT_EQ(system->init(32, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *head = nullptr;
+    ASSERT_EQ(system->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    ASSERT_EQ(head->setMeteringEnabled(false, true), ZIRK_OK);
+    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(system->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
+              ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_TRUE(happens([&] { return system->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
+    const auto position = [&]
+    {
+        unsigned int now = 0;
+        EXPECT_EQ(system->update(), ZIRK_OK);
+        EXPECT_EQ(channel->getPosition(&now, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        return now;
+    };
+    const auto setLoop = [&](unsigned int end)
+    { EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK); };
+    const StreamVoice *const voice = reinterpret_cast<Stream *>(stream)->mVoice;
+    for (bool isInTime = false; !isInTime;) // else the machine is too busy
+    {
+        setLoop(4 * kRate);
+        ASSERT_TRUE(happens([&] { return position() < kEnd / 2; }));
+        unsigned int from = 0;
+        ASSERT_TRUE(happens([&] { return (from = position()) > kEnd * 3 / 4; }));
+        const uint32_t start = nowMs();
+        file.sleep(true);
+        setLoop(kEnd + kRate / 10);
+        ZIRK_OS_Time_Sleep(20);
+        setLoop(kEnd);
+        file.sleep(false);
+        ASSERT_TRUE(happens([&] { return !voice->isRefillPending(); }));
+        isInTime = from + (nowMs() - start + 20) * kRate / 1000 < kEnd;
+        float loudest = 0;
+        while (nowMs() - start < 500)
+        {
+            ZIRK_DSP_METERING_INFO heard = {};
+            position();
+            EXPECT_EQ(head->getMeteringInfo(nullptr, &heard), ZIRK_OK);
+            loudest = std::max(loudest, heard.peaklevel[0]);
+            ZIRK_OS_Time_Sleep(1);
+        }
+        EXPECT_TRUE(loudest < 0.3f || !isInTime) << loudest;
+    }
+    EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
 // The layers of a song, each the opposite of the other: what is heard of them is what they are apart.

@@ -188,12 +188,14 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     const uint32_t ringLength = stream.mRing->mLength;
     const uint32_t ahead = ringLength - Sample::kPaddingFrames; // what interpolation looks back at stays
     StreamPlace next;
+    Loop asked;
     uint32_t play, held;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         if (!mDriven || mSound != &stream)
             return ZIRK_OK;
         ZIRK_TRY(followPosition(stream));
+        asked = here().loop;
         next = here().insideLoop();
         if (next.frame && next.frame >= stream.mLength)
         {
@@ -210,7 +212,6 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         play = mPlay;
         stream.setFlags(SOUND_RING_MOVED); // who stops it and plays it again does not wait for this
     }
-    const LoopPoints asked = next.loop.points;
     ZIRK_RESULT result = ZIRK_OK;
     if (!held && stream.canSeek()) // else it goes on with what comes
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
@@ -220,7 +221,12 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mPlay != play)
         return ZIRK_OK;
-    learnLoopEnd(asked, next.loop.points);
+    if (mSupply == Supply::Stale && !(here().loop == asked)) // the host has set another: it stays stale
+    {
+        stream.mRing->mFilledTo = next.inRing + held;
+        return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
+    }
+    learnLoopEnd(asked.points, next.loop.points);
     stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : held);
     recover();
     const File *const file = stream.mCodec->mFile;
