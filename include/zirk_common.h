@@ -475,6 +475,8 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     /* 1 none, 2 linear, 3 cubic, 4 spline; 2 at first, 4 is best. At 48000 Hz that takes 0.04 dB from the 8000 Hz of a
        file at 44100 Hz, and 1.4 dB from its 16000 Hz: what must be exact has the mixer's rate. */
     int resamplerMethod;
+    /* Where all choices by chance begin, as those of shuffled playlists. 0 at first: each run makes the same ones, so
+       set it to the clock, say, for others. */
     unsigned int randomSeed;
     int maxConvolutionThreads; /* 1 to 3 */
     int maxSpatialObjects;     /* of the device; 0: as many as it has, -1: none */
