@@ -699,8 +699,9 @@ struct ZIRK_ASYNCREADINFO
    call it on a thread of the engine that others wait for, but not while their channel is paused or virtual: what a call
    or a radio has brought meanwhile is old. Who creates, plays, moves, stops or releases the sound waits until it
    returns: hold no lock then that it takes. Write silence where there is nothing yet: a failure ends the stream for
-   good. With ZIRK_ERR_FILE_EOF all that came before is heard to its end. Of the engine's functions only
-   Sound::getUserData, getFormat and getDefaults may be called here; the others may never return. */
+   good. With ZIRK_ERR_FILE_EOF all that came before is heard to its end, but not what the same call writes: fill up
+   your last samples with silence, and say it in the next call. Of the engine's functions only Sound::getUserData,
+   getFormat and getDefaults may be called here; the others may never return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
 /* The next data are to be those from `position` on: for the beginning, and for each setPosition. A stream that loops is
    only asked for more and more, so a decoder of your own goes back by itself; loop points have no effect on it. */
