@@ -466,7 +466,7 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     void *ASIOChannelList;
     int *ASIOSpeakerList;                 /* ASIONumChannels entries */
     float vol0virtualvol;                 /* with ZIRK_INIT_VOL0_VIRTUAL: the loudest volume that counts as silent */
-    unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams: a mixer block at their speed must fit */
+    unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams: see decodebuffersize for the least */
     unsigned short profilePort;           /* 0: 9264 */
     unsigned int geometryMaxFadeTime;     /* ms for occlusion to change; 0: 500 */
     float distanceFilterCenterFreq;       /* 10 to 22050 Hz */
@@ -721,10 +721,12 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     int numchannels;         /* user and raw sounds: these three are needed */
     int defaultfrequency;    /* Hz */
     ZIRK_SOUND_FORMAT format;
-    unsigned int decodebuffersize; /* samples that a stream decodes at a time; it is up to two such ahead. 0: 400 ms */
-    int initialsubsound;           /* where a stream with subsounds begins */
-    int numsubsounds;              /* user sounds; of a file, at most so many are loaded */
-    int *inclusionlist;            /* the subsounds to load, by index; others are null */
+    /* Samples that a stream decodes at a time; it is up to two such ahead. 0: 400 ms. A mixer block at the sound's
+       speed must fit, and 10 samples more. */
+    unsigned int decodebuffersize;
+    int initialsubsound; /* where a stream with subsounds begins */
+    int numsubsounds;    /* user sounds; of a file, at most so many are loaded */
+    int *inclusionlist;  /* the subsounds to load, by index; others are null */
     int inclusionlistnum;
     ZIRK_SOUND_PCMREAD_CALLBACK pcmreadcallback;
     ZIRK_SOUND_PCMSETPOS_CALLBACK pcmsetposcallback;
