@@ -723,7 +723,7 @@ public:
     /* What the unit would make of such an input. */
     ZIRK_RESULT getOutputChannelFormat(unsigned int inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
                                        unsigned int *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
-    /* Forgets the sound so far: echoes, filters, meters. */
+    /* Forgets the sound so far: echoes, filters, meters. What plays fades over to what a new unit makes of it. */
     ZIRK_RESULT reset();
     /* Tells when the unit needs the data of setParameterData no longer. */
     ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);

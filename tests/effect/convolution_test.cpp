@@ -240,6 +240,7 @@ TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
     rig.play(clicks(512 * 80, {{0, 0, 1}, {512 * 8 + 5, 0, 1}}));
     EXPECT_GT(peak(rig.render(512 * 20).samples), 0.01f);
     rig->reset();
+    rig.render(512); // it fades out
     EXPECT_EQ(peak(rig.render(512 * 60).samples), 0);
 }
 

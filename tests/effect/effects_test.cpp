@@ -234,6 +234,69 @@ TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
     }
 }
 
+// In the midst of a sound, wherever the unit stands: that fades over to what a new one makes of it.
+TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
+{
+    if (description().numinputbuffers == 0)
+        return;
+    enum Place
+    {
+        GROUP,
+        MASTER_GROUP,
+        CABLE_TO_THE_MIX,
+        PLAYED_GRAPH
+    };
+    const auto heard = [&](Place place, float frequency, int blocksBefore)
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
+        ZIRK::DSP *unit = nullptr, *source = nullptr, *mix = nullptr;
+        EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(type(), &unit), ZIRK_OK);
+        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &source), ZIRK_OK);
+        EXPECT_EQ(source->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, frequency), ZIRK_OK);
+        if (place == GROUP || place == MASTER_GROUP)
+        {
+            EXPECT_EQ((place == GROUP ? group : master)->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+            EXPECT_EQ(engine->playDSP(source, group, false, nullptr), ZIRK_OK);
+        }
+        else
+        {
+            EXPECT_EQ(unit->addInput(source), ZIRK_OK);
+            EXPECT_EQ(source->setActive(true), ZIRK_OK);
+            if (place == PLAYED_GRAPH)
+            {
+                EXPECT_EQ(engine->playDSP(unit, group, false, nullptr), ZIRK_OK);
+            }
+            else
+            {
+                EXPECT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &mix), ZIRK_OK);
+                EXPECT_EQ(mix->addInput(unit), ZIRK_OK);
+                EXPECT_EQ(unit->setActive(true), ZIRK_OK);
+            }
+        }
+        Samples out = engine.renderBlocks(blocksBefore).left();
+        EXPECT_EQ(unit->reset(), ZIRK_OK);
+        const Samples after = engine.renderBlocks(4).left();
+        out.insert(out.end(), after.begin(), after.end());
+        EXPECT_EQ(group->release(), ZIRK_OK);
+        return out;
+    };
+    for (const Place place : {GROUP, MASTER_GROUP, CABLE_TO_THE_MIX, PLAYED_GRAPH})
+    {
+        Samples out = heard(place, 375, 4); // each block is the same
+        EXPECT_LT(difference(Samples(out.begin() + 128, out.begin() + 2048), Samples(out.begin() + 2176, out.end())),
+                  1e-3f)
+            << place;
+        out = heard(place, 48000.0f / 2048, 5); // at a crest
+        float largest = 0;
+        for (size_t i = 5 * 512; i < 5 * 512 + 128; ++i)
+            largest = std::max(largest, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(largest, 0.05f) << place;
+    }
+}
+
 // A block of a host's own unit, or a feedback loop, that gives no numbers must not stay in any memory.
 TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
 {

@@ -186,6 +186,7 @@ struct ResetCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_RESET;
     DSPI *mUnit;
+    bool mIsHosts;
 };
 
 struct ResetFaderCmd

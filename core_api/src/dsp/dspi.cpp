@@ -157,40 +157,71 @@ ZIRK_RESULT DSPI::releaseInternal()
 ZIRK_RESULT DSPI::reset()
 {
     if (inGraph())
-        ZIRK_TRY(mSystem->post(ResetCmd{this}));
+        ZIRK_TRY(mSystem->post(ResetCmd{this, false}));
     else
-        ZIRK_TRY(resetInternal());
+        ZIRK_TRY(resetInternal(false));
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::resetInternal()
+ZIRK_RESULT DSPI::resetByHost()
+{
+    return inGraph() ? mSystem->post(ResetCmd{this, true}) : resetInternal(true);
+}
+
+// Does the way from there lead to a head, of the mix or of what a host plays? It may stand still.
+static bool isMixed(const DSPClock &unit)
+{
+    const DSPClock *at = &unit;
+    while (at && at->is(DSP_ACTIVE) && at->mParent != at)
+        at = at->mParent;
+    return at && at->is(DSP_ACTIVE);
+}
+
+ZIRK_RESULT DSPI::resetInternal(bool byHost)
 {
     resetMetering();
-    if (!mIsEntered) // else it has not said anything yet, and the sound that plays still comes into it
+    if (byHost && hasSounded() && isMixed(mJob))
     {
-        // Nothing goes on, nor what the others behind it in its chain made of it.
-        DSPI *end = this;
-        for (DSPI *unit = this; unit;)
-        {
-            end = unit;
-            unit->forgetSound();
-            DSPI *next = nullptr;
-            for (const DSPConnectionI *output : unit->mOutputs)
-                if (output->isInChain())
-                    next = output->mOutputUnit;
-            unit = next;
-        }
-        // Who heard the chain has faded it out when they were parted: nothing in there does so once more.
-        for (DSPI *unit = nextInTree(end) ? nullptr : end; unit; unit = nextInOwnChain(unit))
-        {
-            unit->forgetSound();
-            for (DSPConnectionI *input : unit->mJob.mInputs)
-                input->forgetSound();
-        }
-        mHasRun = false;
+        if (!mIsEntered && !passesOn())
+            beginAnew();
     }
+    else if (!mIsEntered) // else it has not said anything yet, and the sound that plays still comes into it
+        forgetChain();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
+}
+
+// The sound that goes on fades over to what a new unit makes of it.
+void DSPI::beginAnew()
+{
+    mBeginsAnew = true;
+    mWetDryCurrent.mPostWet = mWetDryCurrent.mDry = 0;
+    mWetDryRamp = kRampSamples;
+}
+
+// Nothing goes on, nor what the others behind it in its chain made of it.
+void DSPI::forgetChain()
+{
+    DSPI *end = this;
+    for (DSPI *unit = this; unit;)
+    {
+        end = unit;
+        unit->forgetSound();
+        DSPI *next = nullptr;
+        for (const DSPConnectionI *output : unit->mOutputs)
+            if (output->isInChain())
+                next = output->mOutputUnit;
+        unit = next;
+    }
+    // Who heard the chain has faded it out when they were parted: nothing in there does so once more.
+    const bool isParted = !nextInTree(end) && !isMixed(end->mJob);
+    for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
+    {
+        unit->forgetSound();
+        for (DSPConnectionI *input : unit->mJob.mInputs)
+            input->forgetSound();
+    }
+    mHasRun = false;
 }
 
 ZIRK_RESULT DSPI::setActive(bool active)

@@ -204,8 +204,11 @@ public:
     ZIRK_RESULT setPosition(uint64_t position);
     ZIRK_RESULT getPosition(uint64_t *position);
 
+    // Between two sounds: nothing of the last one goes on.
     ZIRK_RESULT reset();
-    ZIRK_RESULT resetInternal();
+    // Perhaps in the midst of one, which fades over to what a new unit makes of it.
+    ZIRK_RESULT resetByHost();
+    ZIRK_RESULT resetInternal(bool byHost = false);
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
     // The head of a group: softly, where setActive cuts.
@@ -435,7 +438,7 @@ protected:
     void forgetSound()
     {
         mGave.mTick = LastFrame::kLongAgo;
-        mHasSeam = false;
+        mHasSeam = mBeginsAnew = false;
     }
 
     // The channels in which the bus that the unit's chain feeds mixes.
@@ -502,6 +505,9 @@ private:
     ZIRK_RESULT returnParameterData();
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
+
+    void beginAnew();
+    void forgetChain();
 
     // The seam: see dspi_seams.cpp.
     bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }

@@ -592,7 +592,13 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
 {
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
         ZIRK_TRY(pushThrough(*levels, length, ownTick, head != nullptr));
-    if (mOutputBuffer.isEmpty())
+    const bool isSilent = mOutputBuffer.isEmpty();
+    if (mBeginsAnew || (!isSilent && changesFormat(mOutputBuffer.mNumChannels, ownTick))) [[unlikely]]
+    {
+        mBeginsAnew = false;
+        ZIRK_TRY(joinInNewFormat(mOutputBuffer, length, ownTick, head ? &jobs.mSeam : nullptr));
+    }
+    if (isSilent)
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
             if (DSPI *const unit = connection->mOutputUnit;
@@ -602,8 +608,6 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     }
     DSPBufferHandle output; // a unit may feed itself, one block later
     output.take(mOutputBuffer);
-    if (std::exchange(mBeginsAnew, false) || changesFormat(output.mNumChannels, ownTick)) [[unlikely]]
-        ZIRK_TRY(joinInNewFormat(output, length, ownTick, head ? &jobs.mSeam : nullptr));
     const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
     const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
     for (DSPConnectionI *connection : mOutputs)

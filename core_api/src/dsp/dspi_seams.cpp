@@ -11,9 +11,10 @@
 // what begins now keeps its attack, and where both frames are the same, as in a move between two equal groups, no
 // sample changes.
 //
-// What is stopped or reset, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound
-// itself. What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a
-// reverb gave when it works in other channels from now on, and what it gives there joins: other units glide there.
+// What is stopped, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound itself.
+// What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a unit gave
+// before its host resets it, and what a reverb gave when it works in other channels from now on. What these give then
+// joins: other units glide there.
 //
 // "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
 // between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
@@ -138,8 +139,11 @@ ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
             unit->leaveLastFrame(*connection, unit->blockBefore(tick));
-    mGave.setBefore(output.get(), output.mNumChannels, length);
-    return wasHeard ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
+    if (output.isEmpty())
+        forgetSound();
+    else
+        mGave.setBefore(output.get(), output.mNumChannels, length);
+    return wasHeard && !output.isEmpty() ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was

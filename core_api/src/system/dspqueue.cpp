@@ -128,7 +128,7 @@ static void run(SystemCore *, const SetFaderClockCmd &command)
 
 static void run(SystemCore *, const ResetCmd &command)
 {
-    command.mUnit->resetInternal();
+    command.mUnit->resetInternal(command.mIsHosts);
 }
 
 static void run(SystemCore *, const ResetFaderCmd &command)

@@ -474,19 +474,28 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     return mOutput->toMasterClock(master, clock);
 }
 
+// Not as for a host, who may do it in the midst of a sound.
+static ZIRK_RESULT reset(ZIRK::DSP *dsp)
+{
+    SystemLockScope scope;
+    DSPI *unit;
+    ZIRK_TRY(DSPI::validate(dsp, &unit, &scope));
+    return unit->reset();
+}
+
 ZIRK_RESULT BusInstance::resetDSPs()
 {
     ZIRK::DSP *fader;
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
-    ZIRK_TRY(fader->reset());
+    ZIRK_TRY(reset(fader));
     if (mReturnDSP)
-        mReturnDSP->reset();
+        reset(mReturnDSP);
     bool ramp;
     ZIRK_TRY(mGroup->getVolumeRamp(&ramp));
     ZIRK_TRY(mGroup->setVolumeRamp(false));
     ZIRK_TRY(applyVolume());
     ZIRK_TRY(mGroup->setVolumeRamp(ramp));
-    eachEffect([](EffectInstance &effect) { effect.dsp()->reset(); });
+    eachEffect([](EffectInstance &effect) { reset(effect.dsp()); });
     for (BusInstance *input : mInputs)
         ZIRK_TRY(input->resetDSPs());
     return ZIRK_OK;

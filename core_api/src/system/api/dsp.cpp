@@ -37,7 +37,7 @@ ZIRK_RESULT DSP::getOutputChannelFormat(unsigned int inmask, int inchannels, ZIR
                                         unsigned int *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode)
 { return call<&DSPI::getOutputChannelFormat>(this, inmask, inchannels, inspeakermode, outmask, outchannels,
                                              outspeakermode); }
-ZIRK_RESULT DSP::reset() { return call<&DSPI::reset>(this); }
+ZIRK_RESULT DSP::reset() { return call<&DSPI::resetByHost>(this); }
 ZIRK_RESULT DSP::setCallback(ZIRK_DSP_CALLBACK callback) { return call<setMember<&DSPI::mCallback>>(this, callback); }
 
 ZIRK_RESULT DSP::setParameterFloat(int index, float value)
