@@ -116,6 +116,35 @@ TEST(MultibandDynamics, CompressesAndExpandsBothWays)
         }
 }
 
+// A loud sound that comes out of silence, or that plays when the unit begins to work, stays as it is. A quiet one is
+// raised in the attack time.
+TEST(MultibandDynamics, RaisesOnlyWhatIsQuiet)
+{
+    for (const bool isSwitchedOn : {false, true})
+        for (const float level : {0.5f, 0.1f})
+        {
+            EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
+            const auto setMode = [&](int mode)
+            {
+                for (const int band : {ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE,
+                                       ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE})
+                    rig->setParameterInt(band, mode);
+            };
+            setMode(isSwitchedOn ? 0 : 1);
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -20);
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 26);
+            const Samples sound = constant(level, 512 * 60);
+            rig.play(stereo(sound, silence(512 * 60)));
+            if (isSwitchedOn)
+                rig.render(512 * 4);
+            setMode(1);
+            const float most = level < 0.4f ? level * std::sqrt(10.0f) : level;
+            const Samples out = rig.render(512 * 50).left();
+            EXPECT_LT(peak(out), most * 1.1f) << level << isSwitchedOn;
+            EXPECT_NEAR(out.back(), most, 0.01f) << level << isSwitchedOn;
+        }
+}
+
 // The halves of a second-order crossover that meet at -6 dB; crossovers at the end of the range leave bands empty.
 TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
 {

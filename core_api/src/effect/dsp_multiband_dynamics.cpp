@@ -182,6 +182,7 @@ public:
             decay[band] = std::pow(1 - mRelease[band], frames);
         for (Envelope<Float4> &envelope : mEnergy)
             envelope.rest(mRelease, frames, decay);
+        beginAtThresholds();
     }
     void clear()
     {
@@ -310,6 +311,15 @@ private:
         mResponse.publish();
     }
 
+    // Silence has no gain that a sound could begin with: what raises quiet sound would raise it by up to 80 dB.
+    void beginAtThresholds()
+    {
+        for (int band = 0; band < kBands; ++band)
+            if (mApplied[band].mode == COMPRESS_UP)
+                for (Envelope<Float4> &envelope : mEnergy)
+                    envelope.first[band] = envelope.second[band] = mCurve.threshold[band];
+    }
+
     void followParameters(bool atOnce)
     {
         bool changed = false;
@@ -329,7 +339,10 @@ private:
         if (split != mSplit)
         {
             if (!mSplit.isNeeded) // and it did not listen
+            {
                 std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
+                beginAtThresholds();
+            }
             mSplit = split;
             splitBands();
             changed = true;
