@@ -86,6 +86,11 @@ TEST(Callback, FindsAStoppedEventStopped)
         EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING);
         runtime.renderBlocks(4);
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED) << mode;
+        EXPECT_EQ(drone->start(), ZIRK_OK);
+        EXPECT_EQ(drone->stop(mode), ZIRK_OK);
+        EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING); // until the update has done both
+        runtime.renderBlocks(1);
+        EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPED);
     }
 }
 

@@ -153,9 +153,9 @@ ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &st
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();
     if (mQueuedCommands.count > (isInPass ? mQueuedCommands.begun : 0))
-        state = mIsStartWanted                           ? ZIRK_QUORIN_PLAYBACK_STARTING
-                : mState == ZIRK_QUORIN_PLAYBACK_STOPPED ? ZIRK_QUORIN_PLAYBACK_STOPPED
-                                                         : ZIRK_QUORIN_PLAYBACK_STOPPING;
+        state = mIsStartWanted                                       ? ZIRK_QUORIN_PLAYBACK_STARTING
+                : isInPass && mState == ZIRK_QUORIN_PLAYBACK_STOPPED ? ZIRK_QUORIN_PLAYBACK_STOPPED
+                                                                     : ZIRK_QUORIN_PLAYBACK_STOPPING;
     else
         state = ZIRK_QUORIN_PLAYBACK_STATE(uint32_t(mState));
     return ZIRK_OK;
