@@ -122,6 +122,32 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
     EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kStreamWaits, 8); // of 16 bits
 }
 
+// The file is opened near that place: in whole ms.
+TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
+{
+    constexpr uint32_t kLoop = 48 * 500 + 40;
+    const Samples sound = count(kLoop), none = silence(kLoop);
+    EventBank bank;
+    EventItem event{.number = 100};
+    for (const bool isStream : {false, true})
+    {
+        const uint32_t layer = isStream ? bank.waveform(stereo(sound, none), 2) : bank.waveform(stereo(none, sound), 1);
+        event.timeLocked.push_back({bank.instrument(layer, event, {.loopCount = -1}), 0, 4 * kLoop});
+    }
+    event.sustainPoints = {SustainItem(kLoop)};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(100);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    const Signal out = runtime.renderBlocks(40);
+    EXPECT_GT(peak(out.left()), 0.01f);
+    EXPECT_LT(difference(out.left(), out.right()), 1e-6f);
+}
+
 // An output of the host's own that mixes as fast as it can: nothing is late, however slow the disk is.
 TEST(Stream, OfflineTimeWaitsForTheDisk)
 {

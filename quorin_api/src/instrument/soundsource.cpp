@@ -132,7 +132,6 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
                               double(mCore.mRate.clocks(wantedStart().offset)));
     const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
-    ZIRK_REQUIRE(start.position, ZIRK_OK);
     // A stream that has played before goes back to its start first. The host would hear of a refusal.
     bool ready = false;
     ZIRK_REQUIRE(mResource->isReady(&ready) == ZIRK_OK && ready, ZIRK_ERR_NOT_YET_READY);
