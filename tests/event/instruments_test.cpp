@@ -1018,6 +1018,36 @@ TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
         }
 }
 
+// The halt is where one entry ends and the next one begins.
+TEST(Instruments, APlaylistStaysInStepBehindAHaltAtAJoint)
+{
+    constexpr int kEntry = 4800;
+    Rig rig;
+    std::vector<uint32_t> entries;
+    Samples all;
+    for (const float level : {0.1f, 0.2f, 0.3f, 0.4f})
+    {
+        const Samples entry = constant(level, kEntry);
+        all.insert(all.end(), entry.begin(), entry.end());
+        entries.push_back(
+            rig.bank.instrument(rig.bank.waveform(stereo(entry, silence(kEntry))), rig.event, {.isEntry = true}));
+    }
+    const uint32_t stem = rig.bank.waveform(stereo(silence(4 * kEntry), all));
+    rig.event.timeLocked = {{rig.bank.multi(entries, rig.event, 0, {.loopCount = -1}), 0, 4 * kEntry},
+                            {rig.bank.instrument(stem, rig.event), 0, 4 * kEntry}};
+    rig.event.sustainPoints = {kEntry};
+    EventRuntime runtime;
+    rig.play(runtime);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(30);
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    runtime.renderBlocks(4); // the stem fades in
+    const Signal out = runtime.renderBlocks(26);
+    EXPECT_GT(peak(out.left()), 0.3f);
+    EXPECT_LT(difference(out.left(), out.right()), 1e-4f);
+}
+
 TEST(Instruments, APlaylistThatWasOverBeforeAHaltIsNotHeardBehindIt)
 {
     Rig rig;

@@ -155,7 +155,7 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
 
 ZIRK_RESULT MultiInstrumentInstance::savePlaylistPlaces(ClockTime clock, PlaylistPlaces &places)
 {
-    ZIRK_TRY(planUpTo(clock)); // the halt may lie behind all that is planned
+    ZIRK_TRY(planUpTo(clock + 1)); // the halt may lie behind all that is planned, or where the next entry begins
     if (mEntry < 0)
         return ZIRK_OK;
     PlaylistPlace place = {.entry = mEntry, .entriesLeft = mEntriesLeft};
