@@ -110,45 +110,44 @@ FadePoint *DSPFader::lastUntil(uint64_t clock) const
 void DSPFader::insert(uint64_t clock, float volume)
 {
     removeRange(clock, clock);
+    IntrusiveList<FadePoint> &list = mFadePointData.mList;
+    const float others = list.isEmpty() ? 0.0f : mFadePointData.mMaxFadeValue.load();
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
-    point->mLoudest = -1.0f; // not known
-    mFadePointData.mList.insertBehind(lastUntil(clock), point);
-    updateLoudest(point);
+    list.insertBehind(lastUntil(clock), point);
+    mFadePointData.mKnowsLoudest = false; // nobody asks before points go, and a fade-in has thousands
+    mFadePointData.mFirstClock = list.first()->mClock;
+    mFadePointData.mMaxFadeValue = std::max(others, volume);
     mFadePointData.mSettled = false;
 }
 
 void DSPFader::removeRange(uint64_t start, uint64_t end)
 {
     FadePoint *point = lastUntil(end);
+    if (!mFadePointData.mList.isEmpty() && (!point || point->mClock < start))
+        return;
     while (point && point->mClock >= start)
     {
         FadePoint *const before = mFadePointData.mList.previous(point);
         mSystem->mFadePointPool.free(point);
         point = before;
     }
-    updateLoudest(point);
-}
-
-// Something has changed at this point or behind it; null when nothing is before that.
-void DSPFader::updateLoudest(FadePoint *point)
-{
-    const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    for (; point; point = list.previous(point))
-    {
-        const FadePoint *const next = list.next(point);
-        const float loudest = std::max(point->mVolume, next ? next->mLoudest : 0.0f);
-        if (loudest == point->mLoudest)
-            break;
-        point->mLoudest = loudest;
-    }
+    mFadePointData.mKnowsLoudest = false;
     updateMaxFadeValue();
 }
 
+// Behind points that have gone.
 void DSPFader::updateMaxFadeValue()
 {
-    const FadePoint *const first = mFadePointData.mList.first();
+    const IntrusiveList<FadePoint> &list = mFadePointData.mList;
+    if (!std::exchange(mFadePointData.mKnowsLoudest, true))
+    {
+        float loudest = 0;
+        for (FadePoint *point = list.last(); point; point = list.previous(point))
+            point->mLoudest = loudest = std::max(loudest, point->mVolume);
+    }
+    const FadePoint *const first = list.first();
     mFadePointData.mFirstClock = first ? first->mClock : UINT64_MAX;
     mFadePointData.mMaxFadeValue = first ? first->mLoudest : volumeBefore();
 }

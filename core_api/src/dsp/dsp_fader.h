@@ -66,6 +66,7 @@ public:
         IntrusiveList<FadePoint> mList; // in order of clocks
         uint64_t mReached = 0;          // by the volume, at the end of the last block
         bool mResetFadePending = false; // the next block starts at 1
+        bool mKnowsLoudest = true;      // FadePoint::mLoudest of each
         // Of whom the mixer does not know yet: it may still fade what the last one has played.
         std::atomic<bool> mHasNewOwner = false;
         // Read without the lock.
@@ -83,7 +84,6 @@ private:
     void removeRange(uint64_t start, uint64_t end);
     void insert(uint64_t clock, float volume);
     FadePoint *lastUntil(uint64_t clock) const;
-    void updateLoudest(FadePoint *point);
     void updateMaxFadeValue();
     // The envelope's volume until the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
