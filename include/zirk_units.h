@@ -16,7 +16,7 @@ enum
 enum
 {
     ZIRK_DSP_LOWPASS_CUTOFF_FREQ, /* 10 to 22000 Hz */
-    ZIRK_DSP_LOWPASS_RESONANCE,   /* 1 to 10 */
+    ZIRK_DSP_LOWPASS_RESONANCE,   /* 1 to 10: the cutoff comes out with -3 dB at 1, +9 at 2, +21 at 4, +37 at 10 */
     ZIRK_DSP_LOWPASS_NUM_PARAMETERS
 };
 
@@ -56,7 +56,7 @@ enum
     ZIRK_DSP_FADER_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_FLANGE: a copy with a short, swinging delay. */
+/* ZIRK_DSP_TYPE_FLANGE: a copy with a short, swinging delay. What is louder than twice full scale is clipped in it. */
 enum
 {
     ZIRK_DSP_FLANGE_MIX,   /* 0 to 100 % */
@@ -75,7 +75,8 @@ enum
 /* ZIRK_DSP_TYPE_NORMALIZE: makes quiet sound louder. */
 enum
 {
-    ZIRK_DSP_NORMALIZE_FADE_IN_TIME, /* 0 to 20000 ms to full gain */
+    ZIRK_DSP_NORMALIZE_FADE_IN_TIME, /* 0 to 20000 ms to full gain; less than 100 distorts, since the gain then follows
+                                        each wave */
     ZIRK_DSP_NORMALIZE_THRESHOLD,    /* 0 to 1: quieter sound is raised by no more than 1 / threshold */
     ZIRK_DSP_NORMALIZE_MAXIMUM_AMP,  /* 0 to 100000: the highest gain */
     ZIRK_DSP_NORMALIZE_NUM_PARAMETERS
@@ -113,7 +114,7 @@ enum
     ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_CHORUS: copies with swinging delays. */
+/* ZIRK_DSP_TYPE_CHORUS: copies with swinging delays. What is louder than twice full scale is clipped in them. */
 enum
 {
     ZIRK_DSP_CHORUS_MIX,   /* 0, the original alone, to 100, all copies; in between stereo leans to the left */
@@ -153,7 +154,7 @@ enum
     ZIRK_DSP_SFXREVERB_EARLY_DELAY,         /* 0 to 300 ms */
     ZIRK_DSP_SFXREVERB_LATE_DELAY,          /* 0 to 100 ms */
     ZIRK_DSP_SFXREVERB_HF_REFERENCE,        /* 20 to 20000 Hz */
-    ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO,      /* 10 to 200 % */
+    ZIRK_DSP_SFXREVERB_HF_DECAY_RATIO,      /* 10 to 100 %; up to 200 it stays the same */
     ZIRK_DSP_SFXREVERB_DIFFUSION,           /* 0 to 100 % */
     ZIRK_DSP_SFXREVERB_DENSITY,             /* 0 to 100 % */
     ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY, /* 20 to 1000 Hz */
@@ -222,7 +223,9 @@ enum
     ZIRK_DSP_HIGHPASS_SIMPLE_NUM_PARAMETERS
 };
 
-/* ZIRK_DSP_TYPE_PAN: places sound. Filters and echoes behind it click when it comes or goes while mono sound plays. */
+/* ZIRK_DSP_TYPE_PAN: places sound. At first that is spread over all speakers: to place it by its direction make the
+   extent smaller, and for stereo sound, which all sound is in a group on two speakers, set the stereo mode to 0, too.
+   Filters and echoes behind it click when it comes or goes while mono sound plays. */
 enum
 {
     ZIRK_DSP_PAN_PANNING_MODE,           /* 0 mono, 1 stereo, 2 surround */
@@ -231,7 +234,8 @@ enum
     ZIRK_DSP_PAN_SURR_EXTENT,            /* 0 to 360 degrees */
     ZIRK_DSP_PAN_SURR_ROTATION,          /* -180 to 180 degrees */
     ZIRK_DSP_PAN_SURR_LFE_LEVEL,         /* -80 to 20 dB */
-    ZIRK_DSP_PAN_STEREO_SURROUND_MODE,   /* 0 spreads a stereo sound over the extent, 1 makes it two points */
+    ZIRK_DSP_PAN_STEREO_SURROUND_MODE,   /* 0 spreads a stereo sound over the extent; 1, as at first, makes it two
+                                            points, which the axis turns: direction, extent and rotation don't count */
     ZIRK_DSP_PAN_SURR_STEREO_SEPARATION, /* -180 to 180 degrees between those */
     ZIRK_DSP_PAN_SURR_STEREO_AXIS,       /* -180 to 180 degrees */
     ZIRK_DSP_PAN_SURR_SPEAKERS_ENABLED,  /* a bit for each ZIRK_SPEAKER */
@@ -273,7 +277,7 @@ enum
     ZIRK_DSP_FFT_BAND_START_FREQ, /* 0 to 22000 Hz */
     ZIRK_DSP_FFT_BAND_STOP_FREQ,  /* 0 to 22000 Hz */
     ZIRK_DSP_FFT_SPECTRUM_DATA,   /* ZIRK_DSP_PARAMETER_FFT, read only */
-    ZIRK_DSP_FFT_RMS,             /* of the band, read only */
+    ZIRK_DSP_FFT_RMS,             /* of the band, all channels together: 3 dB more in stereo; read only */
     ZIRK_DSP_FFT_CENTROID,        /* of the band, read only */
     ZIRK_DSP_FFT_IMMEDIATE_MODE,  /* bool: the first answer is complete, and slow */
     ZIRK_DSP_FFT_DOWNMIX_MODE,    /* 0 none, 1 to mono */
@@ -293,7 +297,8 @@ enum
 
 /* ZIRK_DSP_TYPE_CONVOLUTIONREVERB: a room as it was recorded. It needs a mixer whose block length is a power of two, as
    the usual 512 is (System::setDSPBufferSize): others get ZIRK_ERR_NOT_SUPPORTED for an impulse response. Until the dry
-   level is raised, only the room is heard. */
+   level is raised, only the room is heard. The response counts as it is: one that was recorded to full scale makes the
+   sound some 20 dB louder, so lower the wet level. */
 enum
 {
     ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, /* 16-bit values: the channel count, then the samples; null for none */
@@ -357,21 +362,25 @@ enum
     ZIRK_DSP_MULTIBAND_EQ_NUM_PARAMETERS = 20
 };
 
-/* ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS: three bands, A to C, with eight parameters each. */
+/* ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS: three bands, A to C, with eight parameters each. What comes out is clipped at twice
+   full scale. */
 enum
 {
     ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, /* 20 to 22000 Hz */
     ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, /* 20 to 22000 Hz */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,          /* bool: all channels together */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_LINKED,          /* bool: all channels together, by their sum: what is the same on both
+                                                    sides counts 6 dB more, what is opposite not at all */
     ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN,       /* ZIRK_DSP_PARAMETER_SIDECHAIN */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE,          /* 0 off, 1 compress up, 2 compress down, 3 expand up, 4 expand down */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN,          /* -30 to 30 dB before */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,     /* -80 to 0: twice the level in dB at which it begins */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN,          /* -30 to 30 dB that count against the threshold; they aren't heard */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD,     /* -80 to 0: twice the level in dB at which it begins. -80 is that of
+                                                    silence, so of sound that is compressed down nothing is left */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO,         /* 1 to 50: 2:1 is 13.5, 4:1 is 20, and 26 limits; more turns loud and
                                                     quiet round */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK,        /* 0.1 to 1000 ms */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE,       /* 10 to 5000 ms */
-    ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP,  /* -30 to 30 dB after */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_ATTACK,        /* 0.1 to 1000 ms: how fast it sets in. That of modes 1 and 4 is for
+                                                    sound that gets quieter: a gate closes by it, */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_RELEASE,       /* 10 to 5000 ms: and opens by this */
+    ZIRK_DSP_MULTIBAND_DYNAMICS_A_GAIN_MAKE_UP,  /* -30 to 30 dB: the band's volume */
     ZIRK_DSP_MULTIBAND_DYNAMICS_A_RESPONSE,      /* ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE, read only */
     ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE,
     ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE = 20,
