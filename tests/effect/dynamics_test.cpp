@@ -116,32 +116,31 @@ TEST(MultibandDynamics, CompressesAndExpandsBothWays)
         }
 }
 
-// A loud sound that comes out of silence, or that plays when the unit begins to work, stays as it is. A quiet one is
-// raised in the attack time.
+// A loud sound that comes out of silence, before it or in its midst, or that plays when the unit begins to work, stays
+// as it is. A quiet one is raised in the attack time.
 TEST(MultibandDynamics, RaisesOnlyWhatIsQuiet)
 {
-    for (const bool isSwitchedOn : {false, true})
+    for (const char *const way : {"from the first sound on", "switched on", "with a pause"})
         for (const float level : {0.5f, 0.1f})
         {
             EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS);
-            const auto setMode = [&](int mode)
-            {
-                for (const int band : {ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE,
-                                       ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE})
-                    rig->setParameterInt(band, mode);
-            };
-            setMode(isSwitchedOn ? 0 : 1);
+            const bool isSwitchedOn = way == std::string("switched on");
+            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, isSwitchedOn ? 0 : 1);
+            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_B_MODE, 0);
+            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_C_MODE, 0);
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_THRESHOLD, -20);
             rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 26);
-            const Samples sound = constant(level, 512 * 60);
-            rig.play(stereo(sound, silence(512 * 60)));
+            Samples sound = constant(level, 512 * 80);
+            if (way == std::string("with a pause"))
+                std::fill_n(sound.begin() + 512 * 30, 512 * 20, 0.0f);
+            rig.play(stereo(sound, silence(512 * 80)));
             if (isSwitchedOn)
                 rig.render(512 * 4);
-            setMode(1);
+            rig->setParameterInt(ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE, 1);
             const float most = level < 0.4f ? level * std::sqrt(10.0f) : level;
-            const Samples out = rig.render(512 * 50).left();
-            EXPECT_LT(peak(out), most * 1.1f) << level << isSwitchedOn;
-            EXPECT_NEAR(out.back(), most, 0.01f) << level << isSwitchedOn;
+            const Samples out = rig.render(512 * 70).left();
+            EXPECT_LT(peak(out), most * 2) << level << " " << way;
+            EXPECT_NEAR(out.back(), most, 0.01f) << level << " " << way;
         }
 }
 

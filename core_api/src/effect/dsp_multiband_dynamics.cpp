@@ -294,10 +294,12 @@ private:
     // The threshold is an amplitude, but what it is compared with is an energy: stored settings are made for that.
     Float4 nextGain(Envelope<Float4> &envelope, Float4 signal) const
     {
+        constexpr float kSilence = 1e-12f; // -120 dB, as between two words
         const Float4 amplitude = signal * mValues.now.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
-        const Int4 attacks = (mCurve.above & rises) | (~mCurve.above & falls);
-        envelope.follow(energy, attacks ? mAttack : mRelease);
+        const Int4 attacks = (mCurve.above & rises) | (~mCurve.above & falls), waits = mRaises & (energy < kSilence);
+        const Float4 rate = attacks ? mAttack : mRelease;
+        envelope.follow(energy, waits ? Float4{} : rate);
         return mGain.at(envelope.second);
     }
 
@@ -314,10 +316,9 @@ private:
     // Silence has no gain that a sound could begin with: what raises quiet sound would raise it by up to 80 dB.
     void beginAtThresholds()
     {
-        for (int band = 0; band < kBands; ++band)
-            if (mApplied[band].mode == COMPRESS_UP)
-                for (Envelope<Float4> &envelope : mEnergy)
-                    envelope.first[band] = envelope.second[band] = mCurve.threshold[band];
+        for (Envelope<Float4> &envelope : mEnergy)
+            for (Float4 *const energy : {&envelope.first, &envelope.second})
+                *energy = mRaises ? mCurve.threshold : *energy;
     }
 
     void followParameters(bool atOnce)
@@ -383,6 +384,7 @@ private:
         mAttack[band] = envelopeRate(wanted.attack, mSystem->mDSPSampleRate);
         mRelease[band] = envelopeRate(wanted.release, mSystem->mDSPSampleRate);
         mCurve.above[band] = wanted.mode == COMPRESS_DOWN || wanted.mode == EXPAND_UP ? -1 : 0;
+        mRaises[band] = wanted.mode == COMPRESS_UP ? -1 : 0;
     }
 
     // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all. A
@@ -414,6 +416,7 @@ private:
     Float4 mAttack = {}, mRelease = {}; // rates
     Curve mCurve;                       // as it is wanted
     CurveRamp<Curve> mGain;
+    Int4 mRaises = {}; // bands that make quiet sound louder
     bool mExists[kBands] = {};
 
     Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
