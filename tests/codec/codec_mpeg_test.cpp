@@ -102,6 +102,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
     } cases[] = {
         {"variable, in memory", lame("-V 4", 2, 150000), false, 0},
         {"variable, streamed", lame("-V 4", 2, 150000), true, ZIRK_CREATESTREAM},
+        {"variable, streamed, without an index", lame("-V 4 -t", 2, 150000), true, ZIRK_CREATESTREAM},
         {"variable, with its frames counted", lame("-V 4 --resample 24", 1, 150000), true, ZIRK_ACCURATE_LENGTH},
         {"small frames", lame("-V 9 --resample 24 --scale 0.003", 1, 300000), true, ZIRK_ACCURATE_LENGTH},
         {"constant", lame("--cbr -b 128 -t", 2, 150000), true, ZIRK_CREATESTREAM},
@@ -118,6 +119,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         {
             const uint32_t channels = uint32_t(codec.format.channels);
             const uint32_t length = uint32_t(all.size()) / channels;
+            decode(codec, 20000); // without an index the frames tell that they differ
             std::vector<uint32_t> positions = {length / 2, 1, 1152, 0, 5000, length / 3 + 7, length - 3000, 20000};
             for (uint32_t i = 1; i < 50; ++i)
                 positions.push_back(i * (length - 2000) / 50);

@@ -333,6 +333,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
             if (hasGap)
                 pair.decoder.forgetReservoir();
             mLayer = header->layer;
+            mIsVariable |= header->kbps != mFirst.kbps && !has(POOLED);
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
             return ZIRK_OK;
         }
@@ -402,9 +403,9 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
-    // The table of contents is off by up to a second, which is heard beside other music: the frames themselves tell,
-    // unless all of them would have to be loaded for it.
-    if (!mPlaces && frame && mHasContents && mFile->has(File::SEEKABLE) && !mFile->isFromNetwork())
+    // A table of contents is off by up to a second, which is heard beside other music, and without one a step back may
+    // lead forward: the frames themselves tell, unless all of them would have to be loaded for it.
+    if (!mPlaces && frame && (mHasContents || mIsVariable) && mFile->has(File::SEEKABLE) && !mFile->isFromNetwork())
         mPlaces = &mOwnPlaces;
     if (mPlaces)
     {

@@ -63,10 +63,11 @@ private:
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
-    Pair *mPairs = nullptr; // of channels: each has frames of its own, which take turns
-    uint32_t mNumPairs = 0; // that there is memory for
-    MPEGHeader mFirst;      // the first frame's
-    uint8_t mLayer = 0;     // all frames are of the same; 0: not known yet
+    Pair *mPairs = nullptr;   // of channels: each has frames of its own, which take turns
+    uint32_t mNumPairs = 0;   // that there is memory for
+    MPEGHeader mFirst;        // the first frame's
+    uint8_t mLayer = 0;       // all frames are of the same; 0: not known yet
+    bool mIsVariable = false; // frames of another bit rate than the first have come
     bool mHasContents = false;
     uint8_t mContents[100] = {}; // where each hundredth of the time begins, in 256ths of the data
     // For every 16th frame but the first: its position, what the 16 before it add to the reservoir, and the bytes that
