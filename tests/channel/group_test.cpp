@@ -102,6 +102,25 @@ TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
     EXPECT_EQ(level(), 3);
 }
 
+// As many hosts do behind addDSP.
+TEST_F(Groups, APauseLastsThoughANewUnitIsSwitchedOn)
+{
+    ZIRK::DSP *unit = nullptr;
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS, &unit), ZIRK_OK);
+    for (ZIRK::ChannelControl *const control :
+         {static_cast<ZIRK::ChannelControl *>(outer), static_cast<ZIRK::ChannelControl *>(channel)})
+    {
+        EXPECT_EQ(control->setPaused(true), ZIRK_OK);
+        EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        EXPECT_EQ(unit->setActive(true), ZIRK_OK);
+        EXPECT_EQ(level(), 0);
+        EXPECT_EQ(control->setPaused(false), ZIRK_OK);
+        EXPECT_NEAR(level(), 1, 1e-3f);
+        EXPECT_EQ(control->removeDSP(unit), ZIRK_OK);
+    }
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 TEST_F(Groups, ChannelsAndChildrenOfAReleasedGroupPlayOnInTheMasterGroup)
 {
     ZIRK::ChannelGroup *master = nullptr, *parent = nullptr;

@@ -1,7 +1,19 @@
 // The exported methods of DSP. Parameters and what is read at once take no lock.
 #include "system/api/call.h"
 
+#include "channel/channelcontroli.h"
+
 using namespace ZIRK;
+
+// The head of a paused chain stands still until that goes on, whatever its host says to it.
+static ZIRK_RESULT setActiveByHost(DSPI &unit, bool active)
+{
+    ChannelControlI *const owner = unit.mOwner;
+    bool paused = false;
+    if (active && owner && owner->mDSPHead == &unit && owner->getPaused(paused) == ZIRK_OK && paused)
+        return ZIRK_OK;
+    return unit.setActive(active);
+}
 
 // clang-format off
 ZIRK_RESULT DSP::release() { return call<&DSPI::releaseByHost>(this); }
@@ -21,7 +33,7 @@ ZIRK_RESULT DSP::getInput(int index, DSP **input, DSPConnection **inputconnectio
 ZIRK_RESULT DSP::getOutput(int index, DSP **output, DSPConnection **outputconnection)
 { return call<&DSPI::getOutput>(this, index, output, outputconnection, hidden(false)); }
 
-ZIRK_RESULT DSP::setActive(bool active) { return call<&DSPI::setActive>(this, active); }
+ZIRK_RESULT DSP::setActive(bool active) { return call<setActiveByHost>(this, active); }
 ZIRK_RESULT DSP::getActive(bool *active) { return callUnlocked<&DSPI::getFlag<DSP_ACTIVE_USER>>(this, active); }
 ZIRK_RESULT DSP::setBypass(bool bypass) { return call<&DSPI::setBypass>(this, bypass); }
 ZIRK_RESULT DSP::getBypass(bool *bypass) { return callUnlocked<&DSPI::getFlag<DSP_BYPASS>>(this, bypass); }
