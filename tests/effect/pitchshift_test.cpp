@@ -1,6 +1,8 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <random>
+
 // Without a change each window comes back as it was, so the sound does, one window later. The squares of four Hann
 // windows add up to 1.5.
 TEST(PitchShifter, GivesTheSameSoundBackAtPitchOne)
@@ -67,6 +69,38 @@ TEST(PitchShifter, KeepsTheLevelOfASungNote)
             }
             EXPECT_GT(quietest, 0.85f * loudest) << size << " x " << pitch;
         }
+}
+
+// A melody in the middle, and a little ambience of its own at each side: what they have in common stays so.
+TEST(PitchShifter, LeavesTheMiddleOfStereoInTheMiddle)
+{
+    const auto likeness = [](const Signal &signal)
+    {
+        double both = 0, left = 0, right = 0;
+        for (size_t i = signal.samples.size() / 4; i < signal.samples.size(); i += 2)
+        {
+            const double l = signal.samples[i], r = signal.samples[i + 1];
+            both += l * r;
+            left += l * l;
+            right += r * r;
+        }
+        return both / std::sqrt(left * right);
+    };
+    std::mt19937 random(1);
+    std::normal_distribution<float> ambience(0, 0.005f);
+    Samples left, right;
+    for (int i = 0; i < 96000; ++i)
+    {
+        const int note = i / 12000;
+        const double phase = 2 * M_PI * (200 + 37 * note) * (i % 12000) / 48000;
+        const float melody = float(0.1 * std::exp(-(i % 12000) / 6000.0) * (std::sin(phase) + std::sin(3 * phase) / 3));
+        left.push_back(melody + ambience(random));
+        right.push_back(melody + ambience(random));
+    }
+    EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+    rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, 0.8f);
+    const Signal in = stereo(left, right);
+    EXPECT_GT(likeness(rig.process(in)), likeness(in) - 0.05);
 }
 
 TEST(PitchShifter, RoundsItsSettingsAndPassesOnWhatHasTooManyChannels)

@@ -2,7 +2,8 @@
 //
 // A window slides over the signal in steps of a quarter of its length. From one step to the next, the phase of each
 // frequency in its spectrum tells exactly where the sound in that bin lies. Each tone moves by the same factor, and is
-// turned so that it goes on smoothly from window to window. Angles are in turns: a whole circle is 1.
+// turned so that it goes on smoothly from window to window. One that several channels have is turned alike in all of
+// them: what stands in the middle stays there. Angles are in turns: a whole circle is 1.
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
@@ -70,9 +71,16 @@ struct Channel
     float sum[kLargest];              // of the windows on their way out
     float ready[kLargest / kOverlap]; // what has all its windows
     float heardPhase[kBins];          // of each bin, in the last window
+    float re[kBins], im[kBins];       // of this one
+    float rise[kBins];                // how far each bin goes up, in bins
     float turned[kBins];              // how far what was made of it is ahead
-    int filled;                       // samples since then
-    uint32_t ringing;                 // samples until nothing is left of the last sound
+};
+
+// The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
+struct Tone
+{
+    int from, peak, end;
+    float rise, turned; // where it is loudest
 };
 } // namespace
 
@@ -106,6 +114,8 @@ public:
     {
         if (mChannels)
             std::memset(mChannel.get(), 0, mChannels * sizeof(Channel));
+        mFilled = 0;
+        mRinging = 0;
     }
 
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
@@ -123,8 +133,10 @@ public:
         if (FFT *const wanted = mWantedFFT; wanted != mFFT)
             moveTo(wanted);
         mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
-        for (int i = 0; i < channels; ++i)
-            shift(mChannel[i], in + i, out + i, frames, channels);
+        if (channels > mRunning) // these have an older sound
+            std::memset(&mChannel[mRunning], 0, (channels - mRunning) * sizeof(Channel));
+        mRunning = channels;
+        shift(in, out, frames);
         return ZIRK_OK;
     }
 
@@ -155,39 +167,58 @@ private:
         clear();
     }
 
-    void shift(Channel &channel, const float *in, float *out, uint32_t frames, int hop)
+    void shift(const float *in, float *out, uint32_t frames)
     {
         constexpr float kSilence = 0.001f; // of a whole block
         float sound = 0;
-        for (uint32_t i = 0; i < frames; ++i)
-            sound += std::abs(in[i * hop]);
+        for (uint32_t i = 0; i < frames * mRunning; ++i)
+            sound += std::abs(in[i]);
         if (sound >= kSilence)
-            channel.ringing = tail(mSize);
-        else if (channel.ringing > 0)
-            channel.ringing -= std::min(channel.ringing, frames);
+            mRinging = tail(mSize);
+        else if (mRinging > 0)
+            mRinging -= std::min(mRinging, frames);
         else
         {
-            for (uint32_t i = 0; i < frames; ++i)
-                out[i * hop] = 0;
+            std::fill_n(out, frames * mRunning, 0.0f);
             return;
         }
 
         const int step = mSize / kOverlap;
-        for (uint32_t i = 0; i < frames; ++i)
+        while (frames > 0)
         {
-            channel.in[mSize - step + channel.filled] = in[i * hop];
-            out[i * hop] = channel.ready[channel.filled];
-            if (++channel.filled < step)
+            const uint32_t part = std::min(frames, uint32_t(step - mFilled));
+            for (int c = 0; c < mRunning; ++c)
+                for (uint32_t i = 0; i < part; ++i)
+                {
+                    mChannel[c].in[mSize - step + mFilled + i] = in[i * mRunning + c];
+                    out[i * mRunning + c] = mChannel[c].ready[mFilled + i];
+                }
+            in += part * mRunning;
+            out += part * mRunning;
+            frames -= part;
+            mFilled += int(part);
+            if (mFilled < step)
                 continue;
-            channel.filled = 0;
-            nextWindow(channel, step);
+            mFilled = 0;
+            nextWindow(step);
         }
     }
 
-    void nextWindow(Channel &channel, int step)
+    void nextWindow(int step)
+    {
+        std::fill_n(mWork.power, kBins, 0.0f);
+        for (int c = 0; c < mRunning; ++c)
+            analyse(mChannel[c]);
+        const int tones = findTones();
+        for (int c = 0; c < mRunning; ++c)
+            synthesize(mChannel[c], tones, step);
+    }
+
+    void analyse(Channel &channel)
     {
         const int last = mSize / 2; // bin
-        auto &[samples, re, im, power, rise, newRe, newIm] = mWork;
+        float *const samples = mWork.samples, *const power = mWork.power, *const re = channel.re,
+                     *const im = channel.im;
         for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
@@ -202,13 +233,17 @@ private:
             const Float4 phase = angle(real, -imaginary); // it turns backwards
             const Float4 moved = wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected);
             storeLanes(channel.heardPhase + k, phase);
-            storeLanes(power + k, real * real + imaginary * imaginary);
-            storeLanes(rise + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + moved)));
+            storeLanes(power + k, loadLanes<Float4>(power + k) + real * real + imaginary * imaginary);
+            storeLanes(channel.rise + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + moved)));
         }
+    }
 
-        // The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
-        std::fill_n(newRe, last + 1, 0.0f);
-        std::fill_n(newIm, last + 1, 0.0f);
+    // In all channels together.
+    int findTones()
+    {
+        const int last = mSize / 2;
+        const float *const power = mWork.power;
+        int tones = 0;
         for (int from = 0, end = 0; from <= last; from = end)
         {
             int peak = from;
@@ -216,11 +251,39 @@ private:
                 ++peak;
             for (end = peak + 1; end <= last && power[end] <= power[end - 1];)
                 ++end;
-            // Without a change the sound comes back as it was, but not in one step, which would cancel a part of it.
-            const float before = channel.turned[peak] * (mPitch == 1 ? 0.8f : 1.0f);
-            const float turned = wrapped(before + rise[peak] * (1.0f / kOverlap));
+            const auto loudness = [peak](const Channel &channel)
+            { return channel.re[peak] * channel.re[peak] + channel.im[peak] * channel.im[peak]; };
+            const Channel *loudest = &mChannel[0];
+            for (int c = 1; c < mRunning; ++c)
+                if (loudness(mChannel[c]) > loudness(*loudest))
+                    loudest = &mChannel[c];
+            mWork.tone[tones++] = {from, peak, end, loudest->rise[peak], turnOn(*loudest, peak)};
+        }
+        return tones;
+    }
+    // Without a change the sound comes back as it was, but not in one step, which would cancel a part of it.
+    float turnOn(const Channel &channel, int peak) const
+    {
+        const float before = channel.turned[peak] * (mPitch == 1 ? 0.8f : 1.0f);
+        return wrapped(before + channel.rise[peak] * (1.0f / kOverlap));
+    }
+
+    void synthesize(Channel &channel, int tones, int step)
+    {
+        constexpr float kSameTone = 0.25f; // bins
+        const int last = mSize / 2;
+        auto &[samples, power, tone, newRe, newIm] = mWork;
+        const float *const re = channel.re, *const im = channel.im;
+        std::fill_n(newRe, last + 1, 0.0f);
+        std::fill_n(newIm, last + 1, 0.0f);
+        for (int i = 0; i < tones; ++i)
+        {
+            const auto [from, peak, end, commonRise, commonTurned] = tone[i];
+            const bool isSame = std::abs(channel.rise[peak] - commonRise) <= kSameTone * std::abs(mPitch - 1);
+            const float rise = isSame ? commonRise : channel.rise[peak];
+            const float turned = isSame ? commonTurned : turnOn(channel, peak);
             std::fill(channel.turned + from, channel.turned + end, turned);
-            const int shift = toInt32(std::floor(rise[peak] + 0.5f));
+            const int shift = toInt32(std::floor(rise + 0.5f));
             // A step of one bin is half a turn in the middle of the window.
             const float there = wrapped(turned + (shift % 2 ? 0.5f : 0));
             const Float4 turn = cosine(Float4{there, there - 0.25f});
@@ -249,12 +312,15 @@ private:
     float mWindow[kLargest];
     Relaxed<int> mChannels; // changes with mChannel, under the graph lock; host threads look first
     OwnedArray<Channel> mChannel;
+    int mRunning = 0;      // channels of the last block
+    int mFilled = 0;       // samples since the last window
+    uint32_t mRinging = 0; // samples until nothing is left of the last sound
 
     struct Work // on one window: nothing in it lasts
     {
         float samples[kLargest];
-        float re[kBins], im[kBins];
-        float power[kBins], rise[kBins]; // in bins
+        float power[kBins]; // of all channels
+        Tone tone[kBins];
         float newRe[kBins], newIm[kBins];
     };
     Work mWork = {};
