@@ -279,6 +279,7 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
     };
     const Case cases[] = {
         {"nothing more", [](Control *, uint64_t) {}, 0.5f, 0.5f},
+        {"the same again", [](Control *fades, uint64_t now) { fades->removeFadePoints(now, UINT64_MAX); }, 0.5f, 0.5f},
         {"a soft end", [](Control *fades, uint64_t now) { fades->setFadePointRamp(now + 64, 0); }, 0, 0},
         {"another end", [](Control *fades, uint64_t now) { fades->addFadePoint(now + 4 * kBlock, 0); }, 0.25f, 0},
     };

@@ -182,7 +182,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
     const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
     for (; after && after->mClock < reached; after = mFadePointData.mList.next(after))
         before = after;
-    const bool stays = before && after && after->mClock > reached && after->mClock >= start && after->mClock <= end;
+    const bool stays = before && after && after->mClock >= start && after->mClock <= end;
     removeRange(start, end);
     if (stays)
         insert(reached, mFadeGain);
