@@ -1,7 +1,9 @@
 // One playing event: its tracks, its timeline with the instruments, its parameters and modulators, and the states that
 // it passes through from its start to its end.
 //
-//     eventinstance.cpp             start, update, stop
+//     eventinstance.cpp             start, update, and what it plays through
+//     eventinstance_stop.cpp        the states between a stop and its end
+//     eventinstance_time.cpp        seeks and key-offs, and when it begins and ends
 //     eventinstance_settings.cpp    what the host sets, and the place in the world
 //     eventinstance_host.cpp        sounds that the host lends, and what he is told
 //     eventinstance_triggers.cpp    which instruments play now
