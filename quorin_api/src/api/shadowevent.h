@@ -86,7 +86,10 @@ private:
 class ShadowEventInstance final : public CallbackTarget, public EventShadow, public ListNode<ShadowEventInstance>
 {
 public:
-    explicit ShadowEventInstance(ShadowEventDescription &description) : mDescription(description) {}
+    explicit ShadowEventInstance(ShadowEventDescription &description) : mDescription(description)
+    {
+        std::fill(std::begin(mProperties), std::end(mProperties), -1.0f);
+    }
     ~ShadowEventInstance();
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(); // the event may have other parameters now
@@ -143,7 +146,7 @@ public:
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
     float mReverbLevels[kReverbInstances] = {};
-    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX] = {-1, -1, -1, -1, -1, -1};
+    float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1: the author's
     ZIRK_3D_ATTRIBUTES m3DAttributes = kUnplaced;
     uint32_t mListenerMask = UINT32_MAX;
     DynamicArray<ShadowParameter> mParameters; // as the event has them
