@@ -183,7 +183,6 @@ public:
     // A stream has one object for all subsounds: it stands in every place of the array.
     OwnedArray<SoundI *> mSubSound;
     int mNumSubSounds = 0;
-    int mNumSubSoundsSet = 0;
     SoundI *mSubSoundParent = nullptr;
     bool mSharesCodec = false; // the parent owns the codec
 

@@ -129,7 +129,6 @@ ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
     Sample *const sample = make<Sample>().release();
     ZIRK_REQUIRE(sample, ZIRK_ERR_NO_MEMORY);
     parent.mSubSound[index] = sample;
-    ++parent.mNumSubSoundsSet;
     sample->mSubSoundParent = &parent;
     sample->mSubSoundIndex = index;
     sample->mCodec = mCodec;
@@ -335,7 +334,6 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
     Stream *const child = make<Stream>().release();
     ZIRK_REQUIRE(child, ZIRK_ERR_NO_MEMORY);
     std::fill_n(stream.mSubSound.get(), mNumSubSounds, child);
-    stream.mNumSubSoundsSet = mNumSubSounds;
     child->mSubSoundParent = &stream;
     child->mCodec = mCodec;
     child->mSharesCodec = true;
@@ -365,7 +363,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 // Where each play starts, and the first samples.
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
-    Stream &first = stream.mNumSubSoundsSet ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
+    Stream &first = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
     if (first.mLength)

@@ -128,7 +128,6 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     if (mAsynchronous)
         adaptLookahead(mRate.ticks(clocksBetween(mLastUpdateClock, mMasterClock)));
     mLastUpdateClock = mMasterClock;
-    mLastElapsedMs = elapsed * 1000;
 
     for (ParameterInstance *parameter : mGlobalParameters)
         result.note(parameter->update(elapsed));

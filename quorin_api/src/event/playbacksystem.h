@@ -112,7 +112,6 @@ public:
     Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
-    float mLastElapsedMs = 0;
     Ticks mLeastLookahead = 0;
     ClockTime mNextLossReport = 0;
     SparseArray<EventContainer> mActiveContainers;
