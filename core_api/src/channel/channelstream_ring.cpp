@@ -158,7 +158,8 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
                 lock.leave();
                 ZIRK_TRY(finishRefill());
                 lock.enter();
-                ZIRK_REQUIRE(mDriven, ZIRK_OK);
+                if (!mDriven)
+                    return ZIRK_OK;
             }
         }
     }

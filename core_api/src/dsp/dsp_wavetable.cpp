@@ -180,7 +180,8 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
 [[gnu::hot]] uint64_t DSPWaveTable::framesInRing(uint64_t step) const
 {
     const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
-    ZIRK_REQUIRE(filledTo != UINT64_MAX, UINT64_MAX);
+    if (filledTo == UINT64_MAX)
+        return UINT64_MAX;
     const uint64_t length = mSound->mLength, position = mPosition;
     const int64_t here = int64_t(mTurns.load(std::memory_order_relaxed) * length + frameOf(position));
     const int64_t ahead = std::clamp<int64_t>(int64_t(filledTo) - here, 0, int64_t(length));
@@ -231,7 +232,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
         mPosition = end;
         freeAfterBlock();
     }
-    ZIRK_REQUIRE(out, ZIRK_OK);
+    if (!out)
+        return ZIRK_OK;
     ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels, uint32_t(mSound->mChannelOrder)));
     if (heard < frames || mRanDry)
         muteRest(out, frames, heard);

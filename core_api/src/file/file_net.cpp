@@ -305,7 +305,8 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
     const NetWait wait(&mCut);
-    ZIRK_REQUIRE(mChunked, ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait));
+    if (!mChunked)
+        return ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait);
     *read = 0;
     while (*read < size)
     {

@@ -491,7 +491,8 @@ ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 
 ZIRK_RESULT SoundI::tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit)
 {
-    ZIRK_REQUIRE(mPCMSetPosCallback, ZIRK_OK);
+    if (!mPCMSetPosCallback)
+        return ZIRK_OK;
     const SystemCrit turn{mSystem, CRIT_STREAM_CALLBACK, mCallbackSound->isStream() && isRunning(mSystem)};
     return mPCMSetPosCallback(mCallbackSound->handle(), mSubSoundIndex, position, unit);
 }

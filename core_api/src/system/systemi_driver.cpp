@@ -526,7 +526,8 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
     const bool isLost = mOutput->mResetRequested;
-    ZIRK_REQUIRE(!mSearch.isDone(), takeFoundDevices());
+    if (mSearch.isDone())
+        return takeFoundDevices();
     if (!mSearch.isIdle())
     {
         const bool isLate = nowMs() - mLastSearchMs >= kLostDevicePatienceMs;

@@ -181,7 +181,8 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     driver.mStarting = info.get();
     const OutputDescription opener = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
-    ZIRK_REQUIRE(!info->finished, ZIRK_OK); // it was stopped again, and its sound may have gone
+    if (info->finished) // it was stopped again, and its sound may have gone
+        return ZIRK_OK;
     RecordDriver &started = mRecordDrivers[id];
     started.mStarting = nullptr;
     ZIRK_TRY(result);
