@@ -650,25 +650,20 @@ void SoundI::sortSyncPoints()
 }
 
 // Those of the current subsound.
-template <class Visit> void SoundI::forEachSyncPoint(Visit visit)
-{
-    for (ZIRK_SYNCPOINT *point : mSyncPoints)
-        if (point->mSubSound == mSubSoundIndex && !visit(point))
-            return;
-}
-
 ZIRK_RESULT SoundI::getNumSyncPoints(int &count)
 {
     count = 0;
-    forEachSyncPoint([&](ZIRK_SYNCPOINT *) { return ++count, true; });
+    for (const ZIRK_SYNCPOINT *point : mSyncPoints)
+        count += point->mSubSound == mSubSoundIndex;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT SoundI::getSyncPoint(int index, ZIRK_SYNCPOINT *&point)
 {
     point = nullptr;
-    ZIRK_REQUIRE(index >= 0, ZIRK_ERR_BAD_ARGUMENT);
-    forEachSyncPoint([&](ZIRK_SYNCPOINT *each) { return index-- ? true : (point = each, false); });
+    for (ZIRK_SYNCPOINT *each : mSyncPoints)
+        if (each->mSubSound == mSubSoundIndex && each->mIndex == index)
+            point = each;
     return point ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT;
 }
 

@@ -221,7 +221,6 @@ private:
     void leaveSoundGroup();
     ZIRK_OPENSTATE playingState(const File *file);
     void leaveRingBehind();
-    template <class Visit> void forEachSyncPoint(Visit visit);
 
     // What readData and seekData count: samples, or bytes of compressed data.
     ZIRK_TIMEUNIT dataUnit() const
