@@ -154,14 +154,17 @@ TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const Place &place : kPlaces)
-            for (const float angle : {0.0f, 1.0f, 2.5f, 4.0f})
-            {
-                Scene scene(mode, place, 1, true);
-                const ZIRK_VECTOR there = {0.9f * std::sin(angle), 0, 0.9f * std::cos(angle)};
-                EXPECT_EQ(scene.channel->set3DAttributes(&there, nullptr), ZIRK_OK);
-                scene.engine.renderBlocks(1);
-                const Signal heard = scene.engine.renderBlocks(15); // whole periods
-                const float power = rms(heard.samples) * std::sqrt(float(heard.channels));
-                EXPECT_NEAR(power, rms(wave(1).samples), 1e-4f) << mode << " " << place.name << " " << angle;
-            }
+            for (const int width : kWidths)
+                for (const float angle : {0.0f, 1.0f, 2.5f, 4.0f})
+                {
+                    Scene scene(mode, place, width, true);
+                    const ZIRK_VECTOR there = {0.9f * std::sin(angle), 0, 0.9f * std::cos(angle)};
+                    EXPECT_EQ(scene.channel->set3DAttributes(&there, nullptr), ZIRK_OK);
+                    scene.engine.renderBlocks(1);
+                    const Signal heard = scene.engine.renderBlocks(15); // whole periods
+                    const float power = rms(heard.samples) * std::sqrt(float(heard.channels));
+                    const float all = float(width) * (1 - 0.025f * float(width - 1)); // channels of the wave
+                    EXPECT_NEAR(power, all * rms(wave(1).samples), 1e-4f * all)
+                        << mode << " " << place.name << " " << width << " channels " << angle;
+                }
 }

@@ -550,8 +550,10 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 
     float matrix[kKernelSize];
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
-    if (outputs == 1) // one speaker has no sides
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
         ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, m3DLevel));
+    else if (outputs == 1) // as loud as all channels are that come from one place
+        std::fill_n(matrix, inputs, m3DLevel);
     else if (m3DLevel > 0)
     {
         Direction from;
