@@ -168,3 +168,28 @@ TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
                         << mode << " " << place.name << " " << width << " channels " << angle;
                 }
 }
+
+// As all sounds send to reverbs: beside their group, which hears them in other channels then.
+TEST(SurroundScene, AGroupBecomes3DWithoutAStepInWhatItsSoundsSend)
+{
+    for (const ZIRK_SPEAKERMODE mode : kModes)
+        for (const int width : kWidths)
+            for (const bool is3D : {false, true})
+            {
+                Scene scene(mode, kPlaces[0], width, is3D);
+                ZIRK::ChannelGroup *master = nullptr;
+                ZIRK::DSP *fader = nullptr;
+                ASSERT_EQ(scene.engine->getMasterChannelGroup(&master), ZIRK_OK);
+                ASSERT_EQ(scene.channel->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
+                ASSERT_EQ(scene.engine->createDSPByType(ZIRK_DSP_TYPE_FADER, &scene.unit), ZIRK_OK);
+                EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, scene.unit), ZIRK_OK);
+                EXPECT_EQ(scene.unit->addInput(fader, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND), ZIRK_OK);
+                for (const ZIRK_MODE now : {ZIRK_3D, ZIRK_2D})
+                {
+                    scene.engine.renderBlocks(3); // to where the wave is loud
+                    EXPECT_LT(scene.bendOf([&] { scene.group->setMode(now); }), kStep)
+                        << mode << " " << width << " channels " << is3D << " to " << now;
+                }
+                EXPECT_EQ(master->removeDSP(scene.unit), ZIRK_OK);
+            }
+}

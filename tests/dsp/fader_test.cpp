@@ -174,6 +174,6 @@ TEST(Fader, MixesManyChannelsIntoOneGroup)
         ASSERT_NEAR(ramp[i], 1.0f - 0.2f * float(i) / kRampSamples, 1e-5) << "frame " << i;
     expectSides(0.8f, 0.08f);
     faders[0]->mJob.set(DSP_BYPASS); // heard as it is, mono on both sides, after a fade
-    rig.render(group);
+    rig.render(group, 2);
     expectSides(0.7f + 0.7071f, 0.07f + 0.7071f);
 }

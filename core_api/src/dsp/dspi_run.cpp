@@ -673,13 +673,18 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
         const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
         if (joins && !rises) [[unlikely]]
             ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
-        else if (heardIn && heardIn != target.mNumChannels && !joins && !sidechain &&
-                 mGave.mTick == blockBefore(tick) && mGave.mNumChannels == output.mNumChannels) [[unlikely]]
+        else if (const bool isOther = mGave.mNumChannels != output.mNumChannels;
+                 heardIn && !joins && !sidechain && mGave.mNumChannels && mGave.mTick == blockBefore(tick) &&
+                 (isOther ? !connection->isBranch() : heardIn != target.mNumChannels)) [[unlikely]]
         {
-            // It goes on in other channels, in which another fold of it is heard.
+            // It goes on in other channels, in which another fold of it is heard. A fader moves there by itself in its
+            // own chain, but not in what it sends to reverbs.
+            LastFrame begins = mGave;
+            if (isOther)
+                begins.setBefore(output.get(), output.mNumChannels, length);
             const uint32_t last = unit->blockBefore(tick);
             ZIRK_TRY(unit->addToSeam(connection->heard(mGave, heardIn), last));
-            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, target.mNumChannels), last, -1));
+            ZIRK_TRY(unit->addToSeam(connection->heard(begins, target.mNumChannels), last, -1));
         }
         if (isSame)
         {
