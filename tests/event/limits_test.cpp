@@ -132,6 +132,32 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
+// Each is as loud as the one before, and takes its place.
+TEST(Limits, CountWhatIsSentToAReverbAlikeForWhatStarts)
+{
+    for (const float hallVolume : {-6.0f, 3.0f})
+        for (const uint32_t mode : {kVirtual, kQuietest})
+        {
+            EventBank bank;
+            EventItem shot{.number = 100, .maxInstances = 1, .stealingMode = mode};
+            shot.effects = {bank.send(bank.returnBus("bus:/Hall", {.volume = hallVolume}), 0)};
+            shot.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 48000)), shot), 0, 48000}};
+            bank.add(shot);
+            EventRuntime runtime;
+            runtime.load(bank);
+            for (int i = 0; i < 3; ++i)
+            {
+                ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                runtime.renderBlocks(10);
+                bool isVirtual = true;
+                EXPECT_EQ(instance->isVirtual(&isVirtual), ZIRK_OK);
+                EXPECT_TRUE(!isVirtual && stateOf(instance) == ZIRK_QUORIN_PLAYBACK_PLAYING)
+                    << i << ", mode " << mode << ", reverb at " << hallVolume << " dB";
+            }
+        }
+}
+
 // A soft hit after a loud one, on a drum with a single voice: its attack is not lost.
 TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
 {

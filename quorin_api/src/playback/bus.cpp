@@ -278,6 +278,8 @@ ZIRK_RESULT BusInstance::applyVolume()
     ZIRK_TRY(mGroup->setVolume(volume));
     if (mEvent)
         mEvent->markAudibilityDirty();
+    for (SendEffectInstance *send : mConnectedSends)
+        send->onReturnVolumeChanged();
     return ZIRK_OK;
 }
 

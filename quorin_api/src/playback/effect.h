@@ -46,7 +46,7 @@ public:
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
 
     // --- For the event: what it does to the level, and how it follows the event's place.
-    void accumulateOverallGain(float &gain) const;
+    virtual void accumulateOverallGain(float &gain) const;
     bool isFinite() const; // it says that its sound will end by itself
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);

@@ -65,3 +65,17 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     const float gain = mIsMuted ? 0 : decibelsToLinear(mLevel);
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
+
+// The unit itself learns only in the mix how loud the return is, and is silent while its event is virtual: neither may
+// count when events are compared. As with the event's own sound, the buses further up don't.
+void SendEffectInstance::accumulateOverallGain(float &gain) const
+{
+    if (mReturnBus)
+        gain += decibelsToLinear(mLevel) * mReturnBus->getFinalVolume();
+}
+
+void SendEffectInstance::onReturnVolumeChanged()
+{
+    if (mPlace.event)
+        mPlace.event->markAudibilityDirty();
+}

@@ -16,6 +16,8 @@ public:
 
     ZIRK_RESULT setMuted(bool muted) override;
     ZIRK_RESULT regainBus() override;
+    void accumulateOverallGain(float &gain) const override;
+    void onReturnVolumeChanged();
     void clearReturnBus() { mReturnBus = nullptr; } // it goes
 
 private:
