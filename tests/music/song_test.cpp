@@ -1,4 +1,5 @@
 // Songs as a host meets them: streams and samples of the engine.
+#include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/module_file.h"
 #include "support/offline_engine.h"
@@ -288,6 +289,36 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
         EXPECT_EQ(row, 40u);
         sound->release();
     }
+}
+
+// No device sets the pace, so the mixer waits.
+TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
+{
+    constexpr int kOrders = 40, kOrderMs = 7680, kThere = 30;
+    ModuleFile file;
+    file.channels = 32;
+    file.samples = {square()};
+    file.orders = std::vector<int>(kOrders);
+    file.orders[kThere] = 1;
+    file.patterns = {{}, {}};
+    for (int row = 0; row < 64; row += 2)
+        for (int channel = 0; channel < file.channels; ++channel)
+            for (const int pattern : {0, 1})
+                file.patterns[size_t(pattern)].push_back(
+                    {.row = row, .channel = channel, .note = kMiddleC + 12 * pattern, .instrument = 1});
+    const std::string bytes = file.xm();
+    OfflineEngine engine;
+    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_ACCURATE_LENGTH);
+    ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
+    ASSERT_TRUE(
+        happens([&] { return sound->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
+    ZIRK::Channel *const channel = engine.play(sound);
+    for (int round = 0; round < 10; ++round)
+    {
+        EXPECT_EQ(channel->setPosition(kThere * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
+        EXPECT_NEAR(pitch(engine.renderBlocks(blocks(1)), 24000), 104, 2) << round;
+    }
+    sound->release();
 }
 
 // Also when a game has moved the speed there bit by bit.

@@ -443,6 +443,8 @@ bool ChannelStream::hasShortRing() const
 bool ChannelStream::isHeldUpBySeek() const
 {
     const Stream *const stream = this->stream();
-    const File *const file = stream ? stream->mCodec->mFile : nullptr;
-    return file && file->isOwn() && !has(kVoicePaused) && stream->openState() == ZIRK_OPENSTATE_SETPOSITION;
+    if (!stream || has(kVoicePaused) || stream->openState() != ZIRK_OPENSTATE_SETPOSITION)
+        return false;
+    const File *const file = stream->mCodec->mFile;
+    return file ? file->isOwn() : stream->mCodec->has(Codec::IN_MEMORY);
 }
