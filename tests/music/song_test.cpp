@@ -291,7 +291,7 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
     }
 }
 
-// No device sets the pace, so the mixer waits.
+// No device sets the pace, so the mixer waits. The host may set the speed while the background thread is on its way.
 TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
 {
     constexpr int kOrders = 40, kOrderMs = 7680, kThere = 30;
@@ -314,10 +314,15 @@ TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
         happens([&] { return sound->getOpenState(&state, nullptr, nullptr, nullptr), state == ZIRK_OPENSTATE_READY; }));
     ZIRK::Channel *const channel = engine.play(sound);
     for (int round = 0; round < 10; ++round)
-    {
-        EXPECT_EQ(channel->setPosition(kThere * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
-        EXPECT_NEAR(pitch(engine.renderBlocks(blocks(1)), 24000), 104, 2) << round;
-    }
+        for (const int speed : {1, 2})
+        {
+            EXPECT_EQ(channel->setPosition(kThere * kOrderMs + 1000, ZIRK_TIMEUNIT_MS), ZIRK_OK);
+            ZIRK_OS_Time_Sleep(uint32_t(round));
+            EXPECT_EQ(sound->setMusicSpeed(float(speed)), ZIRK_OK);
+            EXPECT_NEAR(pitch(engine.renderBlocks(blocks(1)), 24000), 104, 2) << round << " at speed " << speed;
+            EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_MS), unsigned(kOrders * kOrderMs / speed)) << round;
+            EXPECT_EQ(sound->setMusicSpeed(1), ZIRK_OK);
+        }
     sound->release();
 }
 

@@ -403,10 +403,11 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
 }
 
 // The source may be slow, and others who need the lock should not wait. Threads that refill streams leave this one
-// alone from their next look at the open state on.
-ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
+// alone from their next look at the open state on. A song lies in memory, and who changes its speed changes what its
+// positions mean: that waits.
+ZIRK_RESULT ChannelStream::finishSeek()
 {
-    StreamCrit(mSystem, mUpdating.get()).leave();
+    StreamCrit update(mSystem, mUpdating.get());
     Stream *stream;
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -414,7 +415,10 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
             return ZIRK_OK;
         stream = this->stream();
     }
-    const ZIRK_RESULT result = seek(*stream, position, unit);
+    const uint32_t position = stream->mAsyncData->mSeekPosition;
+    if (!stream->mCodec->mDescription.setmusicspeed)
+        update.leave();
+    const ZIRK_RESULT result = seek(*stream, position, stream->mAsyncData->mSeekUnit);
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     mHold = Hold::None;
     if (mDriven && mSound == stream)
@@ -428,6 +432,7 @@ ZIRK_RESULT ChannelStream::finishSeek(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(goOnWithLayers());
     }
     lock.leave();
+    update.leave();
     const ZIRK_RESULT refilled = mSupply == Supply::Stale ? finishRefill() : ZIRK_OK; // also when the loop has changed
     return result == ZIRK_OK ? refilled : result;
 }

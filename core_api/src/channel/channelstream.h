@@ -51,7 +51,7 @@ public:
     // Would it be heard if it did not seek in the background? Servers and hosts, which may take any time, don't count.
     bool isHeldUpBySeek() const;
     // On a background thread.
-    ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) override;
+    ZIRK_RESULT finishSeek() override;
     ZIRK_RESULT finishRefill() override;
     bool isRefillPending() const override { return mSupply == Supply::Stale; }
     ZIRK_RESULT setMusicSpeed(SoundI &sound, float speed, double factor) override;

@@ -269,7 +269,7 @@ ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
         return result;
     }
     case ZIRK_OPENSTATE_SETPOSITION:
-        return static_cast<Stream *>(sound)->mVoice->finishSeek(record.mSeekPosition, record.mSeekUnit);
+        return static_cast<Stream *>(sound)->mVoice->finishSeek();
     case ZIRK_OPENSTATE_SWITCHING:
     {
         Stream *const stream = static_cast<Stream *>(sound);

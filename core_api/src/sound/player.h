@@ -36,7 +36,7 @@ public:
 
     // The slow half of what a non-blocking stream was asked for, on the thread that opens sounds in the background:
     // seek, refill, and let the voice go on as before. A voice that has stopped meanwhile needs nothing: success.
-    virtual ZIRK_RESULT finishSeek(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
+    virtual ZIRK_RESULT finishSeek() = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     virtual bool isRefillPending() const = 0;
     // Of a song, which takes `factor` times as long from now on.

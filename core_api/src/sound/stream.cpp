@@ -363,13 +363,10 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
     mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
     mInitialPosition = stretched(mInitialPosition, factor);
     mPreviousPosition = stretched(mPreviousPosition, factor);
-    uint32_t position = stretched(mPosition, factor);
-    if (!isReadElsewhere())
-    {
-        ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
-        if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // it may wait for its turn
-            mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
-    }
+    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may wait for its turn
+        mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
+    uint32_t position;
+    ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = position;
     return ZIRK_OK;
 }
