@@ -748,7 +748,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int fileblocksize;     /* bytes read at a time; 0: the system's, 0xFFFFFFFF: unbuffered */
     ZIRK_CHANNELORDER channelorder; /* of the data; 0: what the file's format says */
     ZIRK_SOUNDGROUP *initialsoundgroup;
-    unsigned int initialseekposition; /* where a stream starts */
+    unsigned int initialseekposition; /* where a stream starts. Behind its end: at 0, or where its loop is by then */
     ZIRK_TIMEUNIT initialseekpostype;
     int ignoresetfilesystem;         /* not 0: read this one from disk in spite of System::setFileSystem */
     unsigned int audioqueuepolicy;   /* no effect */

@@ -120,6 +120,22 @@ TEST_F(Streams, StartWhereTheHostWantedWhateverTheirLoopIsNow)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+TEST_F(Streams, StartAtTheirBeginningWhereTheWantedPlaceIsBehindTheirEnd)
+{
+    const Signal source = mono(data);
+    ZIRK_CREATESOUNDEXINFO info = ownSound(100000, nullptr);
+    info.initialseekposition = 130000;
+    for (const auto &[mode, start] : {std::pair(ZIRK_LOOP_OFF, 0u), std::pair(ZIRK_LOOP_NORMAL, 30000u)})
+    {
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createStream(reinterpret_cast<const char *>(source.samples.data()),
+                                       mode | ZIRK_OPENMEMORY | ZIRK_OPENRAW, &info, &sound),
+                  ZIRK_OK);
+        EXPECT_EQ(position(engine.play(sound)), start);
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
 // The ring was filled from the beginning on. Where little of that is left, there is no time to bring more.
 TEST_F(Streams, StartAnywhereWithoutAGap)
 {

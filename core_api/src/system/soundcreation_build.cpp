@@ -366,8 +366,8 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     Stream &first = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
-    if (first.mLength)
-        first.mInitialPosition %= first.mLength; // now: a length that is a guess may grow
+    if (first.mLength && first.mInitialPosition >= first.mLength) // now: a length that is a guess may grow
+        first.mInitialPosition = first.mMode & ZIRK_LOOP_NORMAL ? first.mInitialPosition % first.mLength : 0;
     ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
