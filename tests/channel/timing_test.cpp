@@ -368,6 +368,35 @@ TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
     EXPECT_EQ(audibility(), 0.2f);
 }
 
+// Its group has faded out, and is released or used again before the next block.
+TEST_F(Timing, WhatHasEndedWithItsGroupIsOverWhateverComesOfThat)
+{
+    using Fate = void (*)(ZIRK::ChannelGroup *);
+    const std::pair<const char *, Fate> fates[] = {{"released", [](ZIRK::ChannelGroup *group) { group->release(); }},
+                                                   {"used again", [](ZIRK::ChannelGroup *group)
+                                                    {
+                                                        group->setDelay(0, 0);
+                                                        group->removeFadePoints(0, UINT64_MAX);
+                                                    }}};
+    for (const auto &[name, meet] : fates)
+        for (const int last : {100, kBlock}) // frames of the last block
+        {
+            ZIRK::ChannelGroup *group = nullptr;
+            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+            ZIRK::Channel *channel = playOnes();
+            channel->setChannelGroup(group);
+            channel->setPaused(false);
+            const uint64_t end = clockOf(group) + uint64_t(kBlock + last);
+            group->addFadePoint(end - kBlock, 1);
+            group->addFadePoint(end, 0);
+            EXPECT_EQ(group->setDelay(0, end, true), ZIRK_OK);
+            render(2);
+            meet(group);
+            EXPECT_LT(peak(render(4)), 0.01f) << name << " " << last;
+            group->release();
+        }
+}
+
 // A game's time scale goes to 0 and back.
 TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
 {

@@ -28,10 +28,8 @@ ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, con
     DSPEmulated &unit = *static_cast<DSPEmulated *>(DSPI::from(state));
     if (operation != ZIRK_DSP_PROCESS_QUERY || unit.isAvailable())
         return ZIRK_ERR_DSP_SILENCE;
-    if (length > 0)
+    if (!unit.stopIfDue(length) && length > 0)
         unit.moveOn(length, unit.mJob.mClockIncrement);
-    else
-        unit.stopIfDue(length);
     return ZIRK_ERR_DSP_SILENCE;
 }
 
@@ -150,8 +148,8 @@ void RestingVoices::moveOn(uint32_t tick)
         const uint32_t increment = parent.incrementBelow(voice.mRestRate);
         voice.mRestClock = voice.mRestClock + uint64_t(parent.mBlockLength) * increment;
         voice.moveOn(parent.mBlockLength, increment);
-        if (parent.mEnded && !parent.mBlockLength) // what is left of its last block plays on
-            voice.freeAfterBlock();
+        voice.mJob.mEnded = parent.mEnded;
+        voice.stopIfDue(parent.mBlockLength);
         if (voice.hasEnded()) // the host hears of the end with its next update
             remove(voice);
     }

@@ -84,7 +84,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         {
             jobs.markChanged();
             unit.mEndsSoon |= unit.mDelayEnd < end + DSPClock::kUnity;
-            if (unit.mDelayEnd < end)
+            if (unit.mDelayEnd <= end)
             {
                 length = uint32_t(framesToCover(int64_t(unit.mDelayEnd - clock), increment));
                 unit.mEnded |= unit.mStopAtEnd;

@@ -27,6 +27,7 @@ void DSPSource::resetPlay()
     mPosition = 0;
     mTurns = 0;
     mDirection = 0;
+    mIsOver = false;
     mFreeFromTick = -1;
 }
 
@@ -128,7 +129,8 @@ void DSPSource::adoptLoopCount()
 
 bool DSPSource::stopIfDue(uint32_t length)
 {
-    if (length || !mJob.mEnded)
+    const bool ends = std::exchange(mIsOver, mJob.mEnded);
+    if (!ends && (length || !mJob.mEnded))
         return false;
     mJob.mEnded = false;
     freeAfterBlock();
@@ -163,6 +165,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     if (mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
         next->mDirection = mDirection;
     next->setPositionInternal(position);
+    next->mIsOver = mIsOver;
     if (const int64_t freeFrom = mFreeFromTick; freeFrom >= 0) // its sound has just ended
         next->mFreeFromTick = freeFrom;
 

@@ -127,6 +127,8 @@ public:
 
     SoundData *mSound = nullptr;
     float mDefaultFrequency = 0.0f; // the mixer's rate
+    // The time at which it was to stop came in the last block: it stops, though it may be elsewhere now.
+    bool mIsOver = false;
     // -1 in use, 0 free, else the mixer block from which on it is free.
     std::atomic<int64_t> mFreeFromTick = -1;
 
