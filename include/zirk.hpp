@@ -506,7 +506,7 @@ public:
     /* Reaches a volume at that clock in 64 samples, from wherever it is: for a soft change now, add 64 to the clock. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
     /* Those from one clock to another, both included. The volume stays where it has got to; with 0 to UINT64_MAX all
-       fades end and it is 1 again. */
+       fades end and it goes back to 1 in 64 samples. */
     ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
     /* `numpoints` comes in as the room in the arrays. With null arrays it receives how many there are. */
     ZIRK_RESULT getFadePoints(unsigned int *numpoints, uint64_t *point_dspclock, float *point_volume);

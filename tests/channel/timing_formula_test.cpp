@@ -27,6 +27,7 @@ struct Timed
     // The block in which it is heard from frame `first` up to `last`, which is at `time`.
     int first = 0, last = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
+    int rising = 0; // frames in which it comes back to full volume
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
     int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
@@ -39,6 +40,7 @@ struct Timed
         timeStep = parent ? parent->increment : pitch;
         startClock = clock;
         first = last = from;
+        rising = 0;
         if (isPaused || from == to)
             return;
 
@@ -60,7 +62,10 @@ struct Timed
     void forgetPassedPoints()
     {
         if (std::exchange(isReset, false))
+        {
             volume = 1;
+            rising = 64;
+        }
         while (!points.empty())
         {
             const auto point = points.begin(), next = std::next(point);
@@ -155,7 +160,10 @@ public:
         for (Timed &timed : mAll)
             timed.beginBlock(kBlock);
         const Samples heard = mEngine.renderBlocks(1).left();
-        for (int frame = 0; frame < kBlock; ++frame)
+        int frame = 0;
+        for (const Timed &timed : mAll)
+            frame = std::max(frame, timed.rising);
+        for (; frame < kBlock; ++frame)
         {
             double expected = 1;
             for (const Timed &timed : mAll)

@@ -73,6 +73,7 @@ TEST(Fader, FollowsItsPointsOnTheExactSample)
     EXPECT_EQ(rig.fader->mFadePointData.mMaxFadeValue, 0.5f);
 
     rig.fader->removeFadePoints(0, kLastWholeSample);
+    EXPECT_NEAR(rig.gains()[0], 0.5f, 0.01f) << "it rises over 64 samples";
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
 }
 

@@ -285,8 +285,10 @@ void DSPFader::updateFadeState()
     if (mFadePointData.mSettled)
         return;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const bool wasHeard = mHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
     if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
+        mBeginsAnew |= wasHeard && mConnection->mEnvelopeVolume != 1.0f; // it would jump there
         mConnection->resetEnvelope();
         mFadeGain = 1.0f;
     }
@@ -309,7 +311,6 @@ void DSPFader::updateFadeState()
     // for it.
     if (list.isEmpty() || distance(list.first()->mClock) > 0)
     {
-        const bool wasHeard = mHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
         const float now = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
         mConnection->setEnvelope(now, mFadeGain, now == mFadeGain ? 0 : kRampSamples);
     }
