@@ -493,6 +493,30 @@ TEST(ChainMove, PastAPanLeavesNoStep)
         }
 }
 
+// The host's tone goes on wherever in the chain its mixer moves.
+TEST(ChainMove, OfWhatAHostFeedsLeavesNoStep)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *mixer = nullptr, *tone = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &mixer), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &tone), ZIRK_OK);
+    EXPECT_EQ(tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 100), ZIRK_OK);
+    EXPECT_EQ(tone->setActive(true), ZIRK_OK);
+    EXPECT_EQ(mixer->addInput(tone), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, mixer), ZIRK_OK);
+    float last = engine.renderBlocks(8).left().back();
+    for (int i = 1; i < 9; ++i)
+    {
+        EXPECT_EQ(group->setDSPIndex(mixer, i % 2), ZIRK_OK);
+        EXPECT_LT(largestStep(engine, 3, last), 0.0132f + 1.5f / 64) << i;
+    }
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(mixer->release(), ZIRK_OK);
+    EXPECT_EQ(tone->release(), ZIRK_OK);
+}
+
 // A switch for who hears with one ear: all is folded into one signal, in a group or at the head of all.
 TEST(ChainFormat, FoldsAllToMonoWithoutAStep)
 {

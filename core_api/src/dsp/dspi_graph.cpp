@@ -358,6 +358,10 @@ ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
             ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
     if (mHasSeam)
         mGave = mSeam;
+    for (const DSPConnectionI *input : mJob.mInputs) // what the host has connected goes on through it
+        if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasHeardIn(last) &&
+            input->mInputUnit->mGave.mTick == last)
+            ZIRK_TRY(mGave.add(*mSystem, input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
     return ZIRK_OK;
 }
 
