@@ -170,10 +170,13 @@ TEST(ChainEntrance, LeavesNoStep)
     for (const int type : {kHum, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
                            int(ZIRK_DSP_TYPE_PITCHSHIFT), int(ZIRK_DSP_TYPE_CHORUS), int(ZIRK_DSP_TYPE_FLANGE),
                            int(ZIRK_DSP_TYPE_SFXREVERB)})
-        for (const char *const way : {"added", "added and reset", "added while time stands still", "back from bypass"})
+        for (const char *const way :
+             {"added", "added in mono", "added and reset", "added while time stands still", "back from bypass"})
         {
             SCOPED_TRACE(testing::Message() << "type " << type << ", " << way);
-            const bool isBypassed = way == std::string("back from bypass");
+            const bool isBypassed = way == std::string("back from bypass"),
+                       isMono = way == std::string("added in mono");
+            const int place = isMono ? ZIRK_CHANNELCONTROL_DSP_HEAD : ZIRK_CHANNELCONTROL_DSP_TAIL;
             OfflineEngine engine;
             ZIRK::ChannelGroup *master = nullptr, *group = nullptr;
             ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -193,12 +196,16 @@ TEST(ChainEntrance, LeavesNoStep)
                 EXPECT_EQ(unit->setBypass(true), ZIRK_OK);
                 EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
             }
+            if (isMono)
+            {
+                EXPECT_EQ(unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
+            }
             const Samples steady = constant(0.5f, 60 * kBlock);
-            engine.play(engine.sound(stereo(steady, steady)))->setChannelGroup(group);
+            engine.play(engine.sound(stereo(steady, silence(60 * kBlock))))->setChannelGroup(group);
             engine.renderBlocks(4);
             master->setPitch(way != std::string("added while time stands still"));
             float last = engine.renderBlocks(2).left().back(), largest = 0;
-            EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+            EXPECT_EQ(isBypassed ? unit->setBypass(false) : group->addDSP(place, unit), ZIRK_OK);
             if (way == std::string("added and reset"))
             {
                 EXPECT_EQ(unit->reset(), ZIRK_OK);

@@ -542,6 +542,11 @@ private:
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
     void enter();
+    // Other channels than those of the sound that it is said to have given.
+    bool entersIn(int channels) const
+    {
+        return mIsEntered && mGave.mNumChannels && channels && mGave.mNumChannels != channels;
+    }
     WetDry levelsToReach() const;
     void settleLevels();
     struct LevelRamp;

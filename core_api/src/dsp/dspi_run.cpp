@@ -488,6 +488,8 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     const int before = keepsLayout && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
     if (before) [[unlikely]] // it remembers the old channels in the first ones
         ZIRK_TRY(glide(mOutputBuffer, inputChannels, before, length));
+    else if (isKnown)
+        mBeginsAnew |= entersIn(format.channels);
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
@@ -531,6 +533,7 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
 // A unit that does not process still has its levels.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
+    mBeginsAnew |= entersIn(mOutputBuffer.mNumChannels);
     mIsEntered = false; // it is in the midst of the sound from now on
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
