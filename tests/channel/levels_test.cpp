@@ -186,6 +186,28 @@ TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
         }
 }
 
+TEST_F(Levels, AMonoSoundStaysAsItIsWhenAHostConnectsAnotherBesideIt)
+{
+    for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D})
+    {
+        channel = engine.play(engine.sound(mono(half), 48000, mode));
+        EXPECT_EQ(mode == ZIRK_2D ? channel->setPan(0) : ZIRK_OK, ZIRK_OK);
+        ZIRK::DSP *head = nullptr, *quiet = nullptr;
+        ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &quiet), ZIRK_OK);
+        const float before = engine.renderBlocks(3).left().back();
+        for (const auto change : {+[](ZIRK::DSP *unit, ZIRK::DSP *input) { return unit->addInput(input); },
+                                  +[](ZIRK::DSP *unit, ZIRK::DSP *input) { return unit->disconnectFrom(input); }})
+        {
+            EXPECT_EQ(change(head, quiet), ZIRK_OK);
+            for (const float sample : engine.renderBlocks(2).left())
+                ASSERT_NEAR(sample, before, 1e-5f) << mode;
+        }
+        channel->stop();
+        EXPECT_EQ(quiet->release(), ZIRK_OK);
+    }
+}
+
 // A mono sound comes out as a pair from then on, which sounds the same.
 TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
 {

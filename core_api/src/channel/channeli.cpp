@@ -691,6 +691,11 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
+    // Gains for a mono sound hold for what a host connects beside it, too: all of that is one signal there.
+    int channels = 0;
+    ZIRK_TRY(getSourceChannels(channels));
+    if (channels == 1 && (store || !matrix || inChannels == 1))
+        ZIRK_TRY(mFader->setChannelFormat(0, matrix && inChannels == 1, ZIRK_SPEAKERMODE_DEFAULT));
     // A 3D channel's matrix is made by its update, and that of a virtual one when it is heard again.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
