@@ -687,9 +687,9 @@ public:
     /* --- The graph --- */
 
     /* Makes `input` feed this unit. One that feeds several runs once for all of them, and a channel or group keeps the
-       speed and the delay of its place in the tree of groups. Units that feed each other in a circle are all silent
-       until it is cut. Sound that plays fades in over 64 samples, and out again when they are disconnected.
-       ZIRK_ERR_DSP_CONNECT when one has no such side. */
+       speed and the delay of its place in the tree of groups. In units that feed each other in a circle sound goes
+       round once in each block: what comes back louder grows without end. Sound that plays fades in over 64 samples,
+       and out again when they are disconnected. ZIRK_ERR_DSP_CONNECT when one has no such side. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* The same through a connection of System::createDSPConnection. */
