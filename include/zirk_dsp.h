@@ -181,8 +181,8 @@ typedef struct ZIRK_DSP_DESCRIPTION
     unsigned int sdkversion; /* ZIRK_DSP_SDK_VERSION */
     char name[32];
     unsigned int version; /* the unit's own */
-    int numinputbuffers;  /* 0 for a generator, else 1 */
-    int numoutputbuffers; /* 0 when nothing may read the unit, else 1 */
+    int numinputbuffers;  /* with `process`: 0 for a generator, else 1 */
+    int numoutputbuffers; /* and 0 when nothing may read the unit, else 1 */
     ZIRK_DSP_CREATE_CALLBACK create;
     ZIRK_DSP_RELEASE_CALLBACK release;
     ZIRK_DSP_RESET_CALLBACK reset;             /* forget the sound so far, keep the parameters */
