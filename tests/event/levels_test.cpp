@@ -189,3 +189,30 @@ TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
         EXPECT_EQ(stage.render(1).back(), 0);
     }
 }
+
+// As every editor does against clicks. However short, it is heard as it is drawn, and however long, without steps.
+TEST(Levels, FadeInAsTheTimelineDrawsIt)
+{
+    constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700;
+    for (const int length : {240, 960, 9600})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t sound = bank.next();
+        event.curves = {bank.curve(sound, kGain, {{kBegin, 0}, {float(kBegin) + float(length), 1}}, true)};
+        bank.instrument(
+            bank.waveform(constant(0.5f, 48000)), event,
+            {.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}}, .number = sound});
+        event.timeLocked = {{sound, kBegin, 48000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(50).left(kBegin);
+        float furthest = 0; // in samples from the line
+        for (int i = 0; i < length; ++i)
+            furthest =
+                std::max(furthest, std::abs(out[size_t(i)] / (0.5f * std::sqrt(0.5f)) * float(length) - float(i)));
+        EXPECT_LT(furthest, 20) << "in " << length << " samples";
+    }
+}

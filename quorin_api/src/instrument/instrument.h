@@ -138,7 +138,7 @@ public:
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mState <= State::Playing || mState == State::Stopping; }
-    const TimelinePoint *automationContext() const override { return mHasBegun ? nullptr : &mContext; }
+    const TimelinePoint *automationContext() const override { return mHasBegun || mNow > mStart ? nullptr : &mContext; }
     InstanceFactory &instanceFactory() override { return mStage.eventInstanceFactory(); }
     ModulatorManager &modulatorManager() override { return mModulators; }
 

@@ -1,5 +1,10 @@
 #include "instrument/soundinstrument.h"
+#include "instrument/timeline.h"
 #include "playback/bus.h"
+#include "runtime/firstfailure.h"
+
+#include <algorithm>
+#include <cmath>
 
 ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
 {
@@ -90,12 +95,56 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
 {
     const ClockTime when = std::max(mNow, clock), start = firstHeard();
     if (when > start)
-        return unlessGone(target.setFadePointRamp(when + kFadeClocks, volume));
+    {
+        ZIRK_TRY(unlessGone(target.setFadePointRamp(when + kFadeClocks, volume)));
+        return layOutFade(target, when + kFadeClocks);
+    }
     // Nothing of it has been heard. Its first level stands early enough for a fade at a near end to begin there.
     const ClockTime early = when - std::min(when, kFadeClocks);
     const float level = mFadesIn ? 0 : volume;
     ZIRK_TRY(unlessGone(target.removeFadePoints(early + 1, UINT64_MAX))); // as a ramp does: none leads elsewhere
     ZIRK_TRY(unlessGone(target.addFadePoint(early, level)));
     ZIRK_TRY(unlessGone(target.addFadePoint(when, level)));
-    return level == volume ? ZIRK_OK : unlessGone(target.addFadePoint(start + kFadeClocks, volume));
+    if (level != volume)
+        ZIRK_TRY(unlessGone(target.addFadePoint(start + kFadeClocks, volume)));
+    return layOutFade(target, start);
+}
+
+// Where the timeline fades it in or out, the way is known. It is laid out until the pass behind the next one, which
+// does so anew: a short fade may be over before that comes.
+ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, ClockTime from)
+{
+    PlaybackProperty *const gain = mFadesIn ? findProperty(PropertyIndex::Gain) : nullptr;
+    if (!gain || gain->hasModulators())
+        return ZIRK_OK;
+    FirstFailure result;
+    const ClockTime inEvent = mNow > mStart ? mStage.clock() + from - mNow : mEventStart + from - mStart;
+    const auto volumeAfter = [&](ClockTime clocks)
+    {
+        const TimelinePoint place = mStage.timeline().getContextAtTime(inEvent + clocks);
+        float value = 0;
+        result.note(gain->automationAt(&place, &value));
+        return volumeAt(value);
+    };
+    const auto addPoint = [&](ClockTime clocks, float volume)
+    { result.note(unlessGone(target.addFadePoint(from + clocks, volume))); };
+
+    constexpr ClockTime kStretch = 8 * kFadeClocks;
+    float volumes[9]; // where stretches meet
+    for (ClockTime i = 0; i < std::size(volumes); ++i)
+        volumes[i] = volumeAfter(i * kStretch);
+    if (std::ranges::count(volumes, volumes[0]) == std::ssize(volumes))
+        return result;
+    gain->forgetDelivery();
+    addPoint(0, volumes[0]);
+    for (ClockTime i = 1; i < std::size(volumes); ++i)
+    {
+        const ClockTime begin = (i - 1) * kStretch;
+        const float straight = volumes[i - 1] + (volumes[i] - volumes[i - 1]) * 3 / 8;
+        if (std::abs(volumeAfter(begin + kStretch * 3 / 8) - straight) > 1e-3f)
+            for (ClockTime inside = kFadeClocks; inside < kStretch; inside += kFadeClocks)
+                addPoint(begin + inside, volumeAfter(begin + inside));
+        addPoint(i * kStretch, volumes[i]);
+    }
+    return result;
 }

@@ -37,12 +37,7 @@ protected:
 
     float startOffsetMs() const override { return mStartOffsetMs; }
     float startOffsetPercent() const override { return mStartOffsetPercent; }
-    float volume() const
-    {
-        constexpr float kLoudest = 100; // curves may say anything, also what is no number
-        const float all = mVolume * mGain * mFadeVolume;
-        return all > 0 ? std::min(all, kLoudest) : 0;
-    }
+    float volume() const { return volumeAt(mGain); }
     // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
 
@@ -51,6 +46,14 @@ protected:
     bool mIsPositioned = false;
 
 private:
+    float volumeAt(float gain) const
+    {
+        constexpr float kLoudest = 100; // curves may say anything, also what is no number
+        const float all = mVolume * gain * mFadeVolume;
+        return all > 0 ? std::min(all, kLoudest) : 0;
+    }
+    ZIRK_RESULT layOutFade(ZIRK::ChannelControl &target, ClockTime from);
+
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     bool mFadesIn = false; // its gain has been something else than 1
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;

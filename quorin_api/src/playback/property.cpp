@@ -135,13 +135,18 @@ bool PlaybackProperty::isKnown(float value, float known, ClockTime time) const
     return value == known && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
 }
 
+ZIRK_RESULT PlaybackProperty::automationAt(const TimelinePoint *place, float *value) const
+{
+    *value = mOwner.defaultValue(mModel->mIndex);
+    return mDistributor ? resolveAutomation(*mDistributor, *mModel, mMapping, place, *value, value) : ZIRK_OK;
+}
+
 ZIRK_RESULT PlaybackProperty::updateAutomation(ClockTime time)
 {
     if (!mExists)
         return ZIRK_OK;
-    float value = mOwner.defaultValue(mModel->mIndex);
-    if (mDistributor)
-        ZIRK_TRY(resolveAutomation(*mDistributor, *mModel, mMapping, mOwner.automationContext(), value, &value));
+    float value;
+    ZIRK_TRY(automationAt(mOwner.automationContext(), &value));
     return setAutomationValue(value, time);
 }
 

@@ -146,6 +146,8 @@ public:
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
     ZIRK_RESULT updateAutomation(ClockTime time);
+    // What its curves say at some place of the timeline, or without one where it is now.
+    ZIRK_RESULT automationAt(const TimelinePoint *place, float *value) const;
     // Once for each pass while modulators move it; `stillActive` says whether they will.
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
     ZIRK_RESULT scheduleModulationUpdate();
