@@ -216,3 +216,23 @@ TEST(Levels, FadeInAsTheTimelineDrawsIt)
         EXPECT_LT(furthest, 20) << "in " << length << " samples";
     }
 }
+
+// As an envelope, or a host with each frame, lets a sound swell. In a short ramp for each update it would flutter.
+TEST(Levels, OfASoundSwellEvenly)
+{
+    EventBank bank;
+    EventItem pad{.number = 100};
+    const uint32_t sound = bank.next(), swell = bank.envelope(sound, 0, -80, 0, 0, 500, 0, 0, 0, -80);
+    bank.instrument(bank.waveform(constant(0.5f, 4800)), pad,
+                    {.loopCount = -1, .properties = {{.index = 0, .modulators = {swell}}}, .number = sound});
+    pad.triggered = {{sound, 0, 48000}};
+    bank.add(pad);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(40).left(9600);
+    constexpr size_t kRamp = 64;
+    const float even = std::pow(10.0f, 80.0f / 20 * kRamp / 24000); // 80 dB in half a second
+    for (size_t i = 0; i + kRamp < out.size(); ++i)
+        ASSERT_LT(out[i + kRamp] / out[i], even * 1.02f) << i;
+}

@@ -94,10 +94,20 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
 ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume)
 {
     const ClockTime when = std::max(mNow, clock), start = firstHeard();
+    const ClockTime last = std::exchange(mLastVolumeClock, when);
+    bool isLaidOut;
     if (when > start)
     {
-        ZIRK_TRY(unlessGone(target.setFadePointRamp(when + kFadeClocks, volume)));
-        return layOutFade(target, when + kFadeClocks);
+        const ClockTime soon = when + kFadeClocks;
+        ZIRK_TRY(unlessGone(target.setFadePointRamp(soon, volume)));
+        ZIRK_TRY(layOutFade(target, soon, &isLaidOut));
+        // What moves with each pass goes on evenly until the next one: short ramps would be heard as a flutter.
+        constexpr ClockTime kLongestPass = 2048;
+        const ClockTime sinceLast = last > start && last < when ? when - last : 0;
+        if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > kLongestPass)
+            return ZIRK_OK;
+        ZIRK_TRY(unlessGone(target.addFadePoint(when + sinceLast, volume)));
+        return unlessGone(target.removeFadePoints(soon, soon));
     }
     // Nothing of it has been heard. Its first level stands early enough for a fade at a near end to begin there.
     const ClockTime early = when - std::min(when, kFadeClocks);
@@ -107,13 +117,14 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     ZIRK_TRY(unlessGone(target.addFadePoint(when, level)));
     if (level != volume)
         ZIRK_TRY(unlessGone(target.addFadePoint(start + kFadeClocks, volume)));
-    return layOutFade(target, start);
+    return layOutFade(target, start, &isLaidOut);
 }
 
 // Where the timeline fades it in or out, the way is known. It is laid out until the pass behind the next one, which
 // does so anew: a short fade may be over before that comes.
-ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, ClockTime from)
+ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut)
 {
+    *isLaidOut = false;
     PlaybackProperty *const gain = mFadesIn ? findProperty(PropertyIndex::Gain) : nullptr;
     if (!gain || gain->hasModulators())
         return ZIRK_OK;
@@ -133,7 +144,8 @@ ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, Cl
     float volumes[9]; // where stretches meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kStretch);
-    if (std::ranges::count(volumes, volumes[0]) == std::ssize(volumes))
+    *isLaidOut = std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
+    if (!*isLaidOut)
         return result;
     gain->forgetDelivery();
     addPoint(0, volumes[0]);

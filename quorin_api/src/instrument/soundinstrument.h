@@ -52,9 +52,10 @@ private:
         const float all = mVolume * gain * mFadeVolume;
         return all > 0 ? std::min(all, kLoudest) : 0;
     }
-    ZIRK_RESULT layOutFade(ZIRK::ChannelControl &target, ClockTime from);
+    ZIRK_RESULT layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut);
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
+    ClockTime mLastVolumeClock = 0;
     bool mFadesIn = false; // its gain has been something else than 1
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
