@@ -368,6 +368,34 @@ TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
         }
 }
 
+// A line that has faded out is as loud as ever when it is said again.
+TEST(Limits, ForgetHowSoftTheLastPlayEnded)
+{
+    for (const bool hasRelease : {true, false}) // or its timeline fades it out
+    {
+        EventBank bank;
+        EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
+        PropertyItem volume{.index = 0};
+        if (hasRelease)
+            volume.modulators = {bank.envelope(line.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 100, -80)};
+        else
+            volume.curves = line.curves = {bank.curve(line.masterTrack(), 0, {{4800, 0}, {9600, -80}}, true)};
+        line.trackProperties = {volume};
+        line.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 9600)), line), 0, 9600}};
+        bank.add(line);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
+        EXPECT_EQ(second->setVolume(0.5f), ZIRK_OK);
+        for (const auto &[each, blocks] : {std::pair{first, 40}, {second, 4}, {first, 4}})
+        {
+            EXPECT_EQ(each->start(), ZIRK_OK);
+            runtime.renderBlocks(blocks);
+        }
+        EXPECT_EQ(stateOf(first), ZIRK_QUORIN_PLAYBACK_PLAYING) << "has a release: " << hasRelease;
+    }
+}
+
 // A level begins with all of its sounds in one frame. They fade in from silence, but that is no reason to go.
 TEST(Limits, LeaveTheLoudestOfWhatFadesInTogether)
 {

@@ -74,6 +74,7 @@ void ControllerInstance::clearInput()
 {
     mInput = Input::None;
     mPoint = {};
+    mHasOutput = false;
 }
 
 // --- Output.

@@ -202,6 +202,12 @@ ZIRK_RESULT PlaybackProperty::refresh()
     return ZIRK_OK;
 }
 
+ZIRK_RESULT PlaybackProperty::deliverUnmodulated()
+{
+    ZIRK_TRY(updateAutomation(0));
+    return setModulatedValue(mAutomationValue, 0);
+}
+
 bool PlaybackProperty::resetModulatorsOfKind(uint32_t kind)
 {
     bool found = false;

@@ -151,7 +151,8 @@ public:
     // Once for each pass while modulators move it; `stillActive` says whether they will.
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
     ZIRK_RESULT scheduleModulationUpdate();
-    ZIRK_RESULT refresh(); // all steps, at once
+    ZIRK_RESULT refresh();            // all steps, at once
+    ZIRK_RESULT deliverUnmodulated(); // until its modulators are asked again
     void forgetDelivery() { mIsDelivered = false; }
     // True when the property has one of that kind.
     bool resetModulatorsOfKind(uint32_t kind);
