@@ -2,13 +2,13 @@
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 
-bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
+bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b, const BusInstance *bus)
 {
     if (stealingMode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
         return a.listenerDistance() < b.listenerDistance();
-    if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest &&
-        a.audibility() != b.audibility())
-        return a.audibility() > b.audibility();
+    if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest)
+        if (const float levelA = a.audibilityIn(bus), levelB = b.audibilityIn(bus); levelA != levelB)
+            return levelA > levelB;
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
 
@@ -19,7 +19,7 @@ bool EventLimit::admits(EventInstance &event) const
     if (!mLeast || mMost <= 0)
         return false;
     if (mMode == StealingMode_Quietest)
-        return mLeast->audibility() <= event.audibility();
+        return mLeast->audibilityIn(mBus) <= event.audibilityIn(mBus);
     return mMode != StealingMode_Furthest || mLeast->listenerDistance() >= event.listenerDistance();
 }
 
@@ -41,7 +41,7 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
                 step(*event);
     };
     const BusModel &model = bus.busModel();
-    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);
+    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival, &bus);
 }
 
 bool EventInstance::mayStartOnBuses(FullBus &full)

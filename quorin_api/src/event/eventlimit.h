@@ -4,15 +4,16 @@
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
-// As a stealing mode sees it. Among equals the one that started last.
-bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
+// As a stealing mode sees it, on a bus or where they play. Among equals the one that started last.
+bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b, const BusInstance *bus = nullptr);
 
 class EventLimit
 {
 public:
     EventLimit() = default;
     // `eachRival` calls a step with each event that counts. The step may start and end others, nested ones at once.
-    template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
+    template <class Rivals>
+    static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival, const BusInstance *bus = nullptr);
 
     bool isReached() const { return mCount >= mMost; }
     // So many are too many when others come.
@@ -23,17 +24,21 @@ public:
     bool admits(EventInstance &event) const;
 
 private:
-    EventLimit(int32_t most, uint32_t stealingMode) : mMost(most), mMode(stealingMode) {}
+    EventLimit(int32_t most, uint32_t stealingMode, const BusInstance *bus)
+        : mMost(most), mMode(stealingMode), mBus(bus)
+    {
+    }
     bool steals() const { return mMode >= StealingMode_Oldest && mMode <= StealingMode_Furthest; }
     void count(EventInstance &event)
     {
         ++mCount;
-        if (steals() && (!mLeast || isMoreImportant(mMode, *mLeast, event)))
+        if (steals() && (!mLeast || isMoreImportant(mMode, *mLeast, event, mBus)))
             mLeast = &event;
     }
 
     int32_t mMost = kUnlimited;
     uint32_t mMode = StealingMode_None;
+    const BusInstance *mBus = nullptr; // whose limit it is; null: that of one event
     int mCount = 0;
     EventInstance *mLeast = nullptr; // important
 };
@@ -47,11 +52,12 @@ struct FullBus
 
 // What has moved in this frame is brought up to date before it is compared. That may call the host, who may start, stop
 // and move others, so who counts is seen anew behind it.
-template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival)
+template <class Rivals>
+EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival, const BusInstance *bus)
 {
     const auto countAll = [&]
     {
-        EventLimit limit(most, stealingMode);
+        EventLimit limit(most, stealingMode, bus);
         eachRival([&](EventInstance &event) { limit.count(event); });
         return limit;
     };
