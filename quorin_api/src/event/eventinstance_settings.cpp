@@ -58,7 +58,7 @@ void EventInstance::refreshEstimatedAudibility()
             effects[i]->accumulateOverallGain(level);
     };
     pass(mMasterTrack->postFaderEffects());
-    level *= mMasterTrack->getFinalVolume();
+    level *= mMasterTrack->steadyVolume(); // who is heard must not change with each wave
     pass(mMasterTrack->preFaderEffects());
     mAudibility = std::isfinite(level) ? level : 0;
 }

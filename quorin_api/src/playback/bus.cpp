@@ -266,16 +266,27 @@ void BusInstance::publish()
     }
 }
 
-ZIRK_RESULT BusInstance::applyVolume()
+float BusInstance::volumeWith(float automation) const
 {
     float volume = 1;
-    for (const float each : {mVolume, mEventVolume, mModel.mAPIVolume, mAutomationVolume})
+    for (const float each : {mVolume, mEventVolume, mModel.mAPIVolume, automation})
         volume = multiplyLevels(volume, each);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
-    mFinalVolume = volume;
+    return volume;
+}
+
+float BusInstance::steadyVolume() const
+{
+    const PlaybackProperty *volume = findProperty(PropertyIndex::Volume);
+    return volume && volume->hasModulators() ? volumeWith(decibelsToLevel(volume->steadyValue())) : mFinalVolume;
+}
+
+ZIRK_RESULT BusInstance::applyVolume()
+{
+    mFinalVolume = volumeWith(mAutomationVolume);
     publish();
-    ZIRK_TRY(mGroup->setVolume(volume));
+    ZIRK_TRY(mGroup->setVolume(mFinalVolume));
     if (mEvent)
         mEvent->markAudibilityDirty();
     for (SendEffectInstance *send : mConnectedSends)

@@ -178,13 +178,17 @@ ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
     if (!mExists)
         return ZIRK_OK;
     ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
+    float value = accumulator.result();
+    mSteadyValue = mAutomationValue;
     for (PropertyModulator *modulator : mModulators)
     {
-        const float current = accumulator.result();
         ZIRK_TRY(modulator->update(accumulator));
-        *stillActive = *stillActive || modulator->isStillActive(current);
+        const float before = std::exchange(value, accumulator.result());
+        *stillActive = *stillActive || modulator->isStillActive(before);
+        if (modulator->modulatorModel().mKind != ModulatorModel::Kind::LFO)
+            mSteadyValue += value - before;
     }
-    return setModulatedValue(accumulator.result(), time);
+    return setModulatedValue(value, time);
 }
 
 ZIRK_RESULT PlaybackProperty::scheduleModulationUpdate()
@@ -205,6 +209,7 @@ ZIRK_RESULT PlaybackProperty::refresh()
 ZIRK_RESULT PlaybackProperty::deliverUnmodulated()
 {
     ZIRK_TRY(updateAutomation(0));
+    mSteadyValue = mAutomationValue;
     return setModulatedValue(mAutomationValue, 0);
 }
 
