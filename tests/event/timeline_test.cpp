@@ -1303,3 +1303,35 @@ TEST(Timeline, AThousandThatOnlyJumpShareALimit)
     EXPECT_EQ(alone, 20 * kBlock / 40);
     EXPECT_LT(jumpsOf(1000), 500 * alone);
 }
+
+// Music is planned ahead: the snapshot waits for its place, however deep it lies.
+TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
+{
+    constexpr uint32_t kBegin = 24000, kDuck = 300, kInner = 400;
+    for (const char *where : {"the event itself", "an inner event", "a playlist"})
+    {
+        EventBank bank;
+        const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
+        bank.inputBus(10, music);
+        EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200}, inner{.number = kInner};
+        song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
+        bank.add(song);
+        bank.add(
+            {.number = kDuck, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot({.entries = {{music, 0, -20}}})});
+        inner.timeLocked = {{bank.nested(kDuck, inner), 0, 48000}};
+        bank.add(inner);
+        const std::string in = where;
+        const uint32_t place = in == "an inner event" ? bank.nested(kInner, scene)
+                               : in == "a playlist" ? bank.multi({bank.nested(kDuck, scene, {.isEntry = true})}, scene)
+                                                    : bank.nested(kDuck, scene);
+        scene.timeLocked = {{place, kBegin, 48000}};
+        bank.add(scene);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(60).left(4800);
+        const auto ducked = std::find_if(out.begin(), out.end(), [](float sample) { return sample < 0.3f; });
+        EXPECT_NEAR(float(ducked - out.begin() + 4800), kBegin + 512, 512) << where;
+    }
+}

@@ -430,11 +430,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         return result;
     }
     if (mSnapshot)
-    {
-        ClockTime start = 0;
-        result.note(mMasterTrack->channelGroup()->getDelay(&start, nullptr));
-        result.note(mSnapshot->setActive(start <= mParentClock));
-    }
+        result.note(mSnapshot->setActive(!mInstrument || samplesToStart() <= 0));
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
