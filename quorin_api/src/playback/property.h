@@ -59,6 +59,7 @@ public:
     virtual InstanceFactory &instanceFactory() = 0;
     virtual ModulatorManager &modulatorManager() = 0;
 
+    virtual void onPropertyWaits() {} // curves have moved one that has modulators: the next pass delivers it
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
     virtual float defaultValue(uint32_t index) const;
     // The moment for which timeline curves are read; null: where the timeline is now.
