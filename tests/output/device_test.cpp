@@ -96,18 +96,29 @@ TEST_F(SoundDevice, PlaysAtItsOwnRateWithTheLatencyOfTheBufferSettings)
 
 TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
 {
-    // In the order of the device: the back pair comes before the side pair.
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 8}});
-    ASSERT_EQ(system->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_7POINT1, 0), ZIRK_OK);
-    init();
     Signal each{{0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}, 8};
     for (int i = 0; i < 9; ++i)
         each.samples.insert(each.samples.end(), each.samples.begin(), each.samples.end());
-    play(each);
-    audio.run(4000);
-    const float expected[] = {0.1f, 0.2f, 0.3f, 0.4f, 0.7f, 0.8f, 0.5f, 0.6f};
-    for (int channel = 0; channel < 8; ++channel)
-        EXPECT_NEAR(lastLevel(speakers, channel), expected[channel], 1e-5f) << channel;
+    const struct
+    {
+        ZIRK_SPEAKERMODE mode;
+        Samples levels;
+    } cases[] = {
+        // In the order of the device: the back pair comes before the side pair.
+        {ZIRK_SPEAKERMODE_7POINT1, {0.1f, 0.2f, 0.3f, 0.4f, 0.7f, 0.8f, 0.5f, 0.6f}},
+        {ZIRK_SPEAKERMODE_RAW, {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}},
+    };
+    for (const auto &c : cases)
+    {
+        ASSERT_EQ(system->setSoftwareFormat(48000, c.mode, 8), ZIRK_OK);
+        init();
+        play(each);
+        audio.run(4000);
+        for (int channel = 0; channel < 8; ++channel)
+            EXPECT_NEAR(lastLevel(speakers, channel), c.levels[size_t(channel)], 1e-5f) << c.mode << ' ' << channel;
+        ASSERT_EQ(system->close(), ZIRK_OK);
+    }
 }
 
 TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)

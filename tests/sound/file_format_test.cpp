@@ -228,6 +228,25 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
     }
 }
 
+TEST_F(FileFormats, PlayEachChannelOnItsOwnWhereChannelsHaveNoMeaning)
+{
+    Signal signal{{}, 8};
+    for (const float sample : sine(440, 48000, 24000))
+        for (int channel = 0; channel < 8; ++channel)
+            signal.samples.push_back(sample * float(channel + 1) / 10);
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 8});
+    for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+    {
+        ZIRK::Sound *const sound = open(engine, makeWav(signal, 48000), mode);
+        ASSERT_TRUE(sound);
+        engine.play(sound);
+        const Signal out = engine.renderBlocks(20);
+        for (int channel = 0; channel < 8; ++channel)
+            EXPECT_NEAR(peak(out.channel(channel)), float(channel + 1) / 10, 0.001f) << channel << " mode " << mode;
+        EXPECT_EQ(sound->release(), ZIRK_OK);
+    }
+}
+
 // Decoded once and copied, or sought for each round: it sounds the same, and the rounds are counted.
 TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
 {

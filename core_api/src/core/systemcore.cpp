@@ -36,6 +36,11 @@ ZIRK_RESULT SystemCore::getDSPBufferSize(uint32_t *blockLength, int *blockCount)
     return ZIRK_OK;
 }
 
+uint32_t SystemCore::channelOrder(uint32_t order) const
+{
+    return mSpeakerMode == ZIRK_SPEAKERMODE_RAW ? 0 : order;
+}
+
 ZIRK_RESULT SystemCore::getDSPCodecPool(int type, DSPCodecPool **pool)
 {
     ZIRK_REQUIRE(pool && type >= 0 && type < ZIRK_DSPCODECPOOL_MAX, ZIRK_ERR_BAD_ARGUMENT);

@@ -155,6 +155,8 @@ public:
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
+    // What is left of the order of a sound or an output: channels without a meaning stay where they are.
+    uint32_t channelOrder(uint32_t order) const;
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
     // Any thread may ask.
     HostFileSystem hostFileSystem();

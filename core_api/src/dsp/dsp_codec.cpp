@@ -135,7 +135,8 @@ ZIRK_RESULT DSPCodec::process(ZIRK_DSP_STATE *state, unsigned int length, const 
     const ZIRK_RESULT result = DSPResampler::process(state, length, in, out, inputsIdle, operation);
     if (result != ZIRK_OK || operation != ZIRK_DSP_PROCESS_PERFORM)
         return result;
-    return remapChannelOrder(out->buffers[0], int(length), out->buffernumchannels[0], unit.mChannelOrder);
+    return remapChannelOrder(out->buffers[0], int(length), out->buffernumchannels[0],
+                             unit.mSystem->channelOrder(unit.mChannelOrder));
 }
 
 ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels)

@@ -234,7 +234,9 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     }
     if (!out)
         return ZIRK_OK;
-    ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels, uint32_t(mSound->mChannelOrder)));
+    if (mSystem) // songs have none, and no more than two channels
+        ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels,
+                                   mSystem->channelOrder(uint32_t(mSound->mChannelOrder))));
     if (heard < frames || mRanDry)
         muteRest(out, frames, heard);
     return ZIRK_OK;

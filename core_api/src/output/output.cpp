@@ -353,7 +353,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
                          ZIRK_ERR_INTERNAL_FAULT);
         ZIRK_TRY(downMix->process(mixed, buffer, frames));
     }
-    return remapChannelOrder(buffer, int(frames), mChannels, mChannelOrder);
+    return remapChannelOrder(buffer, int(frames), mChannels, mSystem->channelOrder(mChannelOrder));
 }
 
 // One block of the graph, with the host told before and after. One that can't be mixed is silent.
