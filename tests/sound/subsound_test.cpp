@@ -150,6 +150,9 @@ struct SubSounds : testing::Test
 
 TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
 {
+    ZIRK::SoundGroup *effects = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("effects", &effects), ZIRK_OK);
+    info.initialsoundgroup = effects;
     ZIRK::Sound *parent = create(ZIRK_DEFAULT);
     int count = 0;
     EXPECT_EQ(parent->getNumSubSounds(&count), ZIRK_OK);
@@ -160,6 +163,9 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
         ASSERT_EQ(parent->getSubSound(i, &sound), ZIRK_OK);
         EXPECT_EQ(sound->getSubSoundParent(&above), ZIRK_OK);
         EXPECT_EQ(above, parent);
+        ZIRK::SoundGroup *group = nullptr;
+        EXPECT_EQ(sound->getSoundGroup(&group), ZIRK_OK);
+        EXPECT_EQ(group, effects);
         char name[16];
         EXPECT_EQ(sound->getName(name, sizeof(name)), ZIRK_OK);
         EXPECT_STREQ(name, i == 1 ? "second" : "");
@@ -175,6 +181,7 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
     EXPECT_EQ(parent->getSubSound(1, &second), ZIRK_OK);
     EXPECT_EQ(second, nullptr) << "released by itself";
     EXPECT_EQ(parent->release(), ZIRK_OK);
+    EXPECT_EQ(effects->release(), ZIRK_OK);
 }
 
 // They share the codec, which stands where the last one was read.

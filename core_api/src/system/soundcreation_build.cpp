@@ -3,6 +3,7 @@
 #include "file/url.h"
 #include "runtime/strings.h"
 #include "sound/mode.h"
+#include "sound/soundgroupi.h"
 #include "system/soundcreation.h"
 #include "system/systemi.h"
 
@@ -45,9 +46,13 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     }
     sound.mMinDistance = mSystem->mDistanceFactor;
     sound.mMaxDistance = 10000 * mSystem->mDistanceFactor;
-    // What stands for the subsounds of a stream goes with it.
-    const SoundI *const stream = sound.isStream() ? sound.mSubSoundParent : nullptr;
-    return sound.mSoundGroup ? ZIRK_OK : sound.setSoundGroup(stream ? stream->mSoundGroup : nullptr);
+    if (sound.mSoundGroup)
+        return ZIRK_OK;
+    // Subsounds begin in the group that the host chose for the whole.
+    SoundGroupI *group = sound.mSubSoundParent ? sound.mSubSoundParent->mSoundGroup : nullptr;
+    if (!group && mInfo.initialsoundgroup)
+        ZIRK_TRY(SoundGroupI::validate(mInfo.initialsoundgroup, &group, nullptr));
+    return sound.setSoundGroup(group);
 }
 
 // Loop and dimension: what the host chose, else what the file says.

@@ -68,7 +68,7 @@ ZIRK_RESULT SystemI::createSound(const char *nameOrData, unsigned int mode, cons
     ZIRK_TRY(getStreamBufferSize(&bufferSize, &bufferUnit));
     ZIRK_TRY(createSoundInternal(nameOrData, mode, bufferSize, bufferUnit, exinfo ? &info : nullptr, sound));
     (*sound)->mHostData = hostDataOf(nameOrData, mode, info);
-    return group ? (*sound)->setSoundGroup(group) : ZIRK_OK;
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
