@@ -134,6 +134,22 @@ TEST_F(Settings, ABadFieldRefusesTheWholeRecord)
     }
 }
 
+TEST(ResamplerMethod, CountsForSoundsThatPlayFromThenOn)
+{
+    const auto render = [](int first)
+    {
+        OfflineEngine engine({.resamplerMethod = first});
+        ZIRK_ADVANCEDSETTINGS settings = {};
+        settings.cbSize = sizeof settings;
+        EXPECT_EQ(engine->getAdvancedSettings(&settings), ZIRK_OK);
+        settings.resamplerMethod = 4;
+        EXPECT_EQ(engine->setAdvancedSettings(&settings), ZIRK_OK);
+        engine.play(engine.sound(mono(sine(8000, 44100, 4410)), 44100));
+        return engine.renderBlocks(4).left();
+    };
+    EXPECT_EQ(render(2), render(4));
+}
+
 // What the listener of 3D sound accepts, and which vectors a refused call has stored already.
 TEST_F(Settings, ListenerAttributes)
 {
