@@ -54,6 +54,10 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
     auto endless = raw;
     endless.defaultfrequency = 48000;
     endless.length = 0;
+    auto bytes = info(100); // which the engine reads as unsigned
+    bytes.format = ZIRK_SOUND_FORMAT_PCM8;
+    bytes.numchannels = 1;
+    bytes.defaultfrequency = 48000;
     const auto cb = [&](int size)
     {
         auto changed = sized;
@@ -78,6 +82,7 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
           Case{wav.data(), ZIRK_OPENMEMORY, &small, ZIRK_ERR_BAD_ARGUMENT},
           Case{wav.data(), ZIRK_OPENMEMORY, &large, ZIRK_ERR_BAD_ARGUMENT},
           Case{wav.data(), ZIRK_OPENMEMORY_POINT, &keyed, ZIRK_ERR_POINT_NEEDS_PCM},
+          Case{wav.data(), ZIRK_OPENMEMORY_POINT | ZIRK_OPENRAW, &bytes, ZIRK_ERR_POINT_NEEDS_PCM},
           Case{nullptr, ZIRK_OPENUSER, nullptr, ZIRK_ERR_BAD_ARGUMENT},
           Case{nullptr, ZIRK_OPENUSER, &raw, ZIRK_ERR_BAD_ARGUMENT},
           Case{nullptr, ZIRK_OPENUSER, &endless, ZIRK_ERR_BAD_ARGUMENT}})

@@ -40,6 +40,15 @@ ZIRK_RESULT CodecRaw::setPositionInternal(int, unsigned int position, ZIRK_TIMEU
     return seekPCM(*this, position, unit);
 }
 
+ZIRK_RESULT CodecRaw::canPointInternal()
+{
+    if (mWaveFormat.format != ZIRK_SOUND_FORMAT_PCM8)
+        return ZIRK_OK;
+    ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecRaw", __func__,
+             "Cannot ZIRK_OPENMEMORY_POINT PCM8 data because it requires converting from unsigned to signed.\n");
+    return ZIRK_ERR_POINT_NEEDS_PCM;
+}
+
 ZIRK_RESULT CodecRaw::getContextInfo(ZIRK_CODEC_STATE *, int, CodecContextInfo *info)
 {
     info->size = 0;
