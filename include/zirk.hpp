@@ -337,7 +337,8 @@ public:
 
     /* --- Subsounds --- */
 
-    /* The subsounds belong to this sound. Those of a stream share its decoder: one plays at a time. */
+    /* The subsounds belong to this sound. Those of a stream share its decoder and are one object, which becomes the one
+       that was asked for last: ask for each right before you play it. ZIRK_ERR_NOT_YET_READY while one plays. */
     ZIRK_RESULT getSubSound(int index, Sound **subsound);
     /* Null for a sound that is no subsound. */
     ZIRK_RESULT getSubSoundParent(Sound **parentsound);

@@ -726,7 +726,7 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     unsigned int decodebuffersize;
     int initialsubsound; /* where a stream with subsounds begins */
     int numsubsounds;    /* user sounds; of a file, at most so many are loaded */
-    int *inclusionlist;  /* the subsounds to load, by index; others are null */
+    int *inclusionlist;  /* of a sample: the subsounds to load, by index; others are null */
     int inclusionlistnum;
     ZIRK_SOUND_PCMREAD_CALLBACK pcmreadcallback;
     ZIRK_SOUND_PCMSETPOS_CALLBACK pcmsetposcallback;
