@@ -132,6 +132,26 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
+TEST(Limits, SilenceTheReverbOfAnInnerEventToo)
+{
+    EventBank bank;
+    const uint32_t hall = bank.returnBus("bus:/Hall", {});
+    EventItem inner{.number = 200}, outer{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
+    inner.effects = {bank.send(hall, 0)};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 48000}};
+    outer.triggered = {{bank.nested(200, outer), 0, 48000}};
+    inner.sustainPoints = outer.sustainPoints = {480};
+    bank.add(inner);
+    bank.add(outer);
+    EventRuntime runtime;
+    runtime.load(bank);
+    for (int instances = 1; instances <= 2; ++instances)
+    {
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.5f * kSide, 1e-4f) << instances;
+    }
+}
+
 // Each is as loud as the one before, and takes its place.
 TEST(Limits, CountWhatIsSentToAReverbAlikeForWhatStarts)
 {

@@ -223,6 +223,38 @@ TEST(Values, ASendAddsWhatItsReturnPlays)
     EXPECT_NEAR(drone.gain(), 1 + decibels(-9), 1e-3f);
 }
 
+TEST(Values, AMutedBusIsSilentWhereverItsEventsSend)
+{
+    EventBank bank;
+    const uint32_t hall = bank.returnBus("bus:/Hall", {});
+    bank.inputBus(10, bank.groupBus("bus:/Effects", BusItem{}));
+    EventItem drone{.number = 100, .inputBus = 10}, outer{.number = 200, .inputBus = 10};
+    drone.effects = {bank.send(hall, -6)};
+    drone.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), drone, {.loopCount = -1}), 0, 48000}};
+    outer.triggered = {{bank.nested(100, outer), 0, 48000}};
+    drone.sustainPoints = outer.sustainPoints = {480};
+    bank.add(drone);
+    bank.add(outer);
+    EventRuntime runtime;
+    runtime.load(bank);
+    for (const uint32_t event : {100, 200})
+    {
+        ZIRK::Quorin::EventInstance *const instance = runtime.create(event);
+        ZIRK::Quorin::Bus *effects = nullptr;
+        ASSERT_EQ(runtime->getBus("bus:/Effects", &effects), ZIRK_OK);
+        const auto gain = [&] { return runtime.renderBlocks(8).left().back() / (0.5f * kSide); };
+        for (const bool mute : {true, false, true, false}) // the first before it begins
+        {
+            EXPECT_EQ(effects->setMute(mute), ZIRK_OK);
+            if (stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED)
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+            EXPECT_NEAR(gain(), mute ? 0 : 1 + decibels(-6), 1e-3f) << event;
+        }
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        EXPECT_EQ(instance->release(), ZIRK_OK);
+    }
+}
+
 TEST(Values, ASnapshotHoldsABusWhileItPlays)
 {
     Drone drone;

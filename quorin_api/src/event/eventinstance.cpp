@@ -483,8 +483,27 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
 void EventInstance::joinInputBus()
 {
     IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
-    if (mInputBus && mState != State::Stopped)
+    if (mState == State::Stopped)
+        return;
+    if (mInputBus)
         mInputBus->mPlayingEvents.pushBack(this);
+    followMute();
+}
+
+bool EventInstance::isOutputMuted() const
+{
+    if (mParent)
+        return mParent->mMasterTrack->isMuted() || mParent->isOutputMuted();
+    return mInputBus && mInputBus->isMuted();
+}
+
+ZIRK_RESULT EventInstance::followMute()
+{
+    FirstFailure result;
+    result.note(mMasterTrack->applyMute());
+    for (EventInstance *inner : mNestedEvents)
+        result.note(inner->followMute());
+    return result;
 }
 
 void EventInstance::forgetInputBus()

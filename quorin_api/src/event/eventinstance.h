@@ -149,6 +149,8 @@ public:
     BusInstance *masterTrack() override { return mMasterTrack; }
     ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) override;
     BusInstance *inputBus() const { return mInputBus; }
+    bool isOutputMuted() const override;
+    ZIRK_RESULT followMute() override;
     bool isStill() const override;
     bool hasRelease() const;
     bool leadsThrough(const BusInstance &bus) const;

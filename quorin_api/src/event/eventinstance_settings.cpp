@@ -44,6 +44,8 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
         return ZIRK_OK;
     const BusyScope busy(*this);
     ZIRK_TRY(mMasterTrack->setVirtualMute(isVirtual));
+    for (EventInstance *inner : mNestedEvents)
+        ZIRK_TRY(inner->followMute());
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 

@@ -370,9 +370,13 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
-    eachEffect([&](EffectInstance &effect) { result.note(effect.setMuted(isGroupMuted)); });
+    // What its event leads to fades by itself.
+    const bool isSilent = isGroupMuted || (mEvent && mEvent->isOutputMuted());
+    eachEffect([&](EffectInstance &effect) { result.note(effect.setMuted(isSilent)); });
     for (BusInstance *input : mInputs)
         result.note(input->applyMuteState(isMuted));
+    for (PlayingEvent *event : mPlayingEvents)
+        result.note(event->followMute());
     return result;
 }
 

@@ -72,6 +72,10 @@ public:
 
     virtual void markAudibilityDirty() = 0;
 
+    // The bus or event that it leads to. What its tracks send elsewhere is silent with that.
+    virtual bool isOutputMuted() const = 0;
+    virtual ZIRK_RESULT followMute() = 0;
+
     // --- Its effects, which come and go with the buses that carry them.
     // Those that listen to others, or let others listen.
     virtual DynamicArray<EffectInstance *> &sideChainEffects() = 0;
