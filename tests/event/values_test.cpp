@@ -18,9 +18,12 @@ struct Drone
     EventRuntime runtime;
     ZIRK::Quorin::EventInstance *instance = nullptr;
 
-    void start()
+    // Or what `instrument` makes of it.
+    void start(uint32_t instrument = 0)
     {
-        event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1}), 0, 48000}};
+        if (!instrument)
+            instrument = bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1});
+        event.triggered = {{instrument, 0, 48000}};
         event.sustainPoints = {480}; // it stays there
         bank.add(event);
         runtime.load(bank);
@@ -53,6 +56,28 @@ TEST(Values, AParameterMovesTheVolumeByItsCurve)
     EXPECT_EQ(drone.instance->getParameterByName("Power", &value, &heard), ZIRK_OK);
     EXPECT_EQ(value, 10);
     EXPECT_EQ(heard, 10);
+}
+
+// Slower tracks and playlists have clocks of their own, which fall behind for as long as they play.
+TEST(Values, AnInstrumentFollowsAParameterAtOnceWhateverItsPitch)
+{
+    for (const bool isInPlaylist : {false, true})
+    {
+        Drone drone;
+        const uint32_t number = drone.bank.next(), curve = drone.bank.curve(number, 0, {{0, -20}, {10, 0}});
+        const uint32_t tone = drone.bank.waveform(constant(0.5f, 4800));
+        InstrumentItem item{.loopCount = -1, .properties = {{.index = 0, .curves = {curve}}}, .number = number};
+        item.isEntry = isInPlaylist;
+        item.track = isInPlaylist ? 0 : drone.bank.track(drone.event, {.pitch = -2});
+        uint32_t instrument = drone.bank.instrument(tone, drone.event, item);
+        if (isInPlaylist)
+            instrument = drone.bank.multi({instrument}, drone.event, 0, {.pitch = -2});
+        drone.event.parameters = {drone.bank.parameter({.name = "Power", .maximum = 10}, {curve})};
+        drone.start(instrument);
+        EXPECT_NEAR(drone.gain(900), decibels(-20), 1e-3f);
+        EXPECT_EQ(drone.instance->setParameterByName("Power", 10), ZIRK_OK);
+        EXPECT_NEAR(drone.gain(), 1, 1e-3f) << isInPlaylist;
+    }
 }
 
 TEST(Values, AGlobalParameterMovesAllEvents)

@@ -26,18 +26,29 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
     return applyPitch();
 }
 
+// Parameters say by the clock of the event when they are heard. Its track and playlist may have pitches, and so clocks
+// of their own.
+ClockTime SoundInstrumentInstance::toOwnClock(ClockTime time) const
+{
+    if (time == 0)
+        return 0;
+    if (mPlace.playlist)
+        return mNow + time - std::min(time, mStage.clock());
+    return mPlace.track->toTrackClock(*mStage.masterTrack(), time);
+}
+
 ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime time, float value)
 {
     switch (index)
     {
     case PropertyIndex::Volume:
         mVolume = decibelsToLevel(value);
-        mVolumeTime = time;
+        mVolumeTime = toOwnClock(time);
         return applyVolume();
     case PropertyIndex::Gain:
         mFadesIn |= value != 1;
         mGain = value;
-        mVolumeTime = time;
+        mVolumeTime = toOwnClock(time);
         return applyVolume();
     case PropertyIndex::Pitch:
         mPropertyPitch = semitonesToPitch(value);

@@ -53,6 +53,7 @@ private:
         return all > 0 ? std::min(all, kLoudest) : 0;
     }
     ZIRK_RESULT layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut);
+    ClockTime toOwnClock(ClockTime time) const;
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
