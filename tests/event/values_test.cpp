@@ -521,6 +521,37 @@ TEST(Values, ASeekModulatorLimitsTheSpeed)
     EXPECT_NEAR(valueAfter(10) - falling, -40 * kSeconds / 2, 1e-3f);
 }
 
+TEST(Values, AnInnerEventFollowsAParameterThatIsOnItsWay)
+{
+    constexpr uint32_t kParameter = 500;
+    EventBank bank;
+    EventItem inner{.number = 200}, outer{.number = 100};
+    const uint32_t curve = bank.curve(inner.masterTrack(), 0, {{0, -20}, {10, 0}});
+    const std::vector<uint32_t> seek = {bank.seek(kParameter, 2, 2)};
+    outer.parameters = {bank.parameter(
+        {.name = "Power", .maximum = 10, .properties = {{.index = 2, .modulators = seek}}, .number = kParameter})};
+    inner.parameters = {bank.use(kParameter, {curve}, {})};
+    inner.trackProperties = {{.index = 0, .curves = {curve}}};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), inner, {.loopCount = -1}), 0, 48000}};
+    bank.add(inner);
+    outer.triggered = {{bank.nested(200, outer, {}, 100, {{kParameter, 0.0f}}), 24000, 480000}};
+    bank.add(outer);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(instance->setParameterByName("Power", 10), ZIRK_OK);
+    runtime.renderBlocks(60);
+    for (int i = 0; i < 3; ++i)
+    {
+        float value = 0, now = 0;
+        const float heard = runtime.renderBlocks(10).left().back() / (0.5f * kSide);
+        EXPECT_EQ(instance->getParameterByName("Power", &value, &now), ZIRK_OK);
+        EXPECT_NEAR(20 * std::log10(heard), -20 + 2 * now, 0.5f);
+    }
+}
+
 // Whatever becomes of its times: what has begun goes on as it began.
 TEST(Values, AnEnvelopeKeepsTheTimesWithWhichASegmentBegan)
 {

@@ -34,10 +34,12 @@ void SeekModulatorInstance::prepare()
 ZIRK_RESULT SeekModulatorInstance::update(ModulationAccumulator &accumulator)
 {
     const float target = accumulator.result();
-    if (mLastUpdate != kNever && mContext.property.owner().isActive())
-        ZIRK_TRY(moveTowards(target));
-    else
+    if (!mContext.property.owner().isActive())
+        ZIRK_TRY(setValue(mContext.property.owner().seekOrigin(target)));
+    else if (mLastUpdate == kNever)
         ZIRK_TRY(setValue(target));
+    else
+        ZIRK_TRY(moveTowards(target));
     mLastUpdate = elapsedTime();
     accumulator.restart(mValue);
     return ZIRK_OK;

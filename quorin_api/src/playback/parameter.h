@@ -67,6 +67,7 @@ public:
         return mModel.mFlags & ParameterModel::Discrete;
     }
     float defaultValue(uint32_t) const override { return mValue; }
+    float seekOrigin(float target) const override { return mLinkedParent ? float(mLinkedParent->mEffective) : target; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
     InstanceFactory &instanceFactory() override { return mFactory; }
     ModulatorManager &modulatorManager() override;

@@ -61,6 +61,8 @@ public:
 
     virtual void onPropertyWaits() {} // curves have moved one that has modulators: the next pass delivers it
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
+    // Where a value that will move slowly begins. One that follows another, which may be on its way, begins beside it.
+    virtual float seekOrigin(float target) const { return target; }
     virtual float defaultValue(uint32_t index) const;
     // The moment for which timeline curves are read; null: where the timeline is now.
     virtual const TimelinePoint *automationContext() const { return nullptr; }
