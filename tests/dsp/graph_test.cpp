@@ -350,6 +350,36 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
         }
 }
 
+TEST(Graph, KeepsWhatAUnitWorksOnInPlaceAsItIsForOthers)
+{
+    ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                         .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
+    ZIRK_DSP_PARAMETER_DESC *parameters[] = {&sidechain};
+    ZIRK_DSP_DESCRIPTION description = GraphRig::describe("mute");
+    description.numparameters = 1;
+    description.paramdesc = parameters;
+    description.read = [](ZIRK_DSP_STATE *state, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        for (float *samples : {in, state->sidechaindata, out})
+            std::fill_n(samples, length * channels, 0.0f);
+        return ZIRK_OK;
+    };
+    GraphRig rig(kBlock);
+    DSPI *head = rig.effect(), *unit = rig.unit(&description);
+    DSPI *music = rig.source(both(constant(1, 3 * kBlock))), *voice = rig.source(both(constant(4, 3 * kBlock)));
+    head->addInput(unit);
+    unit->addInput(music);
+    unit->addInput(voice, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN);
+    unit->setWetDryMix(1, 1, 2);
+    for (DSPI *source : {music, voice})
+    {
+        DSPI *other = rig.effect();
+        head->addInput(other);
+        other->addInput(source);
+    }
+    EXPECT_EQ(rig.render(head, 3).left(2 * kBlock), constant(2 + 1 + 4, kBlock));
+}
+
 TEST(Graph, InsertsAndMovesUnitsOfAChain)
 {
     struct Case

@@ -422,6 +422,12 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     if (!widest)
         ZIRK_TRY(output->alloc(mSystem, tick, room, format.mode, false));
+    if (!mDescription.mConstruct) // it may work in place, while others hear the same
+    {
+        ZIRK_TRY(mOutputBuffer.unshare());
+        ZIRK_TRY(mSidechainBuffer.unshare());
+        mState.sidechaindata = mSidechainBuffer.get();
+    }
     ProcessBuffers in(description ? description->numinputbuffers : 1, inputChannels, mOutputBuffer.mSpeakerMode,
                       mOutputBuffer.get());
     ProcessBuffers out(1, format.channels, format.mode, widest ? widest : output->get());
