@@ -121,3 +121,30 @@ TEST(HostUnits, ArePluginsThatComeAndGo)
     EXPECT_EQ(runtime->registerPlugin(&second), ZIRK_OK);
     EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with another one of its name";
 }
+
+// As many do where the parameter is a meter.
+TEST(HostUnits, MayRefuseTheValuesOfTheBank)
+{
+    ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};
+    ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter};
+    ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
+    description.numparameters = 1;
+    description.paramdesc = parameters;
+    description.setparameterfloat = [](ZIRK_DSP_STATE *, int, float) { return ZIRK_ERR_BAD_ARGUMENT; };
+    description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int frames, int channels, int *)
+    {
+        std::copy_n(in, frames * unsigned(channels), out);
+        return ZIRK_OK;
+    };
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(constant(1, 48000)), event), 0, 48000}};
+    event.effects = {bank.plugin("Own", {bytes(0u, 0.0f)})};
+    bank.add(event);
+    EventRuntime runtime;
+    EXPECT_EQ(runtime->registerPlugin(&description), ZIRK_OK);
+    runtime.renderBlocks(1);
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(4).left().back(), std::sqrt(0.5f), 1e-4f);
+}

@@ -77,10 +77,21 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *befo
         ZIRK_ASSERT_TEXT(parameter, "param", ZIRK_ERR_INTERNAL_FAULT);
         if (before && i < before->mParameters.count() && isSameData(*parameter, before->mParameters[i]))
             continue;
-        const ZIRK_RESULT result = setParameter(i, *parameter);
-        if (result != ZIRK_ERR_NOT_SUPPORTED) // a unit may refuse one
-            ZIRK_TRY(result);
+        ZIRK_TRY(setParameter(i, *parameter));
     }
+    return ZIRK_OK;
+}
+
+// A plugin may refuse a value, as that of a meter: no reason to lose all that goes through it.
+ZIRK_RESULT UnitEffectInstance::allowRefusal(int index, ZIRK_RESULT result)
+{
+    if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)
+        return ZIRK_OK;
+    if (!plugin())
+        return result;
+    if (!std::exchange(mHasRefused, true))
+        ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "UnitEffectInstance", "setParameter",
+                 "Plugin '%s' refuses a value of parameter %d: %d\n", plugin()->mPluginName.text(), index, int(result));
     return ZIRK_OK;
 }
 
@@ -100,9 +111,9 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     case EffectParameterValue::Type::Float: // these can be automated
         return resetProperty(PropertyIndex::FirstGenericIndex + uint32_t(index));
     case EffectParameterValue::Type::Int:
-        return mDSP->setParameterInt(index, parameter.mInt);
+        return allowRefusal(index, mDSP->setParameterInt(index, parameter.mInt));
     case EffectParameterValue::Type::Bool:
-        return mDSP->setParameterBool(index, parameter.mBool);
+        return allowRefusal(index, mDSP->setParameterBool(index, parameter.mBool));
     case EffectParameterValue::Type::Data:
         break;
     default:
@@ -110,14 +121,14 @@ ZIRK_RESULT UnitEffectInstance::setParameter(int index, EffectParameterValue &pa
     }
     const EffectParameterData &data = parameter.mData;
     if (parameter.mDataType < 0) // one of the engine's own records
-        return mDSP->setParameterData(index, data.data(), data.size());
+        return allowRefusal(index, mDSP->setParameterData(index, data.data(), data.size()));
     ZIRK_TRY(mDSP->setCallback(takeBackData));
     // A unit may be done with the bytes before the call returns.
     void *lent = data.lend();
     const ZIRK_RESULT result = mDSP->setParameterData(index | DSPI::kDataByReference, lent, data.size());
     if (result != ZIRK_OK && lent)
         EffectParameterData::takeBack(lent);
-    return result == ZIRK_ERR_NOT_SUPPORTED ? ZIRK_OK : result; // no reason to lose the whole event
+    return allowRefusal(index, result);
 }
 
 ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value)
@@ -126,8 +137,7 @@ ZIRK_RESULT UnitEffectInstance::onOwnPropertyChanged(uint32_t index, float value
     ZIRK_ASSERT_TEXT(parameter >= 0, "parameterIndex >= 0", ZIRK_ERR_INTERNAL_FAULT);
     if (mIsStub || parameter >= mUnitModel.getNumDSPParameters())
         return ZIRK_OK;
-    const ZIRK_RESULT result = mDSP->setParameterFloat(parameter, value);
-    return result == ZIRK_ERR_NOT_SUPPORTED ? ZIRK_OK : result;
+    return allowRefusal(parameter, mDSP->setParameterFloat(parameter, value));
 }
 
 void UnitEffectInstance::fireCreatedCallback(bool created)

@@ -22,9 +22,11 @@ private:
     uint32_t meteringUsersOfInput() const override;
     ZIRK_RESULT updateParameterValues(const DSPEffectModel *before = nullptr);
     ZIRK_RESULT setParameter(int index, EffectParameterValue &parameter);
+    ZIRK_RESULT allowRefusal(int index, ZIRK_RESULT result);
     PluginEffectModel *plugin() const;
     bool isObjectPan() const;
 
     DSPEffectModel &mUnitModel;
-    bool mIsStub = false; // passes the sound on in place of a plugin that was missing
+    bool mIsStub = false;     // passes the sound on in place of a plugin that was missing
+    bool mHasRefused = false; // a value; the log says so once
 };
