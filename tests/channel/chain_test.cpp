@@ -759,6 +759,25 @@ TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
     EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
 }
 
+TEST_F(Chain, AUnitNeedNotHaveTheGainThatItLists)
+{
+    ZIRK_DSP_PARAMETER_DESC gain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
+                                    .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
+    ZIRK_DSP_PARAMETER_DESC *parameters[] = {&gain};
+    ZIRK_DSP_DESCRIPTION description = {};
+    description.sdkversion = ZIRK_DSP_SDK_VERSION;
+    description.numparameters = 1;
+    description.paramdesc = parameters;
+    ZIRK::DSP *dsp = nullptr;
+    EXPECT_EQ(engine->createDSP(&description, &dsp), ZIRK_OK);
+    units.push_back(dsp);
+    EXPECT_EQ(channel->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(channel->addDSP(0, dsp), ZIRK_OK);
+    EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
+    EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(level(), 0.5f);
+}
+
 TEST_F(Chain, TheMasterGroupsFaderMayMove)
 {
     Step twice = {2, 1};

@@ -274,9 +274,9 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
                 continue;
             void *data = nullptr;
             uint32_t length = 0;
-            ZIRK_TRY(dsp->getParameterData(dsp->mGainParameter, &data, &length));
-            if (!data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
-                continue;
+            const ZIRK_RESULT result = dsp->getParameterData(dsp->mGainParameter, &data, &length);
+            if (result != ZIRK_OK || !data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
+                continue; // a plugin that promises it need not have it
             const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
             factor *= own.linear_gain;
             offset = own.linear_gain * offset + own.linear_gain_additive;
