@@ -365,7 +365,7 @@ typedef struct ZIRK_DSP_STATE_PAN_FUNCTIONS
    always be 0. */
 typedef struct ZIRK_DSP_STATE_FUNCTIONS
 {
-    void *(*alloc)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source); /* zeroed, or null */
+    void *(*alloc)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source); /* zeroed, for any type, or null */
     void *(*realloc)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
     void (*free)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
     ZIRK_RESULT (*getsamplerate)(ZIRK_DSP_STATE *state, int *rate);

@@ -191,6 +191,10 @@ TEST(MemPool, AlignsAsAsked)
         char *block = static_cast<char *>(pool.callocAligned(100, alignment));
         EXPECT_EQ(uintptr_t(block) % expected, 0u) << alignment;
         EXPECT_EQ(std::string(block, 100), std::string(100, 0));
+        std::memset(block, 7, 100);
+        block = static_cast<char *>(pool.reallocAligned(block, 100000, alignment));
+        EXPECT_EQ(uintptr_t(block) % expected, 0u) << alignment;
+        EXPECT_EQ(std::string(block, 100), std::string(100, 7)) << alignment;
         pool.freeAligned(block);
     }
     EXPECT_EQ(pool.currentBytes(), 0u);

@@ -81,13 +81,15 @@ TEST_F(UnitServices, PanOverTheSystemsSpeakers)
     EXPECT_NEAR(gain, 0.5f, 1e-6) << "twice as far as it is";
 }
 
-TEST_F(UnitServices, GiveZeroedMemory)
+TEST_F(UnitServices, GiveZeroedMemoryForAnyType)
 {
     unsigned char *memory = static_cast<unsigned char *>(functions->alloc(1000, 0, "unit.c"));
     ASSERT_NE(memory, nullptr);
     EXPECT_EQ(std::count(memory, memory + 1000, 0), 1000);
+    EXPECT_EQ(uintptr_t(memory) % alignof(std::max_align_t), 0u);
     memory[999] = 7;
     memory = static_cast<unsigned char *>(functions->realloc(memory, 5000, 0, "unit.c"));
     EXPECT_EQ(memory[999], 7);
+    EXPECT_EQ(uintptr_t(memory) % alignof(std::max_align_t), 0u);
     functions->free(memory, 0, "unit.c");
 }

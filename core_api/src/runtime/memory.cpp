@@ -234,15 +234,41 @@ void MemPool::reportFailure(const char *function, uint64_t wanted, const char *f
     gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted));
 }
 
+// --- Aligned blocks. Each begins somewhere in a larger one, whose address stands before it.
+
+static uint64_t sizeAround(uint64_t size, int alignment)
+{
+    return size + std::min(uint64_t(std::max(alignment, 8)) + sizeof(void *), UINT64_MAX - size);
+}
+
+static void **alignedIn(void *raw, int alignment)
+{
+    const uintptr_t unit = uintptr_t(std::max(alignment, 8));
+    return reinterpret_cast<void **>((uintptr_t(raw) + sizeof(void *) + unit - 1) & ~(unit - 1));
+}
+
 void *MemPool::allocateAligned(uint64_t size, int alignment, const char *file, int line, uint32_t type, bool clear)
 {
-    const uint64_t unit = alignment > 0 ? uint64_t(alignment) : 8;
-    const uint64_t spare = unit + sizeof(void *);
-    void *raw = allocate(size + std::min(spare, UINT64_MAX - size), file, line, type, clear, true);
+    void *const raw = allocate(sizeAround(size, alignment), file, line, type, clear, true);
     if (!raw)
         return nullptr;
-    const uintptr_t address = (uintptr_t(raw) + sizeof(void *) + unit - 1) & ~uintptr_t(unit - 1);
-    void **aligned = reinterpret_cast<void **>(address);
+    void **const aligned = alignedIn(raw, alignment);
+    aligned[-1] = raw;
+    return aligned;
+}
+
+void *MemPool::reallocAligned(void *block, uint64_t size, int alignment, uint32_t type, const char *file, int line)
+{
+    if (!block)
+        return allocateAligned(size, alignment, file, line, type, false);
+    void *const before = static_cast<void **>(block)[-1];
+    const ptrdiff_t offset = static_cast<char *>(block) - static_cast<char *>(before);
+    void *const raw = realloc(before, sizeAround(size, alignment), type, file, line);
+    if (!raw)
+        return nullptr;
+    void **const aligned = alignedIn(raw, alignment);
+    if (char *const moved = static_cast<char *>(raw) + offset; moved != static_cast<void *>(aligned))
+        std::memmove(aligned, moved, size);
     aligned[-1] = raw;
     return aligned;
 }

@@ -73,6 +73,9 @@ public:
     {
         return allocateAligned(size, alignment, file, line, type, true);
     }
+    // `block` has that alignment already, or is null.
+    void *reallocAligned(void *block, uint64_t size, int alignment, uint32_t type = 0,
+                         const char *file = __builtin_FILE(), int line = __builtin_LINE());
     void freeAligned(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
     // Serves from `block` alone, or, when it is null, from blocks of the global pool, the first of `length` bytes.

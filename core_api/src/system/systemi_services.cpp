@@ -9,21 +9,25 @@
 #include "system/systemi.h"
 
 #include <algorithm>
+#include <cstddef>
 
 namespace
 {
-// --- Memory. `source` names who asks, where the engine's own code gives a file.
+// --- Memory. `source` names who asks, where the engine's own code gives a file. As in memory from malloc there is room
+// for any type, also for vectors of four floats.
+constexpr int kAlignment = alignof(std::max_align_t);
+
 void *allocMemory(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
 {
-    return MemPool::global().calloc(size, type | kPluginMemory, source, 0);
+    return MemPool::global().callocAligned(size, kAlignment, type | kPluginMemory, source, 0);
 }
 void *reallocMemory(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
 {
-    return MemPool::global().realloc(memory, size, type | kPluginMemory, source, 0);
+    return MemPool::global().reallocAligned(memory, size, kAlignment, type | kPluginMemory, source, 0);
 }
 void freeMemory(void *memory, ZIRK_MEMORY_TYPE, const char *source)
 {
-    MemPool::global().free(memory, source, 0);
+    MemPool::global().freeAligned(memory, source, 0);
 }
 
 // --- The mixer.
