@@ -26,7 +26,7 @@ typedef struct ZIRK_CODEC_WAVEFORMAT
     unsigned int pcmblocksize; /* samples that `read` gives at a time, when it can give no other number; else 0 */
     unsigned int loopstart;    /* samples; both 0 without a loop */
     unsigned int loopend;
-    ZIRK_MODE mode; /* added to the sound's */
+    ZIRK_MODE mode; /* ZIRK_3D, and a ZIRK_LOOP_ mode for when the host names none */
     unsigned int channelmask;
     ZIRK_CHANNELORDER channelorder;
     float peakvolume; /* the loudest sample, 0 when unknown */

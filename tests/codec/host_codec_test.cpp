@@ -38,20 +38,25 @@ struct Clockwork
         of(codec).position = unsigned(uint64_t(position) * unsigned(rate) / 1000);
         return ZIRK_OK;
     }
+    static ZIRK_CODEC_DESCRIPTION describe()
+    {
+        ZIRK_CODEC_DESCRIPTION codec = {};
+        codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
+        codec.name = "Clockwork";
+        codec.timeunits = ZIRK_TIMEUNIT_MS;
+        codec.open = open;
+        codec.close = close;
+        codec.read = read;
+        codec.setposition = seek;
+        return codec;
+    }
 };
 } // namespace
 
 TEST(HostCodec, ThatSeeksInMsGetsToTheExactSample)
 {
     OfflineEngine engine;
-    ZIRK_CODEC_DESCRIPTION codec = {};
-    codec.apiversion = ZIRK_CODEC_PLUGIN_VERSION;
-    codec.name = "Clockwork";
-    codec.timeunits = ZIRK_TIMEUNIT_MS;
-    codec.open = Clockwork::open;
-    codec.close = Clockwork::close;
-    codec.read = Clockwork::read;
-    codec.setposition = Clockwork::seek;
+    ZIRK_CODEC_DESCRIPTION codec = Clockwork::describe();
     ASSERT_EQ(engine->registerCodec(&codec, nullptr, 0), ZIRK_OK);
     const std::string file(16, '?');
     ZIRK_CREATESOUNDEXINFO info = {};
@@ -72,4 +77,42 @@ TEST(HostCodec, ThatSeeksInMsGetsToTheExactSample)
         }
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+TEST(HostCodec, SaysOfEachSoundWhetherItLoopsWhereTheHostDoesNot)
+{
+    OfflineEngine engine;
+    Clockwork::rate = 48000;
+    ZIRK_CODEC_DESCRIPTION codec = Clockwork::describe();
+    codec.open = [](ZIRK_CODEC_STATE *state, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *info)
+    {
+        state->numsubsounds = 2;
+        return Clockwork::open(state, mode, info);
+    };
+    codec.getwaveformat = [](ZIRK_CODEC_STATE *state, int index, ZIRK_CODEC_WAVEFORMAT *format)
+    {
+        *format = Clockwork::of(state).format;
+        format->mode = index ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(engine->registerCodec(&codec, nullptr, 0), ZIRK_OK);
+    const std::string file(16, '?');
+    ZIRK_CREATESOUNDEXINFO info = {};
+    info.cbsize = sizeof(info);
+    info.length = unsigned(file.size());
+    for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
+        for (const ZIRK_MODE wanted : {ZIRK_DEFAULT, ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL})
+        {
+            ZIRK::Sound *sound = nullptr, *part = nullptr;
+            ASSERT_EQ(engine->createSound(file.data(), ZIRK_OPENMEMORY | kind | wanted, &info, &sound), ZIRK_OK);
+            for (const int index : {0, 1, 0})
+            {
+                ZIRK_MODE mode = 0;
+                EXPECT_EQ(sound->getSubSound(index, &part), ZIRK_OK);
+                EXPECT_EQ(part->getMode(&mode), ZIRK_OK);
+                const ZIRK_MODE expected = wanted ? wanted : index ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
+                EXPECT_EQ(mode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL), expected) << kind << " " << index;
+            }
+            EXPECT_EQ(sound->release(), ZIRK_OK);
+        }
 }

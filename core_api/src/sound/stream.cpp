@@ -86,7 +86,7 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     if (mHostChannelOrder)
         format.channelorder = ZIRK_CHANNELORDER(mHostChannelOrder);
     forgetEnd();
-    mMode = (mMode & ~kLoopModes) | (mSubSoundParent->mMode & kLoopModes);
+    setLoopMode(static_cast<const Stream *>(mSubSoundParent)->mHostLoops, format.mode);
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
@@ -108,11 +108,20 @@ ZIRK_RESULT Stream::switchSubSound(int index)
 
 // --- Mode and loop
 
+void Stream::setLoopMode(uint32_t hostMode, uint32_t fileMode)
+{
+    mHostLoops = hostMode & (ZIRK_LOOP_OFF | ZIRK_LOOP_NORMAL);
+    const uint32_t loops = mHostLoops ? uint32_t(mHostLoops) : fileMode;
+    mMode = (mMode & ~kLoopModes) | (loops & ZIRK_LOOP_NORMAL ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+}
+
 ZIRK_RESULT Stream::setMode(uint32_t mode)
 {
     const uint32_t old = mMode;
     ZIRK_TRY(SoundI::setMode(mode));
     mMode = mMode & ~uint32_t(ZIRK_LOOP_BIDIRECTIONAL);
+    if (mode & kLoopModes)
+        mHostLoops = mMode & kLoopModes;
     if ((old ^ mMode) & ZIRK_LOOP_NORMAL && mMode & ZIRK_LOOP_NORMAL && !hasFlag(SOUND_ENDED))
         forgetEnd();
     return ZIRK_OK;

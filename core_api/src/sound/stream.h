@@ -47,6 +47,8 @@ public:
     bool hasNewLoop() const { return !(mFilledFor == loop()); }
     // Where the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
+    // Whether it loops: as the host wants, else as the file says.
+    void setLoopMode(uint32_t hostMode, uint32_t fileMode);
     // The child plays another subsound from now on: its format, length and loop.
     ZIRK_RESULT updateSubSound(int index);
     // And stands where its plays begin.
@@ -80,5 +82,6 @@ private:
     void forgetEnd();
 
     Loop mFilledFor;
-    uint32_t mBlockBytes = 0; // the most that one of the latest blocks took of the file; 0 before the first
+    uint32_t mBlockBytes = 0;     // the most that one of the latest blocks took of the file; 0 before the first
+    Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL; 0: as the file says
 };

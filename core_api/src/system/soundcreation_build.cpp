@@ -252,10 +252,9 @@ ZIRK_RESULT SoundCreation::buildStream()
     stream->mIsLengthGuessed = !mCodec->has(Codec::LENGTH_EXACT);
     ZIRK_TRY(buildRing(*stream, format));
 
-    const uint32_t loops = (mMode | format.mode) & kLoopModes;
-    const bool looped = loops & ZIRK_LOOP_NORMAL && !(loops & ZIRK_LOOP_OFF);
     stream->mMode = (mMode & ~(kLoopModes | kDimensionModes)) | ZIRK_CREATESTREAM | ZIRK_ONE_AT_A_TIME |
-                    (stream->mRing->mMode & kDimensionModes) | (looped ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+                    (stream->mRing->mMode & kDimensionModes);
+    stream->setLoopMode(mMode, format.mode);
     ZIRK_TRY(stream->setFormat(format));
 
     Owned<ChannelStream> voice = make<ChannelStream>(mSystem);
