@@ -3,6 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <cstddef>
+#include <cstring>
+#include <sys/mman.h>
+
 TEST(HostUnits, StandInTheWayOfTheirEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
@@ -147,4 +151,22 @@ TEST(HostUnits, MayRefuseTheValuesOfTheBank)
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(4).left().back(), std::sqrt(0.5f), 1e-4f);
+}
+
+// Nothing need follow it, as at the end of a library's data.
+TEST(HostUnits, OfOlderKitsHaveAShorterRecord)
+{
+    constexpr size_t kPage = 4096;
+    char *const pages =
+        static_cast<char *>(mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_EQ(mprotect(pages + kPage, kPage, PROT_NONE), 0);
+    auto *const record =
+        reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(pages + kPage - offsetof(ZIRK_DSP_DESCRIPTION, systemregister));
+    record->sdkversion = 105;
+    strcpy(record->name, "Old");
+    EventRuntime runtime;
+    EXPECT_EQ(runtime->registerPlugin(record), ZIRK_OK);
+    runtime.renderBlocks(1);
+    EXPECT_EQ(runtime->unregisterPlugin("Old"), ZIRK_OK);
+    EXPECT_EQ(munmap(pages, 2 * kPage), 0);
 }

@@ -12,6 +12,12 @@ constexpr char kLibraryEnding[] = ".dll";
 constexpr size_t kLongestName = 2044;
 constexpr int kHiddenUnitType = 1010; // units that hosts do not see in the list
 
+size_t recordBytes(const ZIRK_DSP_DESCRIPTION &description)
+{
+    return description.sdkversion <= kLastShortSdkVersion ? offsetof(ZIRK_DSP_DESCRIPTION, systemregister)
+                                                          : sizeof description;
+}
+
 ZIRK_RESULT PluginFactory::init()
 {
     return mCodecCrit.create();
@@ -121,9 +127,7 @@ static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, Owne
     auto *whole = reinterpret_cast<ZIRK_DSP_DESCRIPTION *>(copy->get());
     auto **pointers = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC **>(whole + 1);
     auto *parameters = reinterpret_cast<ZIRK_DSP_PARAMETER_DESC *>(pointers + count);
-    memcpy(whole, &description,
-           description.sdkversion <= kLastShortSdkVersion ? offsetof(ZIRK_DSP_DESCRIPTION, systemregister)
-                                                          : sizeof description);
+    memcpy(whole, &description, recordBytes(description));
     for (int i = 0; i < count; ++i)
     {
         parameters[i] = *description.paramdesc[i];

@@ -69,6 +69,9 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
     int mNumUnits = 0;             // made by handle and alive
 };
 
+// How much of a unit's record is there: older ones are shorter.
+size_t recordBytes(const ZIRK_DSP_DESCRIPTION &description);
+
 class PluginFactory
 {
 public:

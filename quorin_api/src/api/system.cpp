@@ -4,6 +4,9 @@
 #include "api/initialstate.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
+#include "system/pluginfactory.h"
+
+#include <cstring>
 
 #define VERSION_PARTS(version) (version) >> 16, ((version) >> 8) & 0xFF, (version)&0xFF
 
@@ -97,7 +100,8 @@ struct RegisterPlugin : Command<"System::registerPlugin">
 ZIRK_RESULT registerPlugin(Manager &manager, const ZIRK_DSP_DESCRIPTION &description)
 {
     Queued<RegisterPlugin> command(manager.handle());
-    command.fields.description = description;
+    command.fields.description = {};
+    std::memcpy(&command.fields.description, &description, recordBytes(description));
     return runCommand(command);
 }
 
