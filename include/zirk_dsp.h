@@ -64,7 +64,7 @@ typedef ZIRK_RESULT (*ZIRK_DSP_SETPARAMETERDATA_CALLBACK)(ZIRK_DSP_STATE *state,
 
 /* The size of the text that a get callback may write to `valuestr`, terminator included. */
 #define ZIRK_DSP_VALUESTR_LENGTH 32
-/* `valuestr` is null when nobody wants the value as text. */
+/* `valuestr` is never null, also when nobody wants the value as text. */
 typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERFLOAT_CALLBACK)(ZIRK_DSP_STATE *state, int index, float *value,
                                                            char *valuestr);
 typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERINT_CALLBACK)(ZIRK_DSP_STATE *state, int index, int *value, char *valuestr);
@@ -307,10 +307,11 @@ typedef struct ZIRK_COMPLEX
     float imag;
 } ZIRK_COMPLEX;
 
-/* Fourier transforms of a power of two of samples. `dft` has `size` values: the second half mirrors the first, and the
-   way back does not read it. `window` has `size` factors, or is null; `signalhop` is the distance between two samples,
-   so that one channel of an interleaved buffer can be taken. Neither divides: there and back gives `size` times the
-   signal. */
+/* Fourier transforms of a power of two of samples, 16 to 65536. `dft` has `size` values: value k is the sum of
+   signal[n] * exp(+2 pi i k n / size), so that the imaginary parts have the opposite sign of what most libraries give.
+   The second half mirrors the first, and the way back does not read it. `window` has `size` factors, or is null;
+   `signalhop` is the distance between two samples, so that one channel of an interleaved buffer can be taken. Neither
+   divides: there and back gives `size` times the signal. */
 typedef struct ZIRK_DSP_STATE_DFT_FUNCTIONS
 {
     ZIRK_RESULT(*fftreal)
