@@ -342,9 +342,9 @@ TEST(Models, AnEffectHasTheParametersOfItsUnit)
     EXPECT_EQ(spectral->mAnalysisMaximum, 200.0f);
 
     Owned<BuiltInEffectModel> tooMany;
-    EXPECT_EQ(
-        read(list("BEFF", chunk("BEFB", id(1), 24u), chunk("PMEF", 1024u, std::string(9000, '\0'))), kNewestVersion, tooMany),
-        ZIRK_ERR_FILE_LOAD);
+    EXPECT_EQ(read(list("BEFF", chunk("BEFB", id(1), 24u), chunk("PMEF", 1024u, std::string(9000, '\0'))),
+                   kNewestVersion, tooMany),
+              ZIRK_ERR_FILE_LOAD);
 }
 
 TEST(Models, EachKindOfModulatorHasItsOwnPart)
@@ -394,7 +394,7 @@ TEST(Models, AParameterHasItsRangeAndLabels)
     const auto parameter =
         roundTrip<ParameterModel>(list("PARM",
                                        chunk("PRMB", id(1), 8u, 0u, text("Rain"), 0.0f, 3.0f, kNoValue, 0.0f,
-                                             array({text("Low"), text("High")}, false)),
+                                             array({text("Low"), text("High"), text("Höhe")}, false)),
                                        kNoProperties));
     float value = -1;
     EXPECT_TRUE(parameter->getPropertyInfo(PropertyIndex::Value, value));
@@ -404,6 +404,9 @@ TEST(Models, AParameterHasItsRangeAndLabels)
     EXPECT_EQ(parameter->getLabel(1, label, 3, &length), ZIRK_ERR_TEXT_CUT);
     EXPECT_STREQ(label, "Hi");
     EXPECT_EQ(length, 3);
+    EXPECT_EQ(parameter->getLabel(2, label, 3, &length), ZIRK_ERR_TEXT_CUT);
+    EXPECT_STREQ(label, "H") << "no half character";
+    EXPECT_EQ(length, 2);
     EXPECT_EQ(parameter->getLabelIndex("High", &value), ZIRK_OK);
     EXPECT_EQ(value, 1.0f);
     EXPECT_EQ(parameter->getLabelIndex("high", &value), ZIRK_ERR_NOT_FOUND);

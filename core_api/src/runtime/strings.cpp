@@ -27,6 +27,14 @@ bool ZIRK_validate_utf8(const char *string)
     return true;
 }
 
+int ZIRK_wholeCharacters(const char *text, int length)
+{
+    int last = length - 1;
+    while (last > 0 && (text[last] & 0xC0) == 0x80)
+        --last;
+    return last >= 0 && last + characterLength(text[last]) > length ? last : length;
+}
+
 char *ZIRK_strcpy_safe(char *destination, const char *src, int size)
 {
     if (size <= 0)

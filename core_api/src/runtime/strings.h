@@ -8,6 +8,8 @@
 char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
 char *ZIRK_strcat_safe(char *destination, const char *source, int size);
 bool ZIRK_validate_utf8(const char *string);
+// Of a text that was cut behind `length` bytes: how many of them are whole characters.
+int ZIRK_wholeCharacters(const char *text, int length);
 // A URL for logs and reports: "http://user:password@host/song" becomes "http://***@host/song". Other names stay.
 char *ZIRK_hideCredentials(char *destination, const char *name, int size);
 char *ZIRK_strfromlatin1(char *destination, int size, const char *source);

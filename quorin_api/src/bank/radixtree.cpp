@@ -131,7 +131,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
             if (end < room)
                 std::memcpy(buffer + end, key, size_t(std::min(part, room - end)));
         });
-    buffer[room] = 0;
+    buffer[room < length ? ZIRK_wholeCharacters(buffer, room) : room] = 0;
     return room < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 

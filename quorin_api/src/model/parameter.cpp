@@ -5,6 +5,7 @@
 #include "runtime/formatarg.h"
 #include "runtime/give.h"
 #include "runtime/hash.h"
+#include "runtime/strings.h"
 
 #include <cmath>
 
@@ -49,7 +50,9 @@ ZIRK_RESULT ParameterModel::getLabel(int index, char *buffer, int size, int *ret
 {
     ZIRK_ASSERT_TEXT(index >= 0 && index < mLabels.count(), "index < mLabels.count()", ZIRK_ERR_BAD_ARGUMENT);
     const String &label = mLabels[index];
-    const int copied = size > 0 ? std::min(label.length(), size - 1) : label.length();
+    int copied = label.length();
+    if (size > 0 && copied >= size)
+        copied = ZIRK_wholeCharacters(label.text(), size - 1);
     give(retrieved, copied + 1);
     if (size <= 0)
         return ZIRK_OK;
