@@ -112,6 +112,32 @@ TEST(Space, OnlyTheDirectionsOfAnEventCount)
     }
 }
 
+// It belongs to no event, so the listener alone moves it.
+TEST(Space, AGlobalParameterTellsWhereTheListenerLooks)
+{
+    constexpr uint32_t kGlobal = 1;
+    Scene scene;
+    EventItem event{.number = kEvent};
+    event.parameters = {scene.bank.parameter({.name = "Compass",
+                                              .minimum = -180,
+                                              .maximum = 180,
+                                              .kind = ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING,
+                                              .flags = kGlobal})};
+    scene.add(event, scene.drone(event));
+    scene.runtime.load(scene.bank);
+    for (const float degrees : {0.0f, 90.0f, -45.0f})
+    {
+        const float angle = degrees * float(M_PI) / 180;
+        ZIRK_3D_ATTRIBUTES listener = at(3, 0, 5);
+        listener.forward = {std::sin(angle), 0, std::cos(angle)};
+        EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
+        scene.levels(2);
+        float heading = 0;
+        EXPECT_EQ(scene.runtime->getParameterByName("Compass", nullptr, &heading), ZIRK_OK);
+        EXPECT_NEAR(heading, degrees, 0.01f);
+    }
+}
+
 // Whenever it is set.
 TEST(Space, ADistanceRangeReachesItsParameter)
 {

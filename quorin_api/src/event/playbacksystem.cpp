@@ -130,7 +130,10 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     mLastUpdateClock = mMasterClock;
 
     for (ParameterInstance *parameter : mGlobalParameters)
+    {
+        result.note(parameter->followListener());
         result.note(parameter->update(elapsed));
+    }
     mModulators->advance(mMasterClock); // before all others, which measure by it
     result.note(endFadedSounds());
     result.note(returnSounds());

@@ -123,6 +123,16 @@ ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, flo
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
+// Of all kinds this one alone needs no event. The first listener is the one that it is about.
+ZIRK_RESULT ParameterInstance::followListener()
+{
+    if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)
+        return ZIRK_OK;
+    Event3DState there;
+    there.attributes = mCore.mListeners[0].attributes;
+    return updateBuiltInValue(there, 0, 0);
+}
+
 // Degrees from straight ahead; 0 for what has no direction.
 static float angleOf(float across, float ahead)
 {

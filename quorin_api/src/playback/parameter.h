@@ -51,6 +51,8 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT update(float elapsedSeconds);
     ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
+    // Of a global one, which no event tells where it is.
+    ZIRK_RESULT followListener();
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
     void addLayout(ParameterLayoutInstance &layout); // which has it, also while it doesn't play
