@@ -291,8 +291,13 @@ TEST(Graph, IsSilentWhereAUnitFails)
         return ZIRK_ERR_NO_MEMORY;
     };
     DSPI *unit = rig.unit(&description);
-    unit->addInput(rig.source(both(ramp(kBlock))));
+    unit->addInput(rig.source(both(ramp(3 * kBlock))));
+    LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     EXPECT_EQ(rig.render(unit).left(), silence(kBlock));
+    EXPECT_TRUE(log.contains("assertion: 'result == ZIRK_OK' failed"));
+    log.clear();
+    EXPECT_EQ(rig.render(unit, 2).left(), silence(2 * kBlock));
+    EXPECT_EQ(log.text(), "") << "once is enough";
 }
 
 TEST(Graph, StopsAnEffectOneBlockAfterItsInput)

@@ -117,8 +117,11 @@ void DSPI::runClockEvent()
 
 void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 {
-    checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
-    trace(result, __FILE__, __LINE__);
+    if (std::exchange(mLoggedFailure, result) != result) // or there would be a line for each block
+    {
+        checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
+        trace(result, __FILE__, __LINE__);
+    }
     if (errorCallbackArmed())
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }

@@ -579,6 +579,7 @@ private:
     std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
     DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
+    ZIRK_RESULT mLoggedFailure = ZIRK_OK;    // of a callback, the last one: the mixer
 
 public:
     // At the end, since little of it is read in most blocks.
