@@ -1,6 +1,7 @@
 #include "playback/bus.h"
 #include "channel/channelgroupi.h"
 #include "core/threadsafe.h"
+#include "dsp/dspi.h"
 #include "model/registry.h"
 #include "playback/effect_send.h"
 #include "playback/instancefactory.h"
