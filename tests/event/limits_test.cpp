@@ -429,33 +429,6 @@ TEST(Limits, DoNotFollowATremolo)
     }
 }
 
-// The calls of a frame belong together, also for a volume that has an envelope.
-TEST(Limits, CompareEventsAtTheLevelThatAParameterGivesThemNow)
-{
-    EventBank bank;
-    EventItem hum{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
-    const uint32_t power = bank.curve(hum.masterTrack(), 0, {{0, -30}, {1, 0}});
-    hum.trackProperties = {{.index = 0,
-                            .curves = {power},
-                            .modulators = {bank.envelope(hum.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 300, -80)}}};
-    hum.parameters = {bank.parameter({.name = "Power", .value = 1}, {power})};
-    hum.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), hum, {.loopCount = -1})};
-    bank.add(hum);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *const first = runtime.create(100), *const second = runtime.create(100);
-    EXPECT_EQ(first->start(), ZIRK_OK);
-    EXPECT_EQ(second->setVolume(0.5f), ZIRK_OK);
-    for (const float value : {1.0f, 0.0f})
-    {
-        runtime.renderBlocks(4);
-        EXPECT_EQ(first->setParameterByName("Power", value), ZIRK_OK);
-        EXPECT_EQ(second->start(), ZIRK_OK);
-        runtime.renderBlocks(4);
-        EXPECT_EQ(stateOf(second), value > 0 ? ZIRK_QUORIN_PLAYBACK_STOPPED : ZIRK_QUORIN_PLAYBACK_PLAYING) << value;
-    }
-}
-
 // Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
 TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
 {

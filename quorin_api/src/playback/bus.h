@@ -114,11 +114,6 @@ public:
     bool isActive() const override { return !mEvent || mEvent->isStarted(); }
     bool isSnapshotTarget() const override { return mModel.isGlobal(); }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
-    void onPropertyWaits() override
-    {
-        if (mEvent)
-            mEvent->markAudibilityDirty();
-    }
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 

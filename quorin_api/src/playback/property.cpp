@@ -154,7 +154,6 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
 {
     if (isKnown(value, mAutomationValue, time))
         return ZIRK_OK;
-    mSteadyValue += value - mAutomationValue; // until its modulators are asked
     mAutomationValue = value;
     if (mModulators.isEmpty())
         return setModulatedValue(value, time);
@@ -170,7 +169,6 @@ ZIRK_RESULT PlaybackProperty::setAutomationValue(float value, ClockTime time)
         if (!stillActive)
             return ZIRK_OK;
     }
-    mOwner.onPropertyWaits();
     return scheduleModulationUpdate();
 }
 

@@ -59,7 +59,6 @@ public:
     virtual InstanceFactory &instanceFactory() = 0;
     virtual ModulatorManager &modulatorManager() = 0;
 
-    virtual void onPropertyWaits() {} // curves have moved one that has modulators: the next pass delivers it
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
     // Where a value that will move slowly begins. One that follows another, which may be on its way, begins beside it.
     virtual float seekOrigin(float target) const { return target; }
