@@ -400,35 +400,6 @@ TEST(Limits, CompareInnerEventsAsLoudAsTheOuterOnesAre)
         }
 }
 
-// Torches left and right, nearly as far, whose volume wavers, each in its own time: the one that is heard stays.
-TEST(Limits, DoNotFollowATremolo)
-{
-    EventBank bank;
-    EventItem torch{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
-    torch.effects = {bank.panner(1, 50)};
-    torch.trackProperties = {{.index = 0, .modulators = {bank.oscillator(torch.masterTrack(), 0, 0, 2, 3)}}};
-    torch.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), torch, {.loopCount = -1})};
-    bank.add(torch);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *last = nullptr;
-    for (const float x : {5.2f, -5.0f})
-    {
-        const ZIRK_3D_ATTRIBUTES place = at(x);
-        last = runtime.create(100);
-        EXPECT_EQ(last->set3DAttributes(&place), ZIRK_OK);
-        EXPECT_EQ(last->start(), ZIRK_OK);
-        runtime.renderBlocks(23); // half a wave
-    }
-    for (int i = 0; i < 100; ++i)
-    {
-        runtime.renderBlocks(1);
-        bool isVirtual = true;
-        EXPECT_EQ(last->isVirtual(&isVirtual), ZIRK_OK);
-        ASSERT_FALSE(isVirtual) << i;
-    }
-}
-
 // Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
 TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
 {

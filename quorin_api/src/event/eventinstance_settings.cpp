@@ -60,7 +60,7 @@ void EventInstance::refreshEstimatedAudibility()
             effects[i]->accumulateOverallGain(level);
     };
     pass(mMasterTrack->postFaderEffects());
-    level *= mMasterTrack->steadyVolume(); // who is heard must not change with each wave
+    level *= mMasterTrack->getFinalVolume();
     pass(mMasterTrack->preFaderEffects());
     mAudibility = std::isfinite(level) ? level : 0;
 }

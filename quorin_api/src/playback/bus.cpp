@@ -267,27 +267,16 @@ void BusInstance::publish()
     }
 }
 
-float BusInstance::volumeWith(float automation) const
+ZIRK_RESULT BusInstance::applyVolume()
 {
     float volume = 1;
-    for (const float each : {mVolume, mEventVolume, mModel.mAPIVolume, automation})
+    for (const float each : {mVolume, mEventVolume, mModel.mAPIVolume, mAutomationVolume})
         volume = multiplyLevels(volume, each);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
-    return volume;
-}
-
-float BusInstance::steadyVolume() const
-{
-    const PlaybackProperty *volume = findProperty(PropertyIndex::Volume);
-    return volume && volume->hasModulators() ? volumeWith(decibelsToLevel(volume->steadyValue())) : mFinalVolume;
-}
-
-ZIRK_RESULT BusInstance::applyVolume()
-{
-    mFinalVolume = volumeWith(mAutomationVolume);
+    mFinalVolume = volume;
     publish();
-    ZIRK_TRY(mGroup->setVolume(mFinalVolume));
+    ZIRK_TRY(mGroup->setVolume(volume));
     if (mEvent)
         mEvent->markAudibilityDirty();
     for (SendEffectInstance *send : mConnectedSends)

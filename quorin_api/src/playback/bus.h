@@ -65,7 +65,6 @@ public:
     ZIRK_RESULT applyVolume();
     void publish(); // for the host
     float getFinalVolume() const { return mFinalVolume; }
-    float steadyVolume() const; // the same without the waves of oscillators
     float getFinalPitch() const { return mFinalPitch; }
 
     // --- The host's settings stand in the model; these make them heard.
@@ -125,7 +124,6 @@ public:
 private:
     friend class VCAInstance;
 
-    float volumeWith(float automation) const;
     ZIRK_RESULT joinVCA(const Ref<VCAModel> &id);
     ZIRK_RESULT createGroup();
     ZIRK_RESULT createEffects();

@@ -178,17 +178,13 @@ ZIRK_RESULT PlaybackProperty::applyModulators(ClockTime time, bool *stillActive)
     if (!mExists)
         return ZIRK_OK;
     ModulationAccumulator accumulator(*mModel, mMapping, mAutomationValue);
-    float value = accumulator.result();
-    mSteadyValue = mAutomationValue;
     for (PropertyModulator *modulator : mModulators)
     {
+        const float current = accumulator.result();
         ZIRK_TRY(modulator->update(accumulator));
-        const float before = std::exchange(value, accumulator.result());
-        *stillActive = *stillActive || modulator->isStillActive(before);
-        if (modulator->modulatorModel().mKind != ModulatorModel::Kind::LFO)
-            mSteadyValue += value - before;
+        *stillActive = *stillActive || modulator->isStillActive(current);
     }
-    return setModulatedValue(value, time);
+    return setModulatedValue(accumulator.result(), time);
 }
 
 ZIRK_RESULT PlaybackProperty::scheduleModulationUpdate()
@@ -209,7 +205,6 @@ ZIRK_RESULT PlaybackProperty::refresh()
 ZIRK_RESULT PlaybackProperty::deliverUnmodulated()
 {
     ZIRK_TRY(updateAutomation(0));
-    mSteadyValue = mAutomationValue;
     return setModulatedValue(mAutomationValue, 0);
 }
 

@@ -134,8 +134,7 @@ public:
     PlaybackPropertyOwner &owner() const { return mOwner; }
     const PropertyModel &propertyModel() const { return *mModel; }
     const MappingModel *mapping() const { return mMapping; }
-    float value() const { return mValue; }             // as the owner has it
-    float steadyValue() const { return mSteadyValue; } // without the waves of oscillators, if it has modulators
+    float value() const { return mValue; } // as the owner has it
     bool isDiscrete() const { return mExists && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
     // Does anything but the author's value count now?
@@ -177,7 +176,6 @@ private:
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;
     float mAutomationValue = 0;
-    float mSteadyValue = 0;
     const bool mExists; // else its model doesn't know it, and nothing is delivered
     bool mIsDelivered = false;
 
