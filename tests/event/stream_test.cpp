@@ -254,19 +254,3 @@ TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
         EXPECT_LT(runtime.renderBlocks(3).left().back(), 0.001f) << pitch;
     }
 }
-
-// A limit lets one piece of music be heard, the last one. It takes its time to begin.
-TEST(Stream, LeavesNoHoleWhereTheNextPieceTakesOver)
-{
-    EventBank bank;
-    EventItem music{.number = 100, .maxInstances = 1, .stealingMode = 1};
-    music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), music, {.loopCount = -1})};
-    bank.add(music);
-    EventRuntime runtime;
-    runtime.load(bank);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    runtime.renderBlocks(2 * kStreamWaits / 512);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    const Samples out = runtime.renderBlocks(2 * kStreamWaits / 512).left();
-    EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000);
-}

@@ -150,13 +150,8 @@ struct ClockAround
 
 double EventInstance::samplesToStart() const
 {
-    if (!mInstrument) // with a stream nothing is heard for some time
-    {
-        const ClockTime first = mState == State::Playing ? mStartClock + scheduleDelay() : 0;
-        return first > clock() && mMasterTrack->speed() > 0 ? double(first - clock()) / mMasterTrack->speed() : 0;
-    }
     ClockTime start = 0;
-    if (hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (!mInstrument || hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return ClockAround(mMasterTrack->channelGroup()).samplesUntil(start);
 }
