@@ -371,35 +371,6 @@ TEST(Limits, OfABusCompareWhatComesThroughTheBusesBelowIt)
     }
 }
 
-// People with footsteps, of which one is heard: the one who stands near, whoever came first.
-TEST(Limits, CompareInnerEventsAsLoudAsTheOuterOnesAre)
-{
-    for (const uint32_t mode : {kVirtual, kQuietest})
-        for (const bool isNearFirst : {false, true})
-        {
-            EventBank bank;
-            EventItem steps{.number = 100, .maxInstances = 1, .stealingMode = mode, .flags = 0}, person{.number = 200};
-            steps.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), steps, {.loopCount = -1})};
-            bank.add(steps);
-            person.effects = {bank.panner(1, 50)};
-            person.instruments = {bank.nested(100, person)};
-            person.sustainPoints = {0};
-            bank.add(person);
-            EventRuntime runtime;
-            runtime.load(bank);
-            for (const bool isNear : {isNearFirst, !isNearFirst})
-            {
-                ZIRK::Quorin::EventInstance *const each = runtime.create(200);
-                ZIRK_3D_ATTRIBUTES place = at(0);
-                place.position.z = isNear ? 2 : 40;
-                EXPECT_EQ(each->set3DAttributes(&place), ZIRK_OK);
-                EXPECT_EQ(each->start(), ZIRK_OK);
-                runtime.renderBlocks(8);
-            }
-            EXPECT_GT(runtime.renderBlocks(1).left().back(), 0.3f) << "mode " << mode << ", near first " << isNearFirst;
-        }
-}
-
 // Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
 TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
 {

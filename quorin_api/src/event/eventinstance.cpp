@@ -236,8 +236,6 @@ ZIRK_RESULT EventInstance::prepareToStart()
     for (BusInstance *track : mOwnBuses) // not as it has faded out
         if (PlaybackProperty *volume = track->findProperty(PropertyIndex::Volume))
             ZIRK_TRY(volume->deliverUnmodulated());
-    if (mParent)
-        ZIRK_TRY(mParent->updateAudibility());
     refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)

@@ -82,8 +82,7 @@ bool EventInstance::hasMoved()
 // In the frame of its start it stays as loud as it was let in: nothing is heard of it yet, and it may have to fade in.
 bool EventInstance::isAudibilityCurrent()
 {
-    return (mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved())) &&
-           (!mParent || mParent->isAudibilityCurrent());
+    return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
 }
 
 ZIRK_RESULT EventInstance::updateAudibility()
@@ -91,10 +90,6 @@ ZIRK_RESULT EventInstance::updateAudibility()
     if (isAudibilityCurrent())
         return ZIRK_OK;
     const BusyScope busy(*this);
-    if (mParent)
-        ZIRK_TRY(mParent->updateAudibility());
-    if (mStartPass == mSystem.mUpdateCounter)
-        return ZIRK_OK;
     if (hasMoved())
         ZIRK_TRY(update3DAttributes());
     if (!mIsAudibilityKnown)
