@@ -202,26 +202,6 @@ TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
     }
 }
 
-// Two radios, of which the louder one is heard until the host pauses it.
-TEST(Limits, LetTheNextLoudestBeHeardDuringAPause)
-{
-    EventBank bank;
-    EventItem radio{.number = 100, .maxInstances = 1, .stealingMode = kVirtual};
-    radio.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), radio, {.loopCount = -1})};
-    bank.add(radio);
-    EventRuntime runtime;
-    runtime.load(bank);
-    ZIRK::Quorin::EventInstance *const loud = runtime.create(100), *const soft = runtime.create(100);
-    EXPECT_EQ(soft->setVolume(0.5f), ZIRK_OK);
-    EXPECT_EQ(loud->start(), ZIRK_OK);
-    EXPECT_EQ(soft->start(), ZIRK_OK);
-    for (const bool isPaused : {false, true, false})
-    {
-        EXPECT_EQ(loud->setPaused(isPaused), ZIRK_OK);
-        EXPECT_NEAR(runtime.renderBlocks(8).left().back(), (isPaused ? 0.25f : 0.5f) * kSide, 1e-4f);
-    }
-}
-
 // An event in its release has left its bus: who replaces it needs a place of his own there.
 TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
 {

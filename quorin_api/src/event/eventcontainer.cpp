@@ -111,7 +111,7 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
     mPlaying.each(
         [&](EventInstance *event)
         {
-            if (counts(*event) && !event->isPaused()) // which stays as it is
+            if (counts(*event))
                 events.pushBack({event, event->samplesToStart(), 0});
         });
     EventSpan *const waiting =
