@@ -309,48 +309,6 @@ TEST(Limits, CompareEventsWhereTheListenerIsNow)
             }
 }
 
-// The player has turned the birds down: they must not silence a gun.
-TEST(Limits, OfABusCompareWhatComesThroughTheBusesBelowIt)
-{
-    using Runtime = EventRuntime;
-    const std::pair<const char *, std::function<ZIRK_RESULT(Runtime &, ZIRK::Quorin::Bus &)>> cases[] = {
-        {"its fader", [](Runtime &, auto &birds) { return birds.setVolume(0.1f); }},
-        {"its mute", [](Runtime &, auto &birds) { return birds.setMute(true); }},
-        {"its VCA",
-         [](Runtime &runtime, auto &)
-         {
-             ZIRK::Quorin::VCA *vca = nullptr;
-             EXPECT_EQ(runtime->getVCA("vca:/Birds", &vca), ZIRK_OK);
-             return vca->setVolume(0.1f);
-         }},
-    };
-    for (const auto &[what, turnDown] : cases)
-    {
-        EventBank bank;
-        const uint32_t vca = bank.vca("vca:/Birds");
-        const uint32_t effects = bank.groupBus("bus:/Effects", {.maxPolyphony = 1, .stealingMode = kQuietest});
-        bank.inputBus(10, bank.groupBus("bus:/Birds", {.output = effects, .vcas = {vca}}));
-        bank.inputBus(11, bank.groupBus("bus:/Guns", {.output = effects}));
-        EventItem bird{.number = 100, .inputBus = 10}, gun{.number = 200, .trackVolume = -3, .inputBus = 11};
-        for (EventItem *event : {&bird, &gun})
-        {
-            event->instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), *event, {.loopCount = -1})};
-            bank.add(*event);
-        }
-        EventRuntime runtime;
-        runtime.load(bank);
-        ZIRK::Quorin::Bus *birds = nullptr;
-        ASSERT_EQ(runtime->getBus("bus:/Birds", &birds), ZIRK_OK);
-        EXPECT_EQ(turnDown(runtime, *birds), ZIRK_OK);
-        ZIRK::Quorin::EventInstance *const shots = runtime.create(200);
-        EXPECT_EQ(shots->start(), ZIRK_OK);
-        runtime.renderBlocks(4);
-        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        runtime.renderBlocks(4);
-        EXPECT_EQ(stateOf(shots), ZIRK_QUORIN_PLAYBACK_PLAYING) << what;
-    }
-}
-
 // Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
 TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
 {

@@ -191,7 +191,6 @@ public:
     uint32_t startCounter() const { return mStartCounter; }
     // As the last update of its place has left it, so that events can be compared without side effects.
     float audibility() const { return mAudibility; }
-    float audibilityIn(const BusInstance *bus) const; // behind the faders on the way there; null: on none
     bool isAudibilityCurrent();
     ZIRK_RESULT updateAudibility(); // may call the host
     float listenerDistance();

@@ -65,14 +65,6 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-float EventInstance::audibilityIn(const BusInstance *bus) const
-{
-    float level = audibility();
-    for (const BusInstance *each = mInputBus; bus && each && each != bus; each = each->output())
-        level *= each->busModel().mAPIMute ? 0 : each->getFinalVolume();
-    return level;
-}
-
 // The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have moved.
 bool EventInstance::hasMoved()
 {

@@ -2,13 +2,13 @@
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
 
-bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b, const BusInstance *bus)
+bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b)
 {
     if (stealingMode == StealingMode_Furthest && a.listenerDistance() != b.listenerDistance())
         return a.listenerDistance() < b.listenerDistance();
-    if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest)
-        if (const float levelA = a.audibilityIn(bus), levelB = b.audibilityIn(bus); levelA != levelB)
-            return levelA > levelB;
+    if (stealingMode != StealingMode_Oldest && stealingMode != StealingMode_Furthest &&
+        a.audibility() != b.audibility())
+        return a.audibility() > b.audibility();
     return int32_t(a.startCounter() - b.startCounter()) > 0;
 }
 
@@ -19,7 +19,7 @@ bool EventLimit::admits(EventInstance &event) const
     if (!mLeast || mMost <= 0)
         return false;
     if (mMode == StealingMode_Quietest)
-        return mLeast->audibilityIn(mBus) <= event.audibilityIn(mBus);
+        return mLeast->audibility() <= event.audibility();
     return mMode != StealingMode_Furthest || mLeast->listenerDistance() >= event.listenerDistance();
 }
 
@@ -41,7 +41,7 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
                 step(*event);
     };
     const BusModel &model = bus.busModel();
-    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival, &bus);
+    return EventLimit::measure(model.mMaxPolyphony, model.mStealingMode, eachRival);
 }
 
 bool EventInstance::mayStartOnBuses(FullBus &full)

@@ -4,16 +4,15 @@
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
-// As a stealing mode sees it, on a bus or where they play. Among equals the one that started last.
-bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b, const BusInstance *bus = nullptr);
+// As a stealing mode sees it. Among equals the one that started last.
+bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
 class EventLimit
 {
 public:
     EventLimit() = default;
     // `eachRival` calls a step with each event that counts. The step may start and end others, nested ones at once.
-    template <class Rivals>
-    static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival, const BusInstance *bus = nullptr);
+    template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
 
     bool isReached() const { return mCount >= mMost; }
     // So many are too many when others come.
@@ -24,21 +23,17 @@ public:
     bool admits(EventInstance &event) const;
 
 private:
-    EventLimit(int32_t most, uint32_t stealingMode, const BusInstance *bus)
-        : mMost(most), mMode(stealingMode), mBus(bus)
-    {
-    }
+    EventLimit(int32_t most, uint32_t stealingMode) : mMost(most), mMode(stealingMode) {}
     bool steals() const { return mMode >= StealingMode_Oldest && mMode <= StealingMode_Furthest; }
     void count(EventInstance &event)
     {
         ++mCount;
-        if (steals() && (!mLeast || isMoreImportant(mMode, *mLeast, event, mBus)))
+        if (steals() && (!mLeast || isMoreImportant(mMode, *mLeast, event)))
             mLeast = &event;
     }
 
     int32_t mMost = kUnlimited;
     uint32_t mMode = StealingMode_None;
-    const BusInstance *mBus = nullptr; // whose limit it is; null: that of one event
     int mCount = 0;
     EventInstance *mLeast = nullptr; // important
 };
@@ -52,12 +47,11 @@ struct FullBus
 
 // What has moved in this frame is brought up to date before it is compared. That may call the host, who may start, stop
 // and move others, so who counts is seen anew behind it.
-template <class Rivals>
-EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival, const BusInstance *bus)
+template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival)
 {
     const auto countAll = [&]
     {
-        EventLimit limit(most, stealingMode, bus);
+        EventLimit limit(most, stealingMode);
         eachRival([&](EventInstance &event) { limit.count(event); });
         return limit;
     };
