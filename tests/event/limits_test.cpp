@@ -230,8 +230,7 @@ TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// Hits of a host, each louder or softer than the one before: the next block is free for the next hit, also while an
-// envelope of the last one would still fade it out.
+// Hits of a host, each louder or softer than the one before: the next block is free for the next hit.
 TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
 {
     constexpr int kBlocks = 9;
@@ -245,8 +244,6 @@ TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
             const int limit = isBus ? INT_MAX : 1, busLimit = isBus ? 1 : INT_MAX;
             bank.inputBus(10, bank.groupBus("bus:/Hits", BusItem{.maxPolyphony = busLimit, .stealingMode = mode}));
             EventItem hit{.number = 100, .maxInstances = limit, .stealingMode = mode, .inputBus = 10};
-            hit.trackProperties = {
-                {.index = 0, .modulators = {bank.envelope(hit.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 1000, -80)}}};
             hit.triggered = {{bank.instrument(bank.waveform(constant(0.5f, kBlocks * kBlock - 100)), hit), 0, 480}};
             bank.add(hit);
             EventRuntime runtime;

@@ -299,7 +299,6 @@ private:
     bool movesWithFrame();
     bool goesOn() const;
     bool hasEnded() const;
-    EndTime endOfSounds();
     bool isInnerHeard() const; // an event in it, whose effects may ring out
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();

@@ -84,17 +84,10 @@ ZIRK_RESULT EventInstance::moveLate()
 
 EndTime EventInstance::getEndTime()
 {
-    return mModulators.anyModulatorHasRelease() && mState < State::FadingOut ? EndTime{EndTime::Unknown}
-                                                                             : endOfSounds();
-}
-
-// From there on only its envelopes come to their end.
-EndTime EventInstance::endOfSounds()
-{
     if (mState >= State::FadingOut)
         return {EndTime::Known, clock()};
     const ClockTime length = mTimeline.lengthClock(), scheduled = mTimeline.lastSchedulePointClock();
-    if (length >= scheduled)
+    if (length >= scheduled || mModulators.anyModulatorHasRelease())
         return {EndTime::Unknown, 0};
     EndTime end = mTriggeredInstruments.getEndTime();
     if (end.state != EndTime::Known)
@@ -105,9 +98,9 @@ EndTime EventInstance::endOfSounds()
 
 bool EventInstance::hasPlayedOut()
 {
-    if ((mState != State::Playing && mState != State::Releasing) || mModel.mFlags & EventModel::DoesNotEnd)
+    if (mState != State::Playing || mModel.mFlags & EventModel::DoesNotEnd)
         return false;
-    const EndTime end = endOfSounds();
+    const EndTime end = getEndTime();
     return end.state == EndTime::Known && end.clock <= clock();
 }
 
