@@ -233,10 +233,9 @@ ZIRK_RESULT EventInstance::prepareToStart()
     ZIRK_TRY(mMasterTrack->holdNow(true));
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
-    for (BusInstance *track : mOwnBuses) // not as it has faded out
-        if (PlaybackProperty *volume = track->findProperty(PropertyIndex::Volume))
-            ZIRK_TRY(volume->deliverUnmodulated());
-    refreshEstimatedAudibility(); // at the level to which its parameters lead, but before it fades in
+    if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
+        ZIRK_TRY(volume->deliverUnmodulated()); // not as it has faded out
+    refreshEstimatedAudibility();               // at the level to which its parameters lead, but before it fades in
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
