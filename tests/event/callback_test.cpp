@@ -342,6 +342,41 @@ TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
     }
 }
 
+// What a host shows for a marker goes with STOPPED: none may come behind it, also while the sound still fades out.
+TEST(Callback, BringsNoMarkerOfAnInnerEventBehindTheEnd)
+{
+    EventBank bank;
+    EventItem inner{.number = 200}, outer{.number = 100};
+    inner.timeLocked = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), inner), 0, 48000}};
+    for (uint32_t at = 0; at < 48000; at += 240)
+        inner.markers.push_back({bank.next(), at, "line"});
+    inner.tempos = {{0, 960, 4, 16}};
+    outer.triggered = {{bank.nested(200, outer), 0, 48000}};
+    bank.add(inner);
+    bank.add(outer);
+    EventRuntime runtime;
+    runtime.load(bank);
+    static int told, late;
+    static bool isOver;
+    told = late = isOver = 0;
+    const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+    {
+        isOver |= type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+        ++(isOver ? late : told);
+        return ZIRK_OK;
+    };
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT |
+                                              ZIRK_QUORIN_EVENT_CALLBACK_STOPPED),
+              ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    runtime.renderBlocks(10);
+    EXPECT_GT(told, 20);
+    EXPECT_EQ(late, 1); // STOPPED itself
+}
+
 // Who follows single sounds, for lips or subtitles, hears of each end.
 TEST(Callback, TellsOfTheEndOfEachSound)
 {

@@ -104,6 +104,9 @@ ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
     constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
                                    ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
                                    ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    constexpr uint32_t kOnTimeline = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
+    if (type & kOnTimeline && isFadingBehindEnd()) // he knows already that it is over
+        return ZIRK_OK;
     return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
 }
 
