@@ -33,7 +33,10 @@ private:
     ZIRK_RESULT followModulators();
     ZIRK_RESULT connectTargets();
     void disconnectTargets();
-    bool shouldBeConnected() const { return mSideChainModel.mIsActive && !mIsMuted; }
+    bool shouldBeConnected() const
+    {
+        return mSideChainModel.mIsActive && !(mSideChainModel.mFlags & EffectModel::Bypassed) && !mIsMuted;
+    }
 
     const SideChainEffectModel &mSideChainModel;
     float mLevel;
