@@ -31,6 +31,7 @@ public:
 
     // The bus that it is on has fallen silent, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
+    bool isMuted() const { return mIsMuted; }
     virtual void fireCreatedCallback(bool) {}           // or, with false, that it goes
     virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // that it leads to, which may have come again
 
