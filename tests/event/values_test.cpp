@@ -222,6 +222,40 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
 
+// Speech, itself unheard, feeds a bypassed side chain of a compressor, and one on a return that the music follows.
+TEST(Values, ABypassedOrMutedSideChainDucksNothing)
+{
+    EventBank bank;
+    constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
+    const auto number = [](float value) { return bytes(0u, value); };
+    const uint32_t duck = bank.follower(0, kVolume, -12, -40, -20, 10, 10);
+    const uint32_t compressor = bank.effect(
+        kCompressor, {number(-60), number(50), number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
+        {.hasSideChain = true});
+    const uint32_t hall = bank.returnBus("bus:/Hall", {.volume = -80, .effects = {bank.sideChain({}, {duck})}});
+    const uint32_t bypassed = bank.sideChain({compressor}, {}, 0, {.flags = kBypassed});
+    bank.inputBus(10, bank.groupBus("bus:/Speech", {.volume = -80, .effects = {bypassed, bank.send(hall, 0)}}));
+    bank.inputBus(11, bank.groupBus("bus:/Music", {.effects = {compressor},
+                                                   .properties = {{.index = kVolume, .modulators = {duck}}}}));
+    EventItem speech{.number = 100, .inputBus = 10}, music{.number = 200, .inputBus = 11};
+    for (EventItem *event : {&speech, &music})
+    {
+        event->triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), *event, {.loopCount = -1})}};
+        event->sustainPoints = {480}; // it stays there
+        bank.add(*event);
+    }
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(speech.number)->start(), ZIRK_OK);
+    EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
+    const auto level = [&] { return runtime.renderBlocks(40).left().back() / (0.5f * kSide); };
+    EXPECT_NEAR(level(), decibels(-12), 1e-3f);
+    ZIRK::Quorin::Bus *bus;
+    ASSERT_EQ(runtime->getBus("bus:/Hall", &bus), ZIRK_OK);
+    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
+    EXPECT_NEAR(level(), 1, 1e-3f);
+}
+
 TEST(Values, TheHostSetsVolumeAndPitch)
 {
     Drone drone;

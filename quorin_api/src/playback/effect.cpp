@@ -75,6 +75,15 @@ ZIRK_RESULT EffectInstance::createUnit(ZIRK_DSP_TYPE type)
     return mCore.mSystem->createDSPByType(type, &mDSP);
 }
 
+ZIRK_RESULT EffectInstance::setFollowed(bool followed)
+{
+    SystemLockScope scope;
+    DSPI *unit;
+    ZIRK_TRY(DSPI::validate(mDSP, &unit, &scope));
+    unit->setFollowed(followed);
+    return ZIRK_OK;
+}
+
 ZIRK_RESULT EffectInstance::findSpecialParameters()
 {
     const struct

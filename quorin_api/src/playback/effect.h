@@ -32,6 +32,7 @@ public:
     // The bus that it is on has fallen silent, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
     bool isMuted() const { return mIsMuted; }
+    virtual bool hasListeners() const { return false; } // side chains, here or where it sends its signal
     virtual void fireCreatedCallback(bool) {}           // or, with false, that it goes
     virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // that it leads to, which may have come again
 
@@ -76,6 +77,7 @@ protected:
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
     ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
+    ZIRK_RESULT setFollowed(bool followed); // its signal is wanted also where no speaker plays it
     ZIRK_RESULT applyMetering();
     // Of the scope in which side chains find each other: its event, or the mixer.
     DynamicArray<EffectInstance *> &sideChainEffects() const;

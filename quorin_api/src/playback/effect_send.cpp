@@ -39,6 +39,9 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
+    mHasListeners = false; // as for a return that leads back here
+    bus->eachEffect([this](const EffectInstance &effect) { mHasListeners |= effect.hasListeners(); });
+    ZIRK_TRY(setFollowed(mHasListeners));
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
 }
 

@@ -16,6 +16,7 @@ public:
 
     ZIRK_RESULT setMuted(bool muted) override;
     ZIRK_RESULT regainBus() override;
+    bool hasListeners() const override { return mHasListeners; }
     void accumulateOverallGain(float &gain) const override;
     void onReturnVolumeChanged();
     void clearReturnBus() { mReturnBus = nullptr; } // it goes
@@ -31,4 +32,5 @@ private:
     const SendEffectModel &mSendModel;
     float mLevel; // dB
     BusInstance *mReturnBus = nullptr;
+    bool mHasListeners = false;
 };

@@ -1,19 +1,7 @@
 #include "playback/effect_sidechain.h"
-#include "core/threadsafe.h"
 #include "dsp/decibels.h"
-#include "dsp/dspi.h"
 #include "playback/playbackcore.h"
 #include "zirk_units.h"
-
-// Modulators go by the signal, so it is wanted also where no speaker plays it.
-static ZIRK_RESULT setFollowed(ZIRK::DSP *dsp, bool followed)
-{
-    SystemLockScope scope;
-    DSPI *unit;
-    ZIRK_TRY(DSPI::validate(dsp, &unit, &scope));
-    unit->setFollowed(followed);
-    return ZIRK_OK;
-}
 
 static SideChainEffectInstance *asSideChain(EffectInstance *effect)
 {
@@ -59,7 +47,7 @@ ZIRK_RESULT SideChainEffectInstance::followModulators()
 {
     const bool hasAny = !mSideChainModel.mModulators.isEmpty();
     ZIRK_TRY(setMetering(Modulators, hasAny ? Modulators : 0u));
-    return setFollowed(mDSP, hasAny);
+    return setFollowed(hasAny);
 }
 
 ZIRK_RESULT SideChainEffectInstance::followModel(const EffectModel &)
@@ -148,7 +136,7 @@ ZIRK_RESULT SpectralSideChainEffectInstance::createDSP()
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_SIZE, 1024));
     constexpr int kHann = 3;
     ZIRK_TRY(mDSP->setParameterInt(ZIRK_DSP_FFT_TYPE, kHann));
-    ZIRK_TRY(setFollowed(mDSP, true));
+    ZIRK_TRY(setFollowed(true));
     return applySettings();
 }
 

@@ -16,6 +16,7 @@ public:
     const SideChainEffectModel &sideChainModel() const { return mSideChainModel; }
     float level() const { return mLevel; } // dB
     ZIRK_RESULT setMuted(bool muted) override;
+    bool hasListeners() const override { return true; }
     ZIRK_RESULT connectTarget(EffectInstance &target); // if it listens to this one
     void disconnectTarget(EffectInstance &target);
 
@@ -56,6 +57,7 @@ public:
 
     const SpectralSideChainEffectModel &spectralModel() const { return mSpectralModel; }
     float level() const { return mLevel; }
+    bool hasListeners() const override { return true; }
 
 private:
     ZIRK_RESULT createDSP() override;
