@@ -222,8 +222,8 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
 
-// Speech, itself unheard, feeds a bypassed side chain of a compressor, and one on a return that the music follows.
-TEST(Values, ABypassedOrMutedSideChainDucksNothing)
+// Speech that no speaker plays feeds a bypassed side chain of a compressor, and one on a return that the music follows.
+TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
 {
     EventBank bank;
     constexpr uint32_t kVolume = 0, kCompressor = 18, kBypassed = 1;
@@ -234,7 +234,7 @@ TEST(Values, ABypassedOrMutedSideChainDucksNothing)
         {.hasSideChain = true});
     const uint32_t hall = bank.returnBus("bus:/Hall", {.volume = -80, .effects = {bank.sideChain({}, {duck})}});
     const uint32_t bypassed = bank.sideChain({compressor}, {}, 0, {.flags = kBypassed});
-    bank.inputBus(10, bank.groupBus("bus:/Speech", {.volume = -80, .effects = {bypassed, bank.send(hall, 0)}}));
+    bank.inputBus(10, bank.groupBus("bus:/Speech", BusItem{.effects = {bypassed, bank.send(hall, 0)}}));
     bank.inputBus(11, bank.groupBus("bus:/Music", {.effects = {compressor},
                                                    .properties = {{.index = kVolume, .modulators = {duck}}}}));
     EventItem speech{.number = 100, .inputBus = 10}, music{.number = 200, .inputBus = 11};
@@ -249,11 +249,22 @@ TEST(Values, ABypassedOrMutedSideChainDucksNothing)
     EXPECT_EQ(runtime.create(speech.number)->start(), ZIRK_OK);
     EXPECT_EQ(runtime.create(music.number)->start(), ZIRK_OK);
     const auto level = [&] { return runtime.renderBlocks(40).left().back() / (0.5f * kSide); };
-    EXPECT_NEAR(level(), decibels(-12), 1e-3f);
-    ZIRK::Quorin::Bus *bus;
-    ASSERT_EQ(runtime->getBus("bus:/Hall", &bus), ZIRK_OK);
-    EXPECT_EQ(bus->setMute(true), ZIRK_OK);
-    EXPECT_NEAR(level(), 1, 1e-3f);
+    const float ducked = decibels(-12);
+    const struct
+    {
+        const char *bus;
+        bool isMuted;
+        float volume, heard;
+    } steps[] = {{"bus:/Speech", false, 0, ducked}, {"bus:/Speech", false, 1, 1 + ducked}, {"bus:/Speech", true, 1, 1},
+                 {"bus:/Speech", true, 0, 1},       {"bus:/Speech", false, 0, ducked},     {"bus:/Hall", true, 1, 1}};
+    for (const auto &step : steps)
+    {
+        ZIRK::Quorin::Bus *bus;
+        ASSERT_EQ(runtime->getBus(step.bus, &bus), ZIRK_OK);
+        EXPECT_EQ(bus->setMute(step.isMuted), ZIRK_OK);
+        EXPECT_EQ(bus->setVolume(step.volume), ZIRK_OK);
+        EXPECT_NEAR(level(), step.heard, 2e-3f) << "step " << &step - steps;
+    }
 }
 
 TEST(Values, TheHostSetsVolumeAndPitch)

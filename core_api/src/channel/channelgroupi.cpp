@@ -332,7 +332,13 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
                            blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
-    return changed || force ? updateOverallGain(force) : ZIRK_OK;
+    if (!changed && !force)
+        return ZIRK_OK;
+    const bool wasSilent = mAudibility == 0;
+    ZIRK_TRY(updateOverallGain(force));
+    if (wasSilent && mAudibility == 0) // no level tells those below that a side chain hears them again
+        mSystem->mPlaying.queueAll();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelGroupI::getAudibility(float *audibility)
