@@ -341,6 +341,7 @@ struct EventBank : BankBytes
     uint32_t send(uint32_t returnBus, float level, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
+        mSpeakerModes[number] = item.speakerMode;
         lists["SEFX"].push_back(list(
             "SEFF",
             chunk("SEFB", id(number), before(91, 0u), id(returnBus), level, before(146, bool(item.flags & kBypassed))),
@@ -352,6 +353,7 @@ struct EventBank : BankBytes
                        const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
+        mSpeakerModes[number] = item.speakerMode;
         const std::string body = chunk("SCEF", id(number), true, array(ids(effects)),
                                        version >= 74 ? before(91, 0u) : "", since(83, array(ids(modulators))), level);
         lists["SCFX"].push_back(version < 136 ? body : list("SCFF", body, effectEnd(item)));
