@@ -1335,3 +1335,37 @@ TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
         EXPECT_NEAR(float(ducked - out.begin() + 4800), kBegin + 512, 512) << where;
     }
 }
+
+// At half its intensity a snapshot is heard when it counts twice.
+TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoop)
+{
+    constexpr uint32_t kDuck = 300, kTurn = 24000;
+    EventBank bank;
+    const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
+    bank.inputBus(10, music);
+    EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200};
+    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
+    bank.add(song);
+    bank.add({.number = kDuck,
+              .flags = 3,
+              .inputBus = 0,
+              .snapshot = bank.snapshot({.entries = {{music, 0, -20}}, .intensity = 50})});
+    scene.timeLocked = {{bank.nested(kDuck, scene), 0, kTurn}};
+    scene.markers = {{900, 0, "Begin"}};
+    scene.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
+    bank.add(scene);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(200);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const auto expectLevel = [&](float level, int blocks)
+    {
+        runtime.renderBlocks(4);
+        const Samples out = runtime.renderBlocks(blocks).left(0);
+        const auto [least, most] = std::minmax_element(out.begin(), out.end());
+        EXPECT_NEAR(*least, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
+        EXPECT_NEAR(*most, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
+    };
+    expectLevel(0.55f, 3 * kTurn / 512);
+}

@@ -427,7 +427,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         return result;
     }
     if (mSnapshot)
-        result.note(mSnapshot->setActive(!mInstrument || samplesToStart() <= 0));
+        result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !hasLeft()));
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;

@@ -109,6 +109,7 @@ public:
     // Nothing of its content is left to be heard: the next passes end it.
     bool hasPlayedOut();
     bool isLeaving() const; // it is cut off, and in its last fade by now
+    bool hasLeft() const;   // its place is over, or one around it, and what follows has begun
     bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); } // at some clock
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
     double samplesToStart() const;
@@ -414,6 +415,7 @@ private:
     ClockTime mStartClock = 0;
     ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
+    ClockTime mOverlap = 0;                            // by which that lies behind the beginning of what follows
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0;

@@ -108,6 +108,7 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
 ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
+    mOverlap = 0;
     if (end && fade)
     {
         constexpr double kRounding = 2; // between its clock and that one
@@ -150,6 +151,7 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
     const ClockTime cut = mTimeline.mCut;
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true));
+    mOverlap = kFadeClocks;
     mTimeline.mCut = cut;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
         manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn

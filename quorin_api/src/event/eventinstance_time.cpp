@@ -109,6 +109,11 @@ bool EventInstance::isLeaving() const
     return (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) || (mParent && mParent->isLeaving());
 }
 
+bool EventInstance::hasLeft() const
+{
+    return (mFadeStopClock && mParentClock + mOverlap >= mFadeStopClock) || (mParent && mParent->hasLeft());
+}
+
 // The clock of the group around one, on which that is planned. Any group further out may still wait for its own start.
 struct ClockAround
 {
