@@ -1336,8 +1336,8 @@ TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
     }
 }
 
-// At half its intensity a snapshot is heard when it counts twice.
-TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoop)
+// At half its intensity a snapshot is heard when it counts twice, or too early.
+TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
 {
     constexpr uint32_t kDuck = 300, kTurn = 24000;
     EventBank bank;
@@ -1358,6 +1358,7 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoop)
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     ZIRK::Quorin::EventInstance *const instance = runtime.create(200);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const auto expectLevel = [&](float level, int blocks)
     {
@@ -1367,5 +1368,7 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoop)
         EXPECT_NEAR(*least, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
         EXPECT_NEAR(*most, 0.5f * std::sqrt(0.5f) * level, 1e-3f);
     };
+    expectLevel(1, 10);
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     expectLevel(0.55f, 3 * kTurn / 512);
 }

@@ -426,7 +426,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(false));
         return result;
     }
-    if (mSnapshot)
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // in a pause nothing begins
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !hasLeft()));
     if (mFadeStopClock)
     {
