@@ -236,3 +236,27 @@ TEST(Levels, OfASoundSwellEvenly)
     for (size_t i = 0; i + kRamp < out.size(); ++i)
         ASSERT_LT(out[i + kRamp] / out[i], even * 1.02f) << i;
 }
+
+// A fast tremolo with hard edges rests for some passes between them.
+TEST(Levels, OfASoundJumpAsOftenAsTheyShould)
+{
+    EventBank bank;
+    EventItem stutter{.number = 100};
+    constexpr uint32_t kSquare = 1;
+    const uint32_t sound = bank.next(), gate = bank.oscillator(sound, 0, kSquare, 15, 24);
+    bank.instrument(
+        bank.waveform(constant(0.5f, 4800)), stutter,
+        {.volume = -12, .loopCount = -1, .properties = {{.index = 0, .modulators = {gate}}}, .number = sound});
+    stutter.triggered = {{sound, 0, 48000}};
+    stutter.sustainPoints = {4800};
+    bank.add(stutter);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(104).left(4800);
+    const auto [low, high] = std::minmax_element(out.begin(), out.end());
+    EXPECT_NEAR(*low / *high, std::pow(10.0f, -24 / 20.0f), 1e-3f);
+    const auto between = std::count_if(out.begin(), out.end(),
+                                       [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
+    EXPECT_LE(between, 31 * 64); // edges of 64 samples in a second
+}

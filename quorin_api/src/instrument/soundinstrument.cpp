@@ -112,10 +112,12 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         const ClockTime soon = when + kFadeClocks;
         ZIRK_TRY(unlessGone(target.setFadePointRamp(soon, volume)));
         ZIRK_TRY(layOutFade(target, soon, &isLaidOut));
-        // What moves with each pass goes on evenly until the next one: short ramps would be heard as a flutter.
+        // What moves with each pass goes on evenly until the next one: short ramps would be heard as a flutter. What
+        // has rested since the last pass jumps.
         constexpr ClockTime kLongestPass = 2048;
+        const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sinceLast = last > start && last < when ? when - last : 0;
-        if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > kLongestPass)
+        if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kLongestPass))
             return ZIRK_OK;
         ZIRK_TRY(unlessGone(target.addFadePoint(when + sinceLast, volume)));
         return unlessGone(target.removeFadePoints(soon, soon));
