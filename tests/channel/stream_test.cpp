@@ -47,6 +47,15 @@ protected:
         info.pcmreadcallback = make;
         return info;
     }
+    // Takes the only voice until it stops.
+    ZIRK::Channel *playSomethingMoreImportant()
+    {
+        const Samples none = silence(200 * kBlock);
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(stereo(none, none)));
+        channel->setPriority(0);
+        channel->setPaused(false);
+        return channel;
+    }
     unsigned int position(ZIRK::Channel *channel)
     {
         unsigned int samples = 0;
@@ -262,10 +271,7 @@ TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
 {
     ZIRK::Channel *channel = engine.play(stream(data));
     render(4);
-    const Samples none = silence(200 * kBlock);
-    ZIRK::Channel *other = engine.playPaused(engine.sound(stereo(none, none)));
-    other->setPriority(0);
-    other->setPaused(false);
+    ZIRK::Channel *other = playSomethingMoreImportant();
     render(60);
     bool isVirtual = false;
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
@@ -276,6 +282,30 @@ TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
     EXPECT_FALSE(isVirtual);
     EXPECT_LT(difference(render(40), heard(part(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
+}
+
+// The ring still has what would have followed in the loop from before.
+TEST_F(Streams, ComeBackFromSilenceInTheLoopThatTheyHaveByThen)
+{
+    const auto setLoop = [](ZIRK::Channel *channel, int start, int end)
+    {
+        EXPECT_EQ(channel->setLoopPoints(unsigned(start * kBlock), ZIRK_TIMEUNIT_PCM, unsigned(end * kBlock - 1),
+                                         ZIRK_TIMEUNIT_PCM),
+                  ZIRK_OK);
+    };
+    ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));
+    setLoop(channel, 20, 25);
+    channel->setPaused(false);
+    render(4);
+    ZIRK::Channel *other = playSomethingMoreImportant();
+    render(6);
+    setLoop(channel, 8, 13); // as long
+    render(20);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
+    other->stop();
+    render(6);
+    EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 blocks on, and four times round
+    EXPECT_LT(difference(render(40), heard(part(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
 }
 
 TEST_F(Streams, TheVolumeOfTheSoundGroupHolds)

@@ -116,8 +116,8 @@ uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) con
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
     const uint64_t read = position + ahead;
     const Loop loop = here().loop;
-    const bool follows =
-        stream.mPosition == read && !stream.hasFlag(SOUND_ENDED) && (!loop.goesBack() || read <= loop.points.end());
+    const bool follows = stream.mPosition == read && ahead <= stream.mUnbroken && !stream.hasFlag(SOUND_ENDED) &&
+                         (!loop.goesBack() || read <= loop.points.end());
     return follows ? uint32_t(ahead) : 0;
 }
 

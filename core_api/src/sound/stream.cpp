@@ -178,6 +178,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || isMediumGone(), result);
         offset = (offset + got) % ringLength;
         mPosition = mPosition + got;
+        mUnbroken = std::min(mUnbroken + got, ringLength);
         if (mPosition == kUnknownLength) // a station that plays for a day
             mPosition = 0;
         const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
@@ -276,6 +277,7 @@ ZIRK_RESULT Stream::returnToStart(Loop &loop)
         mCodec->mFile->set(File::URGENT);
     ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, loop.points.start, ZIRK_TIMEUNIT_PCM));
     mPosition = loop.points.start;
+    mUnbroken = 0;
     countDown(loop);
     return ZIRK_OK;
 }
@@ -362,6 +364,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     if (!toSamples(position, unit, &position))
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;
+    mUnbroken = 0;
     return ZIRK_OK;
 }
 

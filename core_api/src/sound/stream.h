@@ -64,6 +64,7 @@ public:
     int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
     Relaxed<uint32_t> mPosition;         // of the codec, in samples
     Relaxed<uint32_t> mPreviousPosition; // before the last fill
+    Relaxed<uint32_t> mUnbroken;         // samples up to mPosition that the ring has one after another, without a jump
     Relaxed<int> mLoopsLeft = -1;        // from mPosition on
 
 protected:
