@@ -308,6 +308,24 @@ TEST_F(Streams, ComeBackFromSilenceInTheLoopThatTheyHaveByThen)
     EXPECT_LT(difference(render(40), heard(part(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
 }
 
+// Its ring may hold the sound up to the end.
+TEST_F(Streams, GoRoundALoopThatIsSetWhileTheyAreSilent)
+{
+    ZIRK::Channel *channel = engine.playPaused(stream(data));
+    EXPECT_EQ(channel->setPosition(170 * kBlock, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    channel->setPaused(false);
+    render(4);
+    ZIRK::Channel *other = playSomethingMoreImportant();
+    render(6);
+    EXPECT_EQ(channel->setLoopPoints(100 * kBlock, ZIRK_TIMEUNIT_PCM, 190 * kBlock - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    render(40);
+    other->stop();
+    render(6);
+    EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 56 blocks on, and once round
+    EXPECT_LT(difference(render(40), heard(part(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
+}
+
 TEST_F(Streams, TheVolumeOfTheSoundGroupHolds)
 {
     ZIRK::SoundGroup *group = nullptr;

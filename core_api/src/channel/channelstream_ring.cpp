@@ -256,8 +256,15 @@ ZIRK_RESULT ChannelStream::finishRefill()
 // The loop has changed, and the ring holds what would have followed before.
 ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
-    if (mSupply == Supply::Off)
-        stream.setFlags(SOUND_RING_MOVED); // it is decoded when it is heard again
+    if (mSupply == Supply::Off) // it is decoded when it is heard again, and may go on where the ring has its end
+    {
+        stream.setFlags(SOUND_RING_MOVED);
+        if (stream.canSeek() && stream.hasFlag(SOUND_ENDED))
+        {
+            stream.mUnbroken = 0;
+            stream.clearFlags(SOUND_ENDED);
+        }
+    }
     if (mFinished || mSupply >= Supply::Stale || !stream.canSeek())
         return ZIRK_OK; // is about to happen, or never will
     {
