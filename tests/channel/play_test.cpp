@@ -676,43 +676,45 @@ TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
 
 TEST(Play, SyncPointsAreToldWhereverALoopTurns)
 {
-    constexpr int length = 700;
     constexpr int blocks = 20;
-    const std::vector points{0, 1, 300, 650, length - 1};
-    for (const ZIRK_MODE mode : {ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL})
-        for (const int start : {1, -1})
+    for (const auto &[mode, start, length] : {std::tuple{ZIRK_LOOP_NORMAL, 1, 700},
+                                              {ZIRK_LOOP_NORMAL, -1, 700},
+                                              {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
+                                              {ZIRK_LOOP_BIDIRECTIONAL, -1, 700},
+                                              {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}}) // turns where a block ends
+    {
+        SCOPED_TRACE(testing::Message() << mode * start << ", " << length);
+        const std::vector points{0, 1, 300, 650, length - 1};
+        std::vector<int> expected;
+        for (int i = 0, way = start, at = way > 0 ? 0 : length - 1; i < (blocks - 1) * kBlock; ++i)
         {
-            SCOPED_TRACE(mode * start);
-            std::vector<int> expected;
-            for (int i = 0, way = start, at = way > 0 ? 0 : length - 1; i < (blocks - 1) * kBlock; ++i)
+            if (const auto point = std::find(points.begin(), points.end(), at); point != points.end())
+                expected.push_back(int(point - points.begin()));
+            at += way;
+            if (at >= 0 && at < length)
+                continue;
+            if (mode == ZIRK_LOOP_NORMAL)
+                at = way > 0 ? 0 : length - 1;
+            else // the last sample is heard twice
             {
-                if (const auto point = std::find(points.begin(), points.end(), at); point != points.end())
-                    expected.push_back(int(point - points.begin()));
-                at += way;
-                if (at >= 0 && at < length)
-                    continue;
-                if (mode == ZIRK_LOOP_NORMAL)
-                    at = way > 0 ? 0 : length - 1;
-                else // the last sample is heard twice
-                {
-                    at = way > 0 ? length - 1 : 1;
-                    way = -way;
-                }
+                at = way > 0 ? length - 1 : 1;
+                way = -way;
             }
-
-            OfflineEngine engine;
-            ZIRK::Sound *sound = engine.sound(ramp(length), 48000, mode);
-            for (const int offset : points)
-                EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
-            gPassed.clear();
-            ZIRK::Channel *channel = engine.playPaused(sound);
-            channel->setCallback(onSyncPoint);
-            channel->setFrequency(48000 * float(start));
-            channel->setPosition(start > 0 ? 0 : length - 1, ZIRK_TIMEUNIT_PCM);
-            channel->setPaused(false);
-            engine.renderBlocks(blocks);
-            EXPECT_EQ(gPassed, expected);
         }
+
+        OfflineEngine engine;
+        ZIRK::Sound *sound = engine.sound(ramp(length), 48000, mode);
+        for (const int offset : points)
+            EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+        gPassed.clear();
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setCallback(onSyncPoint);
+        channel->setFrequency(48000 * float(start));
+        channel->setPosition(start > 0 ? 0 : length - 1, ZIRK_TIMEUNIT_PCM);
+        channel->setPaused(false);
+        engine.renderBlocks(blocks);
+        EXPECT_EQ(gPassed, expected);
+    }
 }
 
 // As a player does who has practised a part of a song.
@@ -732,6 +734,48 @@ TEST(Play, SyncPointsBeyondALoopAreNotToldWhenItIsLeft)
     channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 40 * kBlock - 1, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gPassed, (std::vector{1, 2, 1, 2}));
+}
+
+// From behind a loop the sound jumps inside: what it leaves out was not passed.
+TEST(Play, SyncPointsAreToldOnceWhenTheLoopChanges)
+{
+    struct Loop
+    {
+        ZIRK_MODE mode;
+        int start, end; // blocks
+    };
+    const struct
+    {
+        const char *name;
+        Loop before, after;        // ten blocks
+        std::vector<int> expected; // in these and ten more
+    } cases[] = {
+        {"from behind", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
+        {"from behind one that turns", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_BIDIRECTIONAL, 1, 9}, {0, 1, 2, 1, 0, 0}},
+        {"on its way back", {ZIRK_LOOP_BIDIRECTIONAL, 0, 9}, {ZIRK_LOOP_NORMAL, 0, 9}, {0, 1, 2, 2, 2, 0, 1, 2}},
+    };
+    for (const auto &c : cases)
+    {
+        SCOPED_TRACE(c.name);
+        OfflineEngine engine;
+        ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock));
+        for (const int block : {1, 4, 8})
+            EXPECT_EQ(sound->addSyncPoint(block * kBlock + 100, ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+        gPassed.clear();
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setCallback(onSyncPoint);
+        channel->setPaused(false);
+        for (const Loop &loop : {c.before, c.after})
+        {
+            EXPECT_EQ(channel->setMode(loop.mode), ZIRK_OK);
+            EXPECT_EQ(channel->setLoopPoints(loop.start * kBlock, ZIRK_TIMEUNIT_PCM, loop.end * kBlock - 1,
+                                             ZIRK_TIMEUNIT_PCM),
+                      ZIRK_OK);
+            engine.renderBlocks(10);
+        }
+        engine.renderBlocks(1); // an update tells what the block before it has played
+        EXPECT_EQ(gPassed, c.expected);
+    }
 }
 
 // Updates leave out a virtual channel that has nothing to tell.

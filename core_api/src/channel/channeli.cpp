@@ -10,6 +10,7 @@
 #include "dsp/dsp_fader.h"
 #include "runtime/give.h"
 #include "runtime/hostcallbacks.h"
+#include "sound/mode.h"
 #include "sound/soundgroupi.h"
 #include "sound/stream.h"
 
@@ -588,8 +589,16 @@ ZIRK_RESULT ChannelI::getMode(unsigned int &mode)
 ZIRK_RESULT ChannelI::setMode(unsigned int mode)
 {
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
+    if (mode & kLoopModes && !isStopped())
+    {
+        const uint32_t play = mStarts;
+        ZIRK_TRY(updateSyncPoints(false)); // it may have gone round in the old loop
+        if (hasLeft(play))
+            return ZIRK_OK;
+    }
     const uint32_t old = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
+    mPlace.backwards = mOwnVoice.isBackwards(); // a loop that turns may have ended on its way back
     const uint32_t changed = old ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));

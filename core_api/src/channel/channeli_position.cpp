@@ -131,19 +131,23 @@ void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) c
                 passed.pushBack(point.mIndex);
         }
     };
-    if (to.backwards && to.sample >= sound.mLength) // where all sounds stand that have ended
+    if (from.backwards && to.backwards && to.sample >= sound.mLength) // where all sounds stand that have ended
         return pass(0, from.sample + 1, true);
 
-    // How often did it come to an end of the loop?
     const bool turns = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    const bool isAhead = to.backwards ? to.sample <= from.sample : to.sample >= from.sample;
+    const LoopPoints loop = mRealChannel->mLoopPoints;
+    const uint32_t start = loop.start, end = uint32_t(loop.end());
+    const auto isAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
+    if (!from.backwards && from.sample >= end && (to.backwards || !isAhead())) // from behind the loop it jumped inside
+        from = turns ? Place{std::max(start, end - std::min(from.sample - end, end)), true}
+                     : Place{uint32_t(loop.enter(from.sample)), false};
+
+    // How often did it come to an end of the loop?
     int ends = turns ? 2 : 1;
     if (from.backwards != to.backwards)
         ends = 1;
-    else if (isAhead)
+    else if (isAhead())
         ends = 0;
-    const LoopPoints loop = mRealChannel->mLoopPoints;
-    const uint32_t start = loop.start, end = uint32_t(loop.end());
     for (; ends > 0; --ends)
     {
         from.backwards ? pass(start, from.sample + 1, true) : pass(from.sample, end, false);
