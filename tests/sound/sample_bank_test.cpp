@@ -168,6 +168,8 @@ TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
         group->setVolume(volume);
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(engine->playSound(subSound(parent, 0), group, false, &channel), ZIRK_OK);
+        EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 99, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK); // which is no loop for them
         engine.renderBlocks(6);
         bool isVirtual = false;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);

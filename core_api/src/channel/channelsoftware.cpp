@@ -468,7 +468,7 @@ ZIRK_RESULT ChannelSoftware::setPosition(uint64_t position)
 {
     if (mSound)
     {
-        const bool loops = mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && getLoopCount() != 0;
+        const bool loops = sourceMode() & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) && getLoopCount() != 0;
         const uint64_t end = loops ? LoopPoints(mLoopPoints).end() : mSound->mLength;
         ZIRK_REQUIRE(!position || frameOf(position) < end, ZIRK_ERR_BAD_POSITION);
     }
