@@ -1,0 +1,149 @@
+// Loops, modes and places that change while a sound plays: each frame and each sync point is the one that comes next
+// when the sound is walked frame by frame.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+namespace
+{
+constexpr int kBlock = 512;
+
+// What a sound does at the mixer's rate.
+struct Walk
+{
+    int length;
+    std::vector<int> points; // in order
+    ZIRK_MODE mode = ZIRK_LOOP_OFF;
+    int start = 0, end = 0, count = -1, at = 0;
+    bool isBack = false, hasTurned = false; // hears the last frame once more
+    std::vector<int> passed = {};
+
+    bool loops() const { return mode != ZIRK_LOOP_OFF && count != 0; }
+    void turn(int mirrored)
+    {
+        at = std::clamp(mirrored, start, end);
+        isBack = !isBack;
+        hasTurned = at == end;
+    }
+    void goBackFrom(int behind)
+    {
+        if (mode == ZIRK_LOOP_BIDIRECTIONAL)
+            return turn(2 * end - behind);
+        at = start + (behind - start) % (end - start);
+        count -= count > 0;
+    }
+    // The frame that is heard now, or `length` when it has ended.
+    int next()
+    {
+        if (loops() && !isBack && at >= end) // from behind the loop
+            goBackFrom(at);
+        if (at >= length && !hasTurned)
+            return length;
+        const int heard = at - std::exchange(hasTurned, false);
+        if (const auto point = std::find(points.begin(), points.end(), at); heard == at && point != points.end())
+            passed.push_back(int(point - points.begin()));
+        const bool isInLoop = loops() && (!isBack || at >= start);
+        at += isBack ? -1 : 1;
+        if (isInLoop && isBack && at < start)
+            turn(2 * start - at);
+        else if (isInLoop && !isBack && at == end)
+            goBackFrom(at);
+        else if (at < 0)
+            at = length;
+        return heard;
+    }
+};
+
+std::vector<int> gTold;
+ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                        void *index, void *)
+{
+    if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
+        gTold.push_back(int(intptr_t(index)));
+    return ZIRK_OK;
+}
+} // namespace
+
+TEST(RandomLoops, AreWalkedFrameByFrame)
+{
+    for (const int seed : Seeds(60))
+    {
+        SCOPED_TRACE(seed);
+        std::mt19937 random{unsigned(seed)};
+        const auto below = [&](int end) { return int(random() % unsigned(end)); };
+        Walk walk{.length = 20000 + below(40000), .points = {}};
+        const Samples data = count(walk.length); // streams read the host's memory while they play
+        const Signal signal = stereo(data, data);
+        OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
+        const bool isStream = seed % 2;
+        ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_LOOP_OFF | (isStream ? ZIRK_CREATESTREAM : 0));
+        for (int offset = below(4000); offset < walk.length; offset += 1 + below(4000))
+        {
+            walk.points.push_back(offset);
+            ASSERT_EQ(sound->addSyncPoint(unsigned(offset), ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
+        }
+        walk.end = walk.length;
+        gTold.clear();
+        ZIRK::Channel *channel = engine.playPaused(sound);
+        channel->setCallback(onSyncPoint);
+        channel->setPaused(false);
+
+        std::string calls;
+        int unsure = 0; // blocks in which its level changes
+        bool isLoud = true;
+        for (int block = 0; block < 300 && (walk.at < walk.length || walk.hasTurned); ++block)
+        {
+            const int call = walk.hasTurned ? -1 : below(30), a = below(walk.length - 4 * kBlock),
+                      length = 4 * kBlock + below(20000);
+            const auto say = [&](const char *name, int value)
+            { calls += std::to_string(block) + " " + name + " " + std::to_string(value) + ", "; };
+            if (call == 0)
+            {
+                walk.start = a;
+                walk.end = std::min(a + length, walk.length);
+                say("loop from", walk.start);
+                say("to", walk.end);
+                ASSERT_EQ(channel->setLoopPoints(unsigned(walk.start), ZIRK_TIMEUNIT_PCM, unsigned(walk.end - 1),
+                                                 ZIRK_TIMEUNIT_PCM),
+                          ZIRK_OK);
+            }
+            else if (call == 1)
+            {
+                walk.mode = std::array{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}[below(3 - isStream)];
+                walk.isBack &= walk.mode == ZIRK_LOOP_BIDIRECTIONAL;
+                say("mode", int(walk.mode));
+                ASSERT_EQ(channel->setMode(walk.mode), ZIRK_OK);
+            }
+            else if (call == 2)
+            {
+                walk.count = below(4) - 1;
+                say("count", walk.count);
+                ASSERT_EQ(channel->setLoopCount(walk.count), ZIRK_OK);
+            }
+            else if (call == 3)
+            {
+                isLoud = !isLoud;
+                unsure = 3;
+                say("volume", isLoud);
+                ASSERT_EQ(channel->setVolume(isLoud), ZIRK_OK);
+            }
+            SCOPED_TRACE(calls);
+            const Samples out = engine.renderBlocks(1).left(); // tells what the block before it has played
+            ASSERT_EQ(gTold, walk.passed);
+            for (const float heard : out)
+            {
+                const int frame = walk.next();
+                const float expected = isLoud && frame < walk.length ? data[size_t(frame)] : 0;
+                if (unsure <= 0)
+                {
+                    ASSERT_NEAR(heard, expected, 1e-6f) << "block " << block << ", frame " << frame;
+                }
+            }
+            --unsure;
+        }
+    }
+}
