@@ -602,8 +602,8 @@ public:
     /* Null for the master group. What plays jumps to the level that it has there, and may click. */
     ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
     ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
-    /* See Sound::setLoopCount. As it plays it counts down. On the channel of a stream this, the loop points and the
-       loop bits of setMode are the sound's own, and hold for its next play too. */
+    /* See Sound::setLoopCount. As it plays it counts down. On the channel of a stream this, the loop points and all
+       bits of setMode are the sound's own, and hold for its next play too. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
     /* Both ends are heard, and lie inside the sound: ZIRK_ERR_BAD_ARGUMENT. */
