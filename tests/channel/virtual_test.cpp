@@ -598,6 +598,26 @@ TEST(BusyDecoders, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// Also before the next block is mixed.
+TEST(NoVoices, LeaveTheLoopCountAsItIsWhenThereIsOneAgain)
+{
+    OfflineEngine engine{{.softwareChannels = 1}};
+    const auto sound = [&] { return engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_LOOP_NORMAL); };
+    ZIRK::Channel *other = engine.play(sound());
+    other->setPriority(0);
+    ZIRK::Channel *channel = engine.play(sound());
+    EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
+    engine.renderBlocks(6);
+    channel->setPaused(true);
+    engine.renderBlocks(1);
+    other->stop();
+    engine.renderBlocks(1);
+    channel->setPaused(false);
+    int count = 0;
+    EXPECT_EQ(channel->getLoopCount(&count), ZIRK_OK);
+    EXPECT_EQ(count, 2);
+}
+
 TEST(NoVoices, LetEverythingPlayUnheard)
 {
     OfflineEngine engine{{.softwareChannels = 0}};

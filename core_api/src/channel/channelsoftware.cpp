@@ -320,6 +320,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
     next->mLoopPoints = old->mLoopPoints;
+    next->mLoopCount = old->getLoopCount(); // for who asks before the mixer takes it over
     next->setFrequency(old->getFrequency());
     next->mOwner = mChannel;
 
