@@ -385,6 +385,39 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
+// Also when something else in it has a release of its own, and when what plays it has the fade.
+TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
+{
+    for (const bool isByInstrument : {false, true})
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, outer{.number = 100};
+        const auto release = [&](uint32_t owner, float ms) -> std::vector<PropertyItem>
+        { return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, ms, -20)}}}; };
+        const uint32_t chime = bank.next(), instrument = bank.next();
+        inner.instruments = {bank.instrument(bank.waveform(constant(0.25f, 4800)), inner, {.loopCount = -1}),
+                             bank.instrument(bank.waveform(constant(0.5f, 48000)), inner,
+                                             {.properties = release(chime, 50), .number = chime})};
+        bank.add(inner);
+        InstrumentItem item{.number = instrument};
+        (isByInstrument ? item.properties : outer.trackProperties) =
+            release(isByInstrument ? instrument : outer.masterTrack(), 200);
+        outer.instruments = {bank.nested(200, outer, item)};
+        outer.sustainPoints = {4800};
+        bank.add(outer);
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(40).left();
+        EXPECT_NEAR(out[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f) << isByInstrument;
+        EXPECT_EQ(out[9600 + 2000], 0) << isByInstrument;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isByInstrument;
+    }
+}
+
 // Only what plays fades out.
 TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
 {

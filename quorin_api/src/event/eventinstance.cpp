@@ -449,7 +449,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 // Else nothing begins any more.
 bool EventInstance::goesOn() const
 {
-    return mState == State::Playing || (mState == State::Releasing && !mModulators.allModulatorsFinished());
+    return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
 }
 
 bool EventInstance::hasEnded() const

@@ -154,6 +154,7 @@ public:
     ZIRK_RESULT followMute() override;
     bool isStill() const override;
     bool hasRelease() const;
+    bool isReleaseOver() const; // while it is releasing
     bool leadsThrough(const BusInstance &bus) const;
     // For the limits of buses.
     bool countsOnBuses()

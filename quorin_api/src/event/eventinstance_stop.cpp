@@ -2,6 +2,7 @@
 // may carry it through several of these states.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
+#include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlist.h"
 #include "runtime/firstfailure.h"
@@ -17,7 +18,7 @@ bool EventInstance::isInnerHeard() const
 
 ZIRK_RESULT EventInstance::updateStopping()
 {
-    if (mState == State::Releasing && mModulators.allModulatorsFinished())
+    if (mState == State::Releasing && isReleaseOver())
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
         setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
@@ -90,7 +91,14 @@ ZIRK_RESULT EventInstance::stopWithRelease()
     setState(State::Releasing); // first: what ends may lead a host to stop it at once
     ZIRK_TRY(mTimeLockedInstruments.release());
     ZIRK_TRY(mTriggeredInstruments.release());
-    return mState == State::Releasing && mModulators.allModulatorsFinished() ? endRelease() : ZIRK_OK;
+    return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
+}
+
+// A nested one without a release of its own sounds on through the one around it.
+bool EventInstance::isReleaseOver() const
+{
+    return mModulators.allModulatorsFinished() &&
+           (!mInstrument || mModulators.anyModulatorHasRelease() || mInstrument->isReleaseOver());
 }
 
 bool EventInstance::hasRelease() const

@@ -205,6 +205,13 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 // --- The outer event ends.
 
+bool EventInstrumentInstance::isReleaseOver() const
+{
+    if (mState == State::Releasing)
+        return haveModulatorsFinished();
+    return mState == State::Idle || mEvent.state() != EventInstance::State::Releasing || mEvent.isReleaseOver();
+}
+
 bool EventInstrumentInstance::isInnerReleasing() const
 {
     return mInner && mInner->state() == EventInstance::State::Releasing;

@@ -160,6 +160,7 @@ protected:
     virtual bool isReleaseFinished() const { return true; }
     // What is late and keeps time begins as soon as it can be heard, where it would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
+    bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
     // The first clock at which it can be heard: it may have been made late, or have found its sound late.
     ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }
