@@ -388,7 +388,7 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 // Also when something else in it has a release of its own, and when what plays it has the fade.
 TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
 {
-    for (const bool isByInstrument : {false, true})
+    for (const std::string fading : {"event", "instrument", "playlist"})
     {
         EventBank bank;
         EventItem inner{.number = 200}, outer{.number = 100};
@@ -400,9 +400,11 @@ TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
                                              {.properties = release(chime, 50), .number = chime})};
         bank.add(inner);
         InstrumentItem item{.number = instrument};
-        (isByInstrument ? item.properties : outer.trackProperties) =
-            release(isByInstrument ? instrument : outer.masterTrack(), 200);
-        outer.instruments = {bank.nested(200, outer, item)};
+        (fading == "event" ? outer.trackProperties : item.properties) =
+            release(fading == "event" ? outer.masterTrack() : instrument, 200);
+        outer.instruments = {fading == "playlist"
+                                 ? bank.multi({bank.nested(200, outer, {.isEntry = true})}, outer, 0, item)
+                                 : bank.nested(200, outer, item)};
         outer.sustainPoints = {4800};
         bank.add(outer);
         EventRuntime runtime;
@@ -412,9 +414,9 @@ TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
         runtime.renderBlocks(20);
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         const Samples out = runtime.renderBlocks(40).left();
-        EXPECT_NEAR(out[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f) << isByInstrument;
-        EXPECT_EQ(out[9600 + 2000], 0) << isByInstrument;
-        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isByInstrument;
+        EXPECT_NEAR(out[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f) << fading;
+        EXPECT_EQ(out[9600 + 2000], 0) << fading;
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << fading;
     }
 }
 

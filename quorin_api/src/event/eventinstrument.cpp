@@ -207,9 +207,10 @@ bool EventInstrumentInstance::isReleaseFinished() const
 
 bool EventInstrumentInstance::isReleaseOver() const
 {
-    if (mState == State::Releasing)
-        return haveModulatorsFinished();
-    return mState == State::Idle || mEvent.state() != EventInstance::State::Releasing || mEvent.isReleaseOver();
+    for (const SoundInstrumentInstance *each = this; each; each = each->playlistAround())
+        if (each->state() == State::Releasing || each->state() == State::Idle)
+            return each->state() == State::Idle || each->haveModulatorsFinished();
+    return mEvent.state() != EventInstance::State::Releasing || mEvent.isReleaseOver();
 }
 
 bool EventInstrumentInstance::isInnerReleasing() const

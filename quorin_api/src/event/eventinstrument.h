@@ -14,7 +14,7 @@ public:
     ~EventInstrumentInstance() override;
     void onEventDestroyed() { mInner.release(); } // from elsewhere: its model goes
     int nestingDepth() const { return mPlace.depth; }
-    bool isReleaseOver() const; // its own one, or that of the event that plays it
+    bool isReleaseOver() const; // its own one, or that of the playlist or event that plays it
 
     float pace() const override;
     ClockTime getStopTime() const override;

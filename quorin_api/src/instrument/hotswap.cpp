@@ -59,7 +59,8 @@ ZIRK_RESULT SoundInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
         mAutoPitchMultiplier = 1;
         result.note(pitch ? attachAutoPitchParameter() : applyPitch());
     }
-    const ModelBase &place = mPlace.track ? static_cast<const ModelBase &>(mPlace.track->busModel()) : *mPlace.playlist;
+    const ModelBase &place =
+        mPlace.track ? static_cast<const ModelBase &>(mPlace.track->busModel()) : mPlace.playlist->instrumentModel();
     if (isChanged || lookup.contains(place))
         result.note(setupChannelFormat());
     return result;

@@ -97,6 +97,7 @@ public:
     // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
+    bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mNow; }
     virtual ZIRK_RESULT fadeOut(bool sparesReleases);
     // Once for each pass. What begins before the horizon is placed now.
@@ -160,7 +161,6 @@ protected:
     virtual bool isReleaseFinished() const { return true; }
     // What is late and keeps time begins as soon as it can be heard, where it would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
-    bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
     // The first clock at which it can be heard: it may have been made late, or have found its sound late.
     ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }

@@ -14,7 +14,7 @@ PlaylistInstrumentInstance::PlaylistInstrumentInstance(PlaybackCore &core, Stage
     : SoundInstrumentInstance(core, stage, model, place),
       mGroup(group),
       mOrder(order),
-      mChildren(core, stage, InstrumentPlace{nullptr, &model, group, place.depth + 1})
+      mChildren(core, stage, InstrumentPlace{nullptr, this, group, place.depth + 1})
 {
 }
 

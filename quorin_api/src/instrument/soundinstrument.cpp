@@ -80,8 +80,8 @@ void SoundInstrumentInstance::setPositioned(bool positioned)
 
 ZIRK_SPEAKERMODE SoundInstrumentInstance::parentSpeakerMode() const
 {
-    return ZIRK_SPEAKERMODE(
-        uint32_t(mPlace.playlist ? mPlace.playlist->mOutput.speakerMode : mPlace.track->busModel().mSpeakerMode));
+    return ZIRK_SPEAKERMODE(uint32_t(mPlace.playlist ? mPlace.playlist->instrumentModel().mOutput.speakerMode
+                                                     : mPlace.track->busModel().mSpeakerMode));
 }
 
 ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()

@@ -18,6 +18,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
     const BusInstance *track() const override { return mPlace.track; }
+    const SoundInstrumentInstance *playlistAround() const { return mPlace.playlist; } // or null
     float getPitch() const override { return mPropertyPitch * mAutoPitchMultiplier; }
     ZIRK_RESULT setFadeVolume(float volume) override;
     void setPositioned(bool positioned) override;

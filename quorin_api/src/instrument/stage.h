@@ -11,6 +11,7 @@ class InstrumentModel;
 class PlaylistInstrumentModel;
 class Scheduler;
 class SequentialPlaylistOrder;
+class SoundInstrumentInstance;
 class TimelineInstance;
 namespace ZIRK
 {
@@ -29,7 +30,7 @@ enum TimelineSlot : uint32_t
 struct InstrumentPlace
 {
     BusInstance *track = nullptr;
-    const PlaylistInstrumentModel *playlist = nullptr;
+    const SoundInstrumentInstance *playlist = nullptr;
     ZIRK::ChannelGroup *group = nullptr; // of either
     int depth = 0;                       // so many playlists and events are around it
 };

@@ -1,0 +1,115 @@
+// Events in events that are stopped while each may have a release, as may the instruments and playlists that play them:
+// each sounds until the innermost fade around it is over.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <cmath>
+#include <random>
+
+namespace
+{
+struct Release // of a volume
+{
+    double seconds = 0, final = 0; // decibels
+
+    double levelAt(double since) const { return since > 0 && seconds > 0 ? final * std::min(since / seconds, 1.0) : 0; }
+};
+struct Link
+{
+    Release event, instrument, playlist; // the event's own, and of what plays it
+};
+
+// The outermost event first. Each has a steady sound.
+class Chain
+{
+public:
+    explicit Chain(uint32_t seed) : mRandom(seed)
+    {
+        mLinks.resize(2 + mRandom() % 3);
+        for (Link &link : mLinks)
+            for (Release *release : {&link.event, &link.instrument, &link.playlist})
+                if (mRandom() % 3 == 0 && (&link != &mLinks[0] || release == &link.event))
+                    *release = {0.1 + double(mRandom() % 400) / 1000, -6.0 - double(mRandom() % 40)};
+        for (size_t i = mLinks.size(); i-- > 0;)
+            write(i);
+    }
+    double levelAt(double since) const
+    {
+        double sum = 0, decibels = 0, lasts = 0, longest = 1e9;
+        for (const Link &link : mLinks)
+        {
+            if (link.playlist.seconds > 0) // it ends with all that it plays
+                longest = std::min(longest, lasts = link.playlist.seconds);
+            if (link.instrument.seconds > 0)
+                lasts = link.instrument.seconds;
+            if (link.event.seconds > 0)
+                lasts = link.event.seconds;
+            for (const Release &release : {link.event, link.instrument, link.playlist})
+                decibels += release.levelAt(since);
+            sum += since < std::min(lasts, longest) ? std::pow(10, decibels / 20) : 0;
+        }
+        return sum;
+    }
+
+    EventBank bank;
+
+private:
+    std::vector<PropertyItem> moved(const Release &release, uint32_t owner)
+    {
+        if (release.seconds <= 0)
+            return {};
+        const float ms = float(release.seconds * 1000), final = float(release.final);
+        return {{.index = 0, .modulators = {bank.envelope(owner, 0, 0, 0, 0, 0, 0, 0, ms, final)}}};
+    }
+    void write(size_t i)
+    {
+        EventItem event{.number = uint32_t(100 + 10 * i)};
+        event.trackProperties = moved(mLinks[i].event, event.masterTrack());
+        event.instruments = {bank.instrument(bank.waveform(constant(0.125f, 4800)), event, {.loopCount = -1})};
+        if (i + 1 < mLinks.size())
+        {
+            const Link &inner = mLinks[i + 1];
+            const bool isInPlaylist = inner.playlist.seconds > 0;
+            const uint32_t number = bank.next(), playlist = bank.next();
+            const uint32_t nested =
+                bank.nested(event.number + 10, event,
+                            {.isEntry = isInPlaylist, .properties = moved(inner.instrument, number), .number = number});
+            const InstrumentItem around{.properties = moved(inner.playlist, playlist), .number = playlist};
+            event.instruments.push_back(isInPlaylist ? bank.multi({nested}, event, 0, around) : nested);
+        }
+        event.sustainPoints = {4800};
+        bank.add(event);
+    }
+
+    std::mt19937 mRandom;
+    std::vector<Link> mLinks;
+};
+} // namespace
+
+TEST(RandomEndings, LastAsLongAsTheFadesAroundThem)
+{
+    for (const int seed : Seeds(60))
+    {
+        const Chain chain{uint32_t(seed)};
+        EventRuntime runtime;
+        runtime.load(chain.bank);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(60).left();
+        for (size_t i = 0; i < out.size(); i += 100)
+        {
+            double least = 1e9, most = 0; // it may be up to four blocks late
+            for (int late = -1; late <= 16; ++late)
+            {
+                const double level = chain.levelAt((double(i) - late * 128) / 48000);
+                least = std::min(least, level), most = std::max(most, level);
+            }
+            const double heard = out[i] / (0.125 * std::sqrt(0.5));
+            ASSERT_TRUE(heard > least - 0.01 && heard < most + 0.01)
+                << "seed " << seed << ", " << i << " frames behind the stop: " << heard << ", should be " << least
+                << " to " << most;
+        }
+    }
+}
