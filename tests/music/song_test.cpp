@@ -291,6 +291,36 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
     }
 }
 
+// At once after its start, more of it is decoded already than its new time has.
+TEST(Song, IsHeardToItsEndWhenItBecomesFasterAtItsBeginning)
+{
+    ModuleFile file;
+    file.samples = {square()};
+    file.patterns = {{{.row = 32, .note = kMiddleC, .instrument = 1}}};
+    const std::string bytes = file.xm();
+    OfflineEngine engine;
+    ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH);
+    ZIRK::Channel *const channel = engine.play(sound);
+    engine.renderBlocks(10);
+    EXPECT_EQ(sound->setMusicSpeed(2), ZIRK_OK);
+    constexpr int kHalf = 32 * 5760 / 2;
+    int heard = 0;
+    for (int i = 0; i < blocks(5); ++i)
+    {
+        const Samples block = engine.renderBlocks(1).left();
+        const int frames = int(block.size() - size_t(std::count(block.begin(), block.end(), 0.0f)));
+        if (frames && !heard)
+        {
+            unsigned int position = 0;
+            EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+            EXPECT_NEAR(int(position), kHalf + frames, 100);
+        }
+        heard += frames;
+    }
+    EXPECT_NEAR(heard, kHalf, 100);
+    sound->release();
+}
+
 // No device sets the pace, so the mixer waits. The host may set the speed while the background thread is on its way.
 TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
 {

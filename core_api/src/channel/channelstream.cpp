@@ -337,11 +337,13 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
         if (!mDriven || mSound != &stream)
             return stream.setSpeed(speed, factor);
         ZIRK_TRY(followPosition(stream));
-        const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
         const uint32_t before = frameOf(mPosition);
-        const double round = double(before + ahead) - double(stream.mPosition); // that the stream has gone back already
+        const double round = double(readTo(stream, before)) - double(stream.mPosition); // it has gone back already
         ZIRK_TRY(stream.setSpeed(speed, factor));
-        mPosition = positionOf(saturate<uint32_t>(double(stream.mPosition) + round * factor - double(ahead)));
+        const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
+        const double position = double(stream.mPosition) + round * factor - double(ahead);
+        mPosition = positionOf(saturate<uint32_t>(position));
+        mStandsUntil = position < 0 ? mPlace + uint64_t(-position) : 0;
         mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
         mSoundLoop.points = stretched(mSoundLoop.points, factor);
         isAtStart = before == stream.startPosition();

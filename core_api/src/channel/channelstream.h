@@ -95,6 +95,7 @@ private:
     void restartRing(const Stream &stream, uint64_t place, uint32_t position);
     void worsen(Supply supply);
     void recover();
+    uint64_t readTo(const Stream &stream, uint32_t position) const;
     uint32_t framesAhead(const Stream &stream, uint32_t position) const;
     bool isAhead(const Stream &stream, uint32_t position) const;
     bool hasWhatFollows(const Stream &stream);
@@ -116,6 +117,8 @@ private:
     Loop mSoundLoop;       // as the sound had it when last seen
     uint32_t mPlay = 0;    // which play this is: the stream thread may come back to another
     uint64_t mPlace = 0;   // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
+    // Until this place in the ring mPosition stands at 0: more of a song was decoded than its new time has.
+    uint64_t mStandsUntil = 0;
     uint64_t mLastLook = 0;   // mPlace, when the ring was last refilled
     uint64_t mSoughtFrom = 0; // mPosition, before a seek in the background
 

@@ -49,7 +49,9 @@ StreamPlace ChannelStream::placeAt(const Stream &stream, uint64_t inRing) const
 {
     if (waitsForData(stream))
         inRing = std::clamp(inRing, mPlace, std::max<uint64_t>(mPlace, stream.mRing->mFilledTo));
-    return here().at(inRing, stream.mLength);
+    StreamPlace from = here();
+    from.inRing = std::max(mPlace, mStandsUntil);
+    return from.at(std::max(inRing, from.inRing), stream.mLength);
 }
 
 // What comes over a network comes when it comes: a line that is just fast enough never makes up for lost time.
@@ -91,6 +93,7 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
 {
     mPlace = place;
     mPosition = positionOf(position);
+    mStandsUntil = 0;
     stream.mRing->mFilledTo = place + stream.mRing->mLength;
     if (mSupply == Supply::Late)
         mSupply = Supply::Flows;
@@ -110,11 +113,18 @@ void ChannelStream::recover()
         mSupply = Supply::Flows;
 }
 
+// Up to which frame has the ring what follows, if nothing loops or ends?
+uint64_t ChannelStream::readTo(const Stream &stream, uint32_t position) const
+{
+    const uint64_t filledTo = stream.mRing->mFilledTo;
+    return position + filledTo - std::min(std::max(mPlace, mStandsUntil), filledTo);
+}
+
 // How much of what comes next does the ring hold, before any loop or end? Most loops end far behind it.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
-    const uint64_t read = position + ahead;
+    const uint64_t read = readTo(stream, position);
     const Loop loop = here().loop;
     const bool follows = stream.mPosition == read && ahead <= stream.mUnbroken && !stream.hasFlag(SOUND_ENDED) &&
                          (!loop.goesBack() || read <= loop.points.end());
