@@ -284,6 +284,20 @@ TEST(Midi, NotesEndAsTheirKeysAndPedalSay)
     EXPECT_GT(notesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
 }
 
+// Two notes of one group at once, of which the second cuts the first: what sounded before fades all the same.
+TEST(Midi, ACutNoteFadesBeneathTheNextOnes)
+{
+    DlsFile bank = bankWith(steady());
+    bank.instruments[0].regions[0].keyGroup = 1;
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 960, 60).note(480, 480, 62, 1).note(480, 480, 64, 1).end(960);
+    const Samples out = Music(bank).render(song).left();
+    EXPECT_NEAR(levelInStep(out, 10), 0.5f * kMiddle, 1e-4);
+    EXPECT_NEAR(levelInStep(out, 60), 0, 1e-4);
+    for (size_t i = 1; i < out.size(); ++i)
+        ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.01f) << i;
+}
+
 TEST(Midi, TheQuietestNoteGivesWayToANewOne)
 {
     Music music;

@@ -18,7 +18,8 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     followControllers();
     mArticulation.set(note.articulation, mControls);
 
-    mCurrent = !mCurrent;
+    if (source().isPlaying())
+        mCurrent = !mCurrent;
     source().start(*note.wave, 0);
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;
