@@ -446,6 +446,28 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
     stream->release();
 }
 
+TEST(Midi, NotesThatFadeOutliveAMuteOfTheHost)
+{
+    DlsFile bank = bankWith(steady());
+    bank.instruments[0].articulation = {{0, 0, 0x209, timecents(8)}};
+    MidiFile song;
+    song.track().control(0, 7, 127).note(0, 480, 60).end(1920);
+    Music music(bank);
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
+    ASSERT_EQ(stream->seekData(0), ZIRK_OK);
+    Signal heard;
+    heard.samples.resize(kRate); // half a second
+    for (const float volume : {1.0f, 0.0f, 1.0f})
+    {
+        EXPECT_EQ(stream->setMusicChannelVolume(0, volume), ZIRK_OK);
+        unsigned int got = 0;
+        ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &got), ZIRK_OK);
+        EXPECT_EQ(heard.left().back() > 0.1f, volume > 0);
+    }
+    stream->release();
+}
+
 TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
 {
     Music music;

@@ -58,10 +58,10 @@ bool CodecMIDIVoice::update(double ms)
     // A note that was over within one step is heard all the same.
     if (mReleased && !mChannel->mPedal && !envelope.isReleased() && !envelope.isStillSilent())
         envelope.release();
-    const float gain = level();
+    const float gain = level(envelope.gain());
     if (!source().isPlaying() || envelope.hasEnded() || (envelope.isReleased() && gain < kInaudible))
         return false;
-    source().setLevel(gain, mControls.pan / 64.0f - 1);
+    source().setLevel(mChannel->mVolume * gain, mControls.pan / 64.0f - 1);
     if (const float cents = pitch(); cents != mPitch)
     {
         mPitch = cents;
@@ -84,7 +84,7 @@ void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
 float CodecMIDIVoice::level(float envelope) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);
-    const float level = mChannel->mVolume * controls * controls * mGain * envelope;
+    const float level = controls * controls * mGain * envelope;
     const float depth = mArticulation.trembles ? mArticulation.tremoloDepth(mControls) : 0;
     return depth != 0 ? level * std::clamp(1 + depth * mArticulation.tremble(mAge), 0.0f, 1.0f) : level;
 }

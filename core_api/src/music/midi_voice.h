@@ -40,12 +40,16 @@ public:
     bool plays(uint8_t key) const { return !mReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
-    float level() const { return level(mArticulation.volume.gain()); }
     // How much it would be missed: a note that rises counts as risen.
-    float importance() const { return mArticulation.volume.isRising() ? level(1) : level(); }
+    float importance() const
+    {
+        const MIDIEnvelope &envelope = mArticulation.volume;
+        return mChannel->mVolume * level(envelope.isRising() ? 1 : envelope.gain());
+    }
 
 private:
     MusicSource &source() { return mSources[mCurrent]; }
+    // Before the host's volume of its channel.
     float level(float envelope) const;
     void followControllers();
     float pitch() const;
