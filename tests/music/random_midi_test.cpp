@@ -1,0 +1,215 @@
+// Random MIDI songs against a small player of their own, frame by frame: a host reads and seeks in them, and changes
+// their speed and the volumes of their channels.
+#include "support/dls_file.h"
+#include "support/midi_file.h"
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <fstream>
+#include <list>
+#include <random>
+
+namespace
+{
+constexpr int kStep = 512, kRamp = 64;  // frames between two rounds of events, and until a new level is reached
+constexpr int kTick = 48;               // frames: a millisecond
+constexpr int kTicks = 3000;            // of a song
+constexpr int kPeriod = 200;            // frames of the wave, a sine
+constexpr double kReleaseMs = 1225.159; // nearest to a second among the 128 times that there are
+
+enum Control
+{
+    VOLUME = 7,
+    PAN = 10,
+    EXPRESSION = 11,
+    PEDAL = 64
+};
+
+struct Event
+{
+    int tick, status, data1, data2;
+};
+
+struct Channel
+{
+    int controls[128] = {0, 0, 0, 0, 0, 0, 0, 100, 0, 0, 64, 127};
+    int bend = 0;
+};
+
+struct Note
+{
+    int channel, key, velocity;
+    bool isUp = false;    // its key
+    bool isOver = false;  // it can't be heard any more
+    double released = -1; // ms ago
+    double phase = 0, pitch = 1;
+    double gains[2] = {-1, -1}, targets[2] = {}; // none before the first step
+    int ramp = 0;
+
+    void mix(float *out, int frames)
+    {
+        for (int i = 0; i<frames; ++i, phase += pitch / kPeriod, ramp -= ramp> 0)
+            for (int side : {0, 1})
+            {
+                gains[side] += ramp ? (targets[side] - gains[side]) / ramp : 0;
+                if (out)
+                    out[2 * i + side] += float(gains[side] * std::sin(2 * M_PI * phase));
+            }
+    }
+};
+
+struct Player
+{
+    std::vector<Event> events;
+    float speed = 1, volumes[3] = {1, 1, 1}; // as the host sets them
+
+    int position() const { return int(float(mSong) / speed) - mLeft; }
+    int length() const { return int(float(kTicks * kTick) / speed); }
+    // Without `out` in silence.
+    void play(float *out, int frames)
+    {
+        for (int count; frames > 0; frames -= count, mLeft -= count)
+        {
+            if (!mLeft)
+                step();
+            count = std::min(frames, mLeft);
+            for (Note &note : mNotes)
+                note.mix(out, count);
+            out = out ? out + 2 * count : nullptr;
+        }
+    }
+    void seek(int to)
+    {
+        if (to < position())
+            *this = {.events = events, .speed = speed, .volumes = {volumes[0], volumes[1], volumes[2]}};
+        play(nullptr, to - position());
+        mNotes.remove_if([](const Note &note) { return note.isOver; });
+    }
+
+    void step()
+    {
+        for (; mNext < events.size() && events[mNext].tick * kTick <= mSong; ++mNext)
+            carryOut(events[mNext]);
+        mNotes.remove_if([](const Note &note) { return note.isOver; });
+        for (Note &note : mNotes)
+            update(note);
+        mSong += int(kStep * speed);
+        mLeft = kStep;
+    }
+    void carryOut(const Event &event)
+    {
+        const int channel = event.status & 15, kind = event.status >> 4;
+        if (kind == 0xE)
+            mChannels[channel].bend = event.data1 + (event.data2 - 64) * 128;
+        if (kind == 0xB)
+            mChannels[channel].controls[event.data1] = event.data2;
+        for (Note &note : mNotes)
+            note.isUp |= (kind == 8 || kind == 9) && note.channel == channel && note.key == event.data1;
+        if (kind == 9)
+            mNotes.push_back({.channel = channel, .key = event.data1, .velocity = event.data2});
+    }
+    void update(Note &note) const
+    {
+        const auto &[controls, bend] = mChannels[note.channel];
+        if (note.isUp && !controls[PEDAL] && note.released < 0)
+            note.released = 0;
+        const double fall = std::trunc(2 * 96 * std::max(note.released, 0.0) / kReleaseMs) / 2; // dB
+        const double asked = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
+        const double level = asked * asked * std::pow(10, -fall / 20), pan = controls[PAN] / 128.0;
+        note.isOver = note.released >= 0 && level < 1 / 1024.0;
+        for (int side : {0, 1})
+        {
+            note.targets[side] = note.isOver ? 0 : level * volumes[note.channel] * std::sqrt(side ? pan : 1 - pan);
+            note.gains[side] = note.gains[side] < 0 ? note.targets[side] : note.gains[side];
+        }
+        note.ramp = kRamp;
+        note.pitch = std::exp2((note.key - 69 + bend / 4096.0) / 12);
+        note.released += note.released >= 0 ? kStep / 48.0 : 0;
+    }
+
+    size_t mNext = 0;
+    int mSong = 0, mLeft = 0; // frames: the end of this step at the song's own speed, and what is left of the step
+    Channel mChannels[3] = {};
+    std::list<Note> mNotes = {};
+};
+} // namespace
+
+TEST(RandomMidi, EachFrameIsWhatTheEventsSay)
+{
+    DlsFile bank;
+    const DlsSample loop = {.unityNote = 69, .loopLength = 10 * kPeriod};
+    bank.waves = {{.samples = sine(1, kPeriod, 10 * kPeriod), .rate = 48000, .sample = loop}};
+    bank.instruments[0].articulation = {{0, 0, 0x209, 0}}; // a release of a second
+    const std::string path = testing::TempDir() + "random.dls";
+    std::ofstream(path, std::ios::binary) << bank.bytes();
+    OfflineEngine engine;
+    for (const int seed : Seeds(30))
+    {
+        std::mt19937 random(static_cast<uint32_t>(seed));
+        const auto below = [&](int end) { return int(random() % uint32_t(end)); };
+        Player player;
+        for (int i = 10 + below(50); i > 0; --i)
+        {
+            const int tick = below(kTicks), channel = below(3), key = 50 + below(24), value = below(128),
+                      kind = below(8);
+            constexpr int kControls[] = {VOLUME, PAN, EXPRESSION, PEDAL};
+            if (kind < 4)
+                player.events.push_back({tick, (kind ? 0xB0 : 0xE0) | channel, kind ? kControls[value % 4] : 0, value});
+            else
+                player.events.push_back({tick, 0x90 | channel, key, 40 + value / 2});
+            if (kind >= 4)
+                player.events.push_back({std::min(tick + 1 + below(800), kTicks), 0x80 | channel, key, 0});
+        }
+        std::stable_sort(player.events.begin(), player.events.end(),
+                         [](const Event &a, const Event &b) { return a.tick < b.tick; });
+        MidiFile song(500); // ticks of a millisecond
+        MidiTrack &track = song.track();
+        for (const Event &each : player.events)
+            track.event(each.tick, {each.status, each.data1, each.data2});
+        track.end(kTicks);
+        const std::string bytes = song.bytes();
+        ZIRK_CREATESOUNDEXINFO info = {};
+        info.cbsize = sizeof(info);
+        info.length = unsigned(bytes.size());
+        info.dlsname = path.c_str();
+        ZIRK::Sound *sound = nullptr;
+        ASSERT_EQ(engine->createSound(bytes.data(), ZIRK_CREATESTREAM | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
+        ASSERT_EQ(sound->seekData(0), ZIRK_OK);
+
+        while (!testing::Test::HasFailure())
+        {
+            const int act = below(6), channel = below(3), to = below(player.length() * 3 / 4),
+                      frames = 1 + below(20000);
+            const float volume = float(below(3)) / 2, speed = float(1 << below(3)) / 2;
+            if (act == 0)
+            {
+                EXPECT_EQ(sound->setMusicChannelVolume(channel, volume), ZIRK_OK);
+                player.volumes[channel] = volume;
+            }
+            else if (act == 1 && player.position() > 4 * kStep)
+            {
+                EXPECT_EQ(sound->setMusicSpeed(speed), ZIRK_OK);
+                player.speed = speed;
+            }
+            else if (act == 2)
+            {
+                EXPECT_EQ(sound->seekData(unsigned(to)), ZIRK_OK);
+                player.seek(to);
+            }
+            const int position = player.position();
+            if (position + frames > player.length())
+                break;
+            Signal heard = {.samples = Samples(size_t(2 * frames))}, expected = heard;
+            unsigned int got = 0;
+            EXPECT_EQ(sound->readData(heard.samples.data(), unsigned(8 * frames), &got), ZIRK_OK);
+            player.play(expected.samples.data(), frames);
+            EXPECT_LT(difference(heard.samples, expected.samples), 0.005)
+                << "seed " << seed << ", " << frames << " frames from " << position;
+        }
+        sound->release();
+    }
+}
