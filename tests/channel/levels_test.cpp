@@ -370,6 +370,36 @@ TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
         ASSERT_NEAR(paused[i], through[i], 1e-5f) << i;
 }
 
+TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
+{
+    OfflineEngine engine;
+    const ZIRK_REVERB_PROPERTIES room = {200, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
+    ASSERT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
+    ZIRK::ChannelGroup *above = nullptr, *below = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("above", &above), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("below", &below), ZIRK_OK);
+    ASSERT_EQ(above->addGroup(below), ZIRK_OK);
+    ZIRK::Sound *noise = engine.sound(mono(Samples(512, 0.5f)));
+    for (const bool groupSends : {false, true})
+    {
+        float open = 0;
+        for (const float occlusion : {0.0f, 0.75f, 1.0f})
+        {
+            ASSERT_EQ(above->set3DOcclusion(1, occlusion), ZIRK_OK); // nothing else is heard
+            engine.renderBlocks(100);                                // the last tail is over
+            ZIRK::Channel *channel = nullptr;
+            ASSERT_EQ(engine->playSound(noise, below, true, &channel), ZIRK_OK);
+            ASSERT_EQ(below->setReverbProperties(0, groupSends ? 1 : 0), ZIRK_OK);
+            ASSERT_EQ(channel->setReverbProperties(0, groupSends ? 0 : 1), ZIRK_OK);
+            ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+            const float heard = rms(engine.renderBlocks(20).left());
+            open = occlusion == 0 ? heard : open;
+            EXPECT_GT(open, 1e-3f);
+            EXPECT_NEAR(heard / open, 1 - occlusion, 0.01f) << (groupSends ? "group" : "channel");
+        }
+    }
+}
+
 // The reverb hears none of a group that was made silent in a pause.
 TEST(Sends, EndWithTheLevelOfTheirGroups)
 {

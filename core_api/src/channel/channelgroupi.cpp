@@ -520,7 +520,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbLevel(int instance)
         return ZIRK_OK;
     ZIRK_ASSERT(mChannelGroupParent, ZIRK_ERR_INTERNAL_FAULT);
     const ZIRK_RESULT result = mReverbConnection[instance]->setMix(
-        finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->mSendLevel));
+        finiteLevel(double(mReverbWet[instance]) * mChannelGroupParent->sendLevel()));
     return result == ZIRK_ERR_BAD_HANDLE ? ZIRK_OK : result; // a host may have cut it
 }
 
@@ -611,6 +611,8 @@ ZIRK_RESULT ChannelGroupI::updatePaths()
     const ChannelGroupI *parent = mChannelGroupParent;
     mDirectPath = hostOcclusion().directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
     mReverbPath = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+        ZIRK_TRY(updateReverbLevel(i));
     for (ChannelI *channel : mChannels)
         channel->updateEffectiveVolume();
     for (ChannelGroupI *child : mGroups)
