@@ -370,9 +370,10 @@ TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
         ASSERT_NEAR(paused[i], through[i], 1e-5f) << i;
 }
 
+// Behind a wall that lets nothing through but on the way to the reverbs, sounds need their voices all the same.
 TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
 {
-    OfflineEngine engine;
+    OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
     const ZIRK_REVERB_PROPERTIES room = {200, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     ASSERT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
     ZIRK::ChannelGroup *above = nullptr, *below = nullptr;

@@ -492,7 +492,10 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
                  "global reverb feeds into it.\n");
         return ZIRK_ERR_DSP_CONNECT;
     }
+    const bool sent = mReverbWet[instance] != 0;
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
+    if (sent != (wet != 0))
+        ZIRK_TRY(updatePaths()); // silent channels below may need a voice for it
     return updateReverbConnection(instance);
 }
 

@@ -69,12 +69,24 @@ bool ChannelI::isHeardElsewhere() const
 
 bool ChannelI::feedsReverb() const
 {
-    const float path = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath();
-    if (path == 0 || mOverallGain == 0 || mChannelGroupParent->sendLevel() == 0)
+    const auto sends = [](const ChannelControlI &control)
+    {
+        for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
+            if (control.mSystem->mReverb[i] && control.reverbWet(i) != 0)
+                return control.mChannelGroupParent->sendLevel() != 0;
         return false;
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
-        if (mSystem->mReverb[i] && mReverbWet[i] != 0)
+    };
+    if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && mOverallGain != 0 && sends(*this))
+        return true;
+    // A group sends what comes through the walls before it and below.
+    for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
+    {
+        const float path = at->hostOcclusion().directPath() * at->mGeometryOcclusion.directPath();
+        if (path == 0 || at->mOverallGain == 0 || at->mFlags & kControlMuted)
+            return false;
+        if (at != this && sends(*at))
             return true;
+    }
     return false;
 }
 
