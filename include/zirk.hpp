@@ -441,9 +441,10 @@ public:
     /* Whether changes of volume are smoothed, as they are at first. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. What it
-       sends to the reverbs doesn't count: behind a wall it may be 0 and still be heard through them. With
-       ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep keeps its level. */
+    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. A fade-in
+       counts already as what it will reach. What it sends to the reverbs doesn't count: behind a wall it may be 0 and
+       still be heard through them. With ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep keeps
+       its level. */
     ZIRK_RESULT getAudibility(float *audibility);
     /* The speed, in steps of a millionth: 2 is an octave up, 0 and less stand still. Channel::setFrequency is finer. */
     ZIRK_RESULT setPitch(float pitch);

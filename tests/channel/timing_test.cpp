@@ -369,6 +369,31 @@ TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
     EXPECT_EQ(audibility(), 0.2f);
 }
 
+TEST_F(Timing, AFadeOutIsOnlyAsAudibleAsWhatIsLeft)
+{
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(group);
+    channel->setPaused(false);
+    for (ZIRK::ChannelControl *fading : {static_cast<ZIRK::ChannelControl *>(channel), //
+                                         static_cast<ZIRK::ChannelControl *>(group)})
+    {
+        const uint64_t now = clockOf(fading);
+        fading->addFadePoint(now, 1);
+        fading->addFadePoint(now + 10 * kBlock, 0);
+        for (int block = 0; block < 10; ++block)
+        {
+            float audible = -1;
+            render(1); // behind an update
+            EXPECT_EQ(channel->getAudibility(&audible), ZIRK_OK);
+            EXPECT_NEAR(audible, 1 - float(block) / 10, 1e-6f);
+        }
+        fading->removeFadePoints(0, UINT64_MAX);
+        render(2);
+    }
+}
+
 // Its group has faded out, and is released or used again before the next block.
 TEST_F(Timing, WhatHasEndedWithItsGroupIsOverWhateverComesOfThat)
 {

@@ -110,15 +110,11 @@ FadePoint *DSPFader::lastUntil(uint64_t clock) const
 void DSPFader::insert(uint64_t clock, float volume)
 {
     removeRange(clock, clock);
-    IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    const float others = list.isEmpty() ? 0.0f : mFadePointData.mMaxFadeValue.load();
     FadePoint *point = mSystem->mFadePointPool.take();
     point->mClock = clock;
     point->mVolume = volume;
-    list.insertBehind(lastUntil(clock), point);
-    mFadePointData.mKnowsLoudest = false; // nobody asks before points go, and a fade-in has thousands
-    mFadePointData.mFirstClock = list.first()->mClock;
-    mFadePointData.mMaxFadeValue = std::max(others, volume);
+    mFadePointData.mList.insertBehind(lastUntil(clock), point);
+    mFadePointData.mKnowsLoudest = false;
     mFadePointData.mSettled = false;
 }
 
@@ -134,22 +130,6 @@ void DSPFader::removeRange(uint64_t start, uint64_t end)
         point = before;
     }
     mFadePointData.mKnowsLoudest = false;
-    updateMaxFadeValue();
-}
-
-// Behind points that have gone.
-void DSPFader::updateMaxFadeValue()
-{
-    const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    if (!std::exchange(mFadePointData.mKnowsLoudest, true))
-    {
-        float loudest = 0;
-        for (FadePoint *point = list.last(); point; point = list.previous(point))
-            point->mLoudest = loudest = std::max(loudest, point->mVolume);
-    }
-    const FadePoint *const first = list.first();
-    mFadePointData.mFirstClock = first ? first->mClock : UINT64_MAX;
-    mFadePointData.mMaxFadeValue = first ? first->mLoudest : volumeBefore();
 }
 
 // Of a volume on its way from one point to the next.
@@ -252,6 +232,25 @@ float DSPFader::volumeAt(uint64_t clock) const
     return before ? before->mVolume : volumeBefore();
 }
 
+float DSPFader::loudestFrom(uint64_t clock)
+{
+    const float now = volumeAt(clock);
+    if (mFadePointData.mSettled)
+        return now;
+    const SystemCrit points(mSystem, CRIT_FADEPOINTS);
+    const IntrusiveList<FadePoint> &list = mFadePointData.mList;
+    if (!std::exchange(mFadePointData.mKnowsLoudest, true)) // a fade-in has thousands of points, planned one by one
+    {
+        float loudest = 0;
+        for (FadePoint *point = list.last(); point; point = list.previous(point))
+            point->mLoudest = loudest = std::max(loudest, point->mVolume);
+    }
+    const FadePoint *next = list.first();
+    while (next && next->mClock <= clock)
+        next = list.next(next);
+    return next ? std::max(now, next->mLoudest) : now;
+}
+
 // --- The envelope in the mixer.
 
 DSPFader::Window DSPFader::window() const
@@ -294,18 +293,14 @@ void DSPFader::updateFadeState()
     }
 
     IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    bool passedAny = false;
     while (FadePoint *point = list.first())
     {
         const FadePoint *next = list.next(point);
         if (distance(next ? next->mClock : point->mClock) >= 0)
             break;
         mFadeGain = point->mVolume;
-        passedAny = true;
         mSystem->mFadePointPool.free(point);
     }
-    if (passedAny)
-        updateMaxFadeValue();
 
     // The volume stays until the next point. If it has changed too late for that to be heard, a short ramp makes up
     // for it.

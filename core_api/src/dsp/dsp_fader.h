@@ -33,14 +33,10 @@ public:
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
     // Null arrays ask for the count alone.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
-    bool hasFadePoints() const; // a fader that the mixer doesn't run keeps them
-    // The loudest that the envelope lets anything through from a clock on.
-    float loudestFrom(uint64_t clock) const
-    {
-        const float points = mFadePointData.mMaxFadeValue;
-        return mFadePointData.mFirstClock <= clock ? points : std::max(mFadeGain.load(), points);
-    }
+    bool hasFadePoints() const;           // a fader that the mixer doesn't run keeps them
     float volumeAt(uint64_t clock) const; // of the envelope
+    // The loudest that the envelope lets anything through from a clock on.
+    float loudestFrom(uint64_t clock);
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
@@ -69,10 +65,7 @@ public:
         bool mKnowsLoudest = true;      // FadePoint::mLoudest of each
         // Of whom the mixer does not know yet: it may still fade what the last one has played.
         std::atomic<bool> mHasNewOwner = false;
-        // Read without the lock.
-        std::atomic<float> mMaxFadeValue = 1.0f;        // of all points; without any, what the last one left
-        std::atomic<uint64_t> mFirstClock = UINT64_MAX; // of the points; the end of time without any
-        std::atomic<bool> mSettled = true;              // the mixer has nothing to do here
+        std::atomic<bool> mSettled = true; // the mixer has nothing to do here; read without the lock
     } mFadePointData;
 
 private:
@@ -84,7 +77,6 @@ private:
     void removeRange(uint64_t start, uint64_t end);
     void insert(uint64_t clock, float volume);
     FadePoint *lastUntil(uint64_t clock) const;
-    void updateMaxFadeValue();
     // The envelope's volume until the first point.
     float volumeBefore() const { return mFadePointData.mResetFadePending ? 1.0f : mFadeGain.load(); }
 
