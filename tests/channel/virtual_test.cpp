@@ -86,10 +86,16 @@ TEST_F(VirtualVoices, GoingVirtualFadesOutFirst)
 }
 
 std::vector<std::pair<ZIRK_CHANNELCONTROL_CALLBACK_TYPE, intptr_t>> gCalls;
-ZIRK_RESULT record(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data,
-                   void *)
+ZIRK_RESULT record(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                   void *data, void *)
 {
     gCalls.emplace_back(type, intptr_t(data));
+    bool isVirtual = false;
+    if (type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
+    {
+        EXPECT_EQ(reinterpret_cast<ZIRK::Channel *>(control)->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, data != nullptr);
+    }
     return ZIRK_OK;
 }
 
@@ -412,6 +418,11 @@ TEST_F(BusyVoices, AreLostAndFoundWithOneWordToTheHost)
         engine.renderBlocks(blocksAway);
         channel->setVolume(1);
         engine.renderBlocks(4);
+        if (blocksAway < 3) // it had not even faded out
+        {
+            EXPECT_TRUE(gCalls.empty()) << blocksAway;
+            continue;
+        }
         ASSERT_EQ(gCalls.size(), 2u) << blocksAway;
         EXPECT_EQ(gCalls[0].second, 1);
         EXPECT_EQ(gCalls[1].second, 0);

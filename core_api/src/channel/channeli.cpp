@@ -402,15 +402,15 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         }
         mFlags &= ~kChannelStarting;
     }
-    const bool hadVoice = hasVoice();
+    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
     if (goesOn && !isInternal())
     {
         ZIRK_TRY(weigh());
-        if (!hadVoice && isAmongHeard())
+        if (!hasVoice() && isAmongHeard())
             ZIRK_TRY(claimVoice());
     }
     ZIRK_TRY(activate(paused, groupPaused));
-    return !starts && !hadVoice && hasVoice() ? tellVirtual(false) : ZIRK_OK;
+    return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? tellVirtual(false) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::weigh()

@@ -223,14 +223,15 @@ static bool mustStayReal(DSPI *dsp)
 ZIRK_RESULT ChannelI::updateVirtualState(VoiceUse &use)
 {
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
-    const bool hadVoice = hasVoice();
+    const bool wasVirtual = mOwnVoice.has(kVoiceVirtual);
     bool wanted = false;
     ZIRK_TRY(wantsVirtual(use, &wanted));
     ZIRK_TRY(wanted && !mustStayReal(mRealChannel->mDSP) ? mRealChannel->setVirtual(true) : claimVoice());
     const bool playsSample = mRealChannel == &mOwnVoice && mRealChannel->mSound && poolType() == 0;
     mSystem->mPlaying.setVoice(int(mIndex), hasVoice());
     mSystem->mPlaying.setSettled(int(mIndex), hasVoice() && playsSample);
-    return hasVoice() == hadVoice ? ZIRK_OK : tellVirtual(hadVoice);
+    const bool isVirtual = mOwnVoice.has(kVoiceVirtual);
+    return isVirtual == wasVirtual ? ZIRK_OK : tellVirtual(isVirtual);
 }
 
 ZIRK_RESULT ChannelI::tellVirtual(bool isVirtual)
