@@ -559,7 +559,8 @@ public:
     /* How far the channels of a sound lie apart, 0 to 360 degrees. */
     ZIRK_RESULT set3DSpread(float angle);
     ZIRK_RESULT get3DSpread(float *angle);
-    /* 1 places it in the world, 0 on the speakers as a 2D sound. */
+    /* 1 places it in the world, 0 on the speakers as a 2D sound. What is in the way counts in full at any level: a radio
+       that becomes the score behind a wall also needs set3DOcclusion(0, 0) and ZIRK_3D_IGNOREGEOMETRY. */
     ZIRK_RESULT set3DLevel(float level);
     ZIRK_RESULT get3DLevel(float *level);
     /* 0 to 5. */

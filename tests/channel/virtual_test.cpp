@@ -666,6 +666,30 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
     }
 }
 
+// Its 3D level brings it on to the speakers, but not through the wall.
+TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
+{
+    const Samples one = constant(1, 40 * kBlock);
+    ZIRK::ChannelGroup *house = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("house", &house), ZIRK_OK);
+    EXPECT_EQ(house->setMode(ZIRK_3D), ZIRK_OK);
+    ZIRK::Channel *radio = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D));
+    EXPECT_EQ(radio->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(radio->setPaused(false), ZIRK_OK);
+    ZIRK::Channel *other = engine.play(engine.sound(stereo(one, one)));
+    for (ZIRK::ChannelControl *walled : {static_cast<ZIRK::ChannelControl *>(radio), //
+                                         static_cast<ZIRK::ChannelControl *>(house)})
+    {
+        engine.renderBlocks(4);
+        EXPECT_TRUE(isVirtual(other));
+        EXPECT_EQ(walled->set3DLevel(0), ZIRK_OK);
+        EXPECT_EQ(walled->set3DOcclusion(1, 1), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(6).left().back(), 1);
+        EXPECT_EQ(walled->set3DOcclusion(0, 0), ZIRK_OK);
+        EXPECT_EQ(radio->setChannelGroup(house), ZIRK_OK);
+    }
+}
+
 // What a host can tell of a channel, whether it is heard or not.
 struct Course
 {

@@ -195,6 +195,8 @@ public:
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
     // What the host has put in the way. What it put there in the 3D world counts there alone, and is kept for a return.
     Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionOf3D ? mOcclusion : Occlusion{}; }
+    // What all that is in the way leaves, however far the object is in the 3D world.
+    float directPath() const { return hostOcclusion().directPath() * mGeometryOcclusion.directPath(); }
     void occlude(float direct, float reverb)
     {
         mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};

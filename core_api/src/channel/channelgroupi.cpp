@@ -328,8 +328,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     if (mFader)
     {
         const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
-        const float gain = volume * hostOcclusion().directPath() * mGeometryOcclusion.directPath() *
-                           blend3D(mRolloffGain) * blend3D(mConeGain);
+        const float gain = volume * directPath() * blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }
     if (!changed && !force)
@@ -612,7 +611,7 @@ ZIRK_RESULT ChannelGroupI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelGroupI::updatePaths()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
-    mDirectPath = hostOcclusion().directPath() * mGeometryOcclusion.directPath() * (parent ? parent->mDirectPath : 1);
+    mDirectPath = directPath() * (parent ? parent->mDirectPath : 1);
     mReverbPath = hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() * (parent ? parent->mReverbPath : 1);
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
         ZIRK_TRY(updateReverbLevel(i));

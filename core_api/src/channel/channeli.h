@@ -199,6 +199,7 @@ private:
     float audibility(float soundGroupGain) const;
     // Paused, muted, or outside its time.
     bool isHeldBack() const;
+    bool isWalledIn() const;
     bool isHeardElsewhere() const;
     bool feedsReverb() const;
 

@@ -50,12 +50,16 @@ bool ChannelI::isHeldBack() const
            mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime) || isOutOfTime();
 }
 
+// Whatever its audibility says, which counts a wall only as far as the channel is in the 3D world.
+bool ChannelI::isWalledIn() const
+{
+    return directPath() * mChannelGroupParent->mDirectPath == 0;
+}
+
 // Behind a wall only the reverb may be left of it, and a side chain or a send may hear what no speaker plays.
 bool ChannelI::isHeardElsewhere() const
 {
-    const float direct =
-        hostOcclusion().directPath() * mGeometryOcclusion.directPath() * mChannelGroupParent->mDirectPath;
-    if (direct == 0 && feedsReverb())
+    if (isWalledIn() && feedsReverb())
         return true;
     for (const ChannelControlI *at = this; at && !(at->mFlags & kControlMuted); at = at->mChannelGroupParent)
     {
@@ -106,7 +110,7 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const float audible = audibility(1), heard = audible * mSoundGroupGain * ofAll;
     const bool hasLimit = mSystem->mInitFlags & ZIRK_INIT_VOL0_VIRTUAL && mPriority != 0;
     const bool isSoft = hasLimit && heard <= mSystem->mAdvancedSettings.vol0virtualvol;
-    const bool isLost = (isSoft || heard == 0) && !isHeardElsewhere();
+    const bool isLost = (isSoft || heard == 0 || isWalledIn()) && !isHeardElsewhere();
     setFlag(kChannelOutOfTime, isOutOfTime());
 
     PlayingChannels &playing = mSystem->mPlaying;

@@ -353,7 +353,7 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     const ChannelI &channel = *mChannel;
     const float gain = volume * channel.blend3D(channel.mRolloffGain) * channel.blend3D(channel.mConeGain) *
                        channel.mSoundGroupGain * soundGroupVolume();
-    const float openness = channel.hostOcclusion().directPath() * channel.mGeometryOcclusion.directPath();
+    const float openness = channel.directPath();
     if (mLowPass)
         ZIRK_TRY(updateFilters(openness));
     else if (openness != mOpenness)
