@@ -662,7 +662,7 @@ public:
     /* How many seconds ZIRK_SOUNDGROUP_BEHAVIOR_MUTE takes to fade one sound out and another in. */
     ZIRK_RESULT setMuteFadeSpeed(float speed);
     ZIRK_RESULT getMuteFadeSpeed(float *speed);
-    /* 0 to 1. */
+    /* 0 to 1. getAudibility leaves it out: sounds that are to give way when voices are short need a lower priority. */
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT getVolume(float *volume);
     /* All channels that play its sounds. */
