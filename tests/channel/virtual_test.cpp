@@ -666,6 +666,28 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
     }
 }
 
+TEST_F(VirtualVoices, AreNotForWhatHasFadedOutMeanwhile)
+{
+    const Samples one = constant(1, 40 * kBlock);
+    ZIRK::Channel *first = engine.playPaused(engine.sound(stereo(one, one)));
+    first->setPriority(0);
+    first->setPaused(false);
+    ZIRK::Channel *fading = engine.play(engine.sound(stereo(one, one)));
+    ZIRK::Channel *soft = engine.play(engine.sound(stereo(one, one)));
+    soft->setVolume(0.5f);
+    engine.renderBlocks(6);
+    uint64_t now = 0;
+    EXPECT_EQ(fading->getDSPClock(nullptr, &now), ZIRK_OK);
+    fading->addFadePoint(now, 1);
+    fading->addFadePoint(now + 4 * kBlock, 0);
+    engine.renderBlocks(8);
+    float audible = 1;
+    EXPECT_EQ(fading->getAudibility(&audible), ZIRK_OK);
+    EXPECT_EQ(audible, 0);
+    first->stop();
+    EXPECT_EQ(engine.renderBlocks(1).left().back(), 0.5f);
+}
+
 // Its 3D level brings it on to the speakers, but not through the wall.
 TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
 {

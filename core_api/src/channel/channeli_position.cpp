@@ -1,6 +1,7 @@
 // Where a channel is in its sound: positions and loops in the host's units, and the sync points that it passes.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
+#include "dsp/dsp_fader.h"
 #include "runtime/convert.h"
 #include "runtime/give.h"
 #include "sound/soundi.h"
@@ -197,6 +198,8 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 bool ChannelI::isCalm() const
 {
     if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibility | kControl3DChanged))
+        return false;
+    if (!mFader->mFadePointData.mSettled)
         return false;
     const uint32_t mode = mRealChannel->mMode;
     const bool followsWalls = mode & ZIRK_3D && !(mode & ZIRK_3D_IGNOREGEOMETRY) &&
