@@ -688,6 +688,32 @@ TEST_F(VirtualVoices, AreNotForWhatHasFadedOutMeanwhile)
     EXPECT_EQ(engine.renderBlocks(1).left().back(), 0.5f);
 }
 
+TEST_F(VirtualVoices, ReturnForASoundThatStartsSoftlyInItsMidst)
+{
+    const Samples one = constant(1, 40 * kBlock), none = silence(60 * kBlock);
+    engine.play(engine.sound(stereo(none, none)));
+    ZIRK::Channel *last = engine.playPaused(engine.sound(stereo(one, one)));
+    last->setPriority(0);
+    last->setPaused(false);
+    engine.renderBlocks(4);
+    last->stop();
+    engine.renderBlocks(4);
+    ZIRK::Channel *planned = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D)); // on the same channel
+    uint64_t now = 0;
+    EXPECT_EQ(planned->getDSPClock(nullptr, &now), ZIRK_OK);
+    EXPECT_EQ(planned->setDelay(now + 20 * kBlock, 0), ZIRK_OK);
+    EXPECT_EQ(planned->setPosition(1000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(planned->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(planned->setPaused(false), ZIRK_OK);
+    engine.renderBlocks(5);
+    EXPECT_TRUE(isVirtual(planned));
+    engine.renderBlocks(15);
+    const Samples heard = engine.renderBlocks(1).left();
+    EXPECT_GT(heard.back(), 0.5f);
+    for (int i = 0; i < 64; ++i)
+        ASSERT_NEAR(heard[i], heard.back() * float(i) / 64, 0.02f) << i;
+}
+
 // Its 3D level brings it on to the speakers, but not through the wall.
 TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
 {

@@ -374,6 +374,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     }
     mFlags = 0;
     mFromSilence = false;
+    mMixedInputs = 0;
     forgetSound(); // nothing is there to fade from
     resetEnvelope();
     snapToTarget();
