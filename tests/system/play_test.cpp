@@ -175,6 +175,30 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
+// Though no update has come since.
+TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
+{
+    constexpr int kBlock = 512;
+    for (const ZIRK_SOUNDGROUP_BEHAVIOR behavior :
+         {ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_SOUNDGROUP_BEHAVIOR_MUTE, ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST})
+    {
+        OfflineEngine engine;
+        ZIRK::SoundGroup *group = nullptr;
+        ASSERT_EQ(engine->createSoundGroup("steps", &group), ZIRK_OK);
+        EXPECT_EQ(group->setMaxAudible(2), ZIRK_OK);
+        EXPECT_EQ(group->setMaxAudibleBehavior(behavior), ZIRK_OK);
+        ZIRK::Sound *rain = engine.sound(stereo(constant(0.25f, 48000), constant(0.25f, 48000)));
+        ZIRK::Sound *step = engine.sound(stereo(constant(0.5f, 700), constant(0.5f, 700)));
+        for (ZIRK::Sound *sound : {rain, step})
+            EXPECT_EQ(sound->setSoundGroup(group), ZIRK_OK);
+        engine.play(rain);
+        engine.play(step);
+        engine.renderBlocks(2);
+        engine.play(step);
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.75f, kBlock)) << behavior;
+    }
+}
+
 TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
 {
     constexpr int kBlock = 512, kWait = 8 * kBlock;

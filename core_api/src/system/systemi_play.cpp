@@ -30,35 +30,44 @@ ChannelI *SystemI::getFreeChannel(int index)
     return free;
 }
 
-// Which channel a sound of a full group may have; `index` stays -1 for any. What ends for this play takes no place.
+// Which channel a sound of a full group may have; `index` stays -1 for any. What ends for this play takes no place, nor
+// does what has ended since the last update.
 ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;
+    int numPlaying = 0;
     if (!group || group->mMaxAudible < 0)
         return ZIRK_OK;
-    const bool replaces = played.mMode & ZIRK_ONE_AT_A_TIME;
-    int numPlaying = 0;
     ZIRK_TRY(group->getNumPlaying(numPlaying));
-    if (numPlaying - (replaces ? played.mNumPlaying.load() : 0) < group->mMaxAudible)
+    if (numPlaying < group->mMaxAudible)
         return ZIRK_OK;
-    ZIRK_REQUIRE(group->mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_ERR_GROUP_FULL);
-    if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
-    {
-        *startMuted = true;
-        return ZIRK_OK;
-    }
+
+    const bool replaces = played.mMode & ZIRK_ONE_AT_A_TIME;
+    numPlaying = 0;
+    int quietest = -1;
     float lowest = kLouderThanAll;
     for (const int playing : mPlaying)
     {
         SoundI *sound = nullptr;
+        bool isPlaying = false;
         float audibility = 0;
         ChannelI &channel = mChannel[playing];
         if (channel.getCurrentSound(sound) != ZIRK_OK || !sound || sound->mSoundGroup != group ||
-            (replaces && sound == &played) || channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
+            (replaces && sound == &played) || channel.isPlaying(isPlaying) != ZIRK_OK || !isPlaying)
+            continue;
+        ++numPlaying;
+        if (channel.getAudibility(&audibility) != ZIRK_OK || audibility >= lowest)
             continue;
         lowest = audibility;
-        *index = playing;
+        quietest = playing;
     }
+    if (numPlaying < group->mMaxAudible)
+        return ZIRK_OK;
+    ZIRK_REQUIRE(group->mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_FAIL, ZIRK_ERR_GROUP_FULL);
+    if (group->mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE)
+        *startMuted = true;
+    else
+        *index = quietest;
     return ZIRK_OK;
 }
 
