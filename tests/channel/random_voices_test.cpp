@@ -1,0 +1,100 @@
+// More sounds than voices, which get louder and softer, pause and fade at random: what is heard is the sum of those
+// that matter most.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <algorithm>
+#include <cmath>
+#include <gtest/gtest.h>
+#include <random>
+#include <sstream>
+
+namespace
+{
+constexpr int kBlock = 512, kVoices = 3, kSounds = 10;
+constexpr float kLevel = 0.05f;
+
+constexpr int kActBlocks = 6, kFadeBlocks = 2 * kActBlocks;
+
+struct Sound
+{
+    ZIRK::Channel *channel;
+    int priority = 128;
+    float volume = 1;
+    bool isMuted = false, isPaused = false;
+    float from = 1, to = 1; // fades
+    int faded = kFadeBlocks;
+
+    float fadeAfter(int blocks) const
+    {
+        return std::lerp(from, to, float(std::min(faded + blocks, kFadeBlocks)) / kFadeBlocks);
+    }
+    float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeAfter(blocks); }
+    // A fade-in counts as what it will reach.
+    float audibleAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to); }
+};
+
+// After the act, when those are heard who mattered most so many blocks before. `favour` is for those that fade.
+float levelOf(std::vector<Sound> sounds, int blocks, float favour)
+{
+    const auto rank = [&](const Sound &sound)
+    { return std::pair(sound.priority, -sound.audibleAfter(blocks) * (sound.faded < kFadeBlocks ? favour : 1)); };
+    std::erase_if(sounds, [&](const Sound &sound) { return sound.audibleAfter(blocks) == 0; });
+    std::ranges::sort(sounds, {}, rank);
+    float sum = 0;
+    for (size_t i = 0; i < std::min<size_t>(sounds.size(), kVoices); ++i)
+        sum += kLevel * sounds[i].levelAfter(kActBlocks);
+    return sum;
+}
+} // namespace
+
+TEST(RandomVoices, AreThoseOfTheSoundsThatMatterMost)
+{
+    for (const int seed : Seeds(20))
+    {
+        std::mt19937 random{uint32_t(seed)};
+        const auto below = [&](int end) { return int(random() % uint32_t(end)); };
+        const auto volume = [&] { return float(below(100)) / 100; };
+        OfflineEngine engine({.softwareChannels = kVoices});
+        ZIRK::Sound *hum =
+            engine.sound(stereo(constant(kLevel, kBlock), constant(kLevel, kBlock)), 48000, ZIRK_LOOP_NORMAL);
+        std::vector<Sound> sounds(kSounds);
+        for (Sound &sound : sounds)
+            sound.channel = engine.play(hum);
+        std::ostringstream story;
+        for (int act = 0; act < 60; ++act)
+        {
+            const int chosen = below(kSounds), what = below(5);
+            Sound &sound = sounds[size_t(chosen)];
+            story << "\n  " << chosen << ": " << what;
+            if (what == 0)
+                sound.channel->setVolume(sound.volume = volume());
+            if (what == 1)
+                sound.channel->setMute(sound.isMuted = !sound.isMuted);
+            if (what == 2)
+                sound.channel->setPaused(sound.isPaused = !sound.isPaused);
+            if (what == 3)
+                sound.channel->setPriority(sound.priority = 100 * below(3));
+            if (what == 4)
+            {
+                uint64_t own = 0, now = 0;
+                sound.channel->getDSPClock(&own, &now);
+                sound.channel->removeFadePoints(now, UINT64_MAX);
+                sound.from = sound.fadeAfter(0);
+                sound.to = below(2) ? volume() : 0;
+                sound.faded = 0;
+                sound.channel->addFadePoint(now, sound.from);
+                sound.channel->addFadePoint(now + kFadeBlocks * kBlock, sound.to);
+            }
+            const float heard = engine.renderBlocks(kActBlocks).left().back();
+
+            const float expected = levelOf(sounds, kActBlocks - 1, 1.01f);
+            const bool isSure = std::abs(expected - levelOf(sounds, kActBlocks - 1, 0.99f)) < 1e-6f &&
+                                std::abs(expected - levelOf(sounds, 2, 1)) < 1e-6f; // else two have just changed places
+            for (Sound &each : sounds)
+                each.faded += kActBlocks;
+            if (isSure)
+                ASSERT_NEAR(heard, expected, kLevel * 0.003f) << "seed " << seed << story.str();
+        }
+    }
+}
