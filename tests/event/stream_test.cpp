@@ -254,3 +254,26 @@ TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
         EXPECT_LT(runtime.renderBlocks(3).left().back(), 0.001f) << pitch;
     }
 }
+
+// A limit lets one piece of music be heard, the last one. It takes its time to begin.
+TEST(Stream, LeavesNoHoleWhereTheNextPieceTakesOver)
+{
+    for (const uint32_t mode : {1, 2, 3}) // the old one goes on unheard, or stops
+        for (const bool isOfBus : {false, true})
+        {
+            EventBank bank;
+            bank.inputBus(10, bank.groupBus("bus:/Music", {.maxPolyphony = isOfBus ? 1 : 99, .stealingMode = mode}));
+            EventItem music{.number = 100, .maxInstances = isOfBus ? 99 : 1, .stealingMode = mode, .inputBus = 10};
+            music.instruments = {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), music, {.loopCount = -1})};
+            bank.add(music);
+            EventRuntime runtime;
+            runtime.load(bank);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            runtime.renderBlocks(2 * kStreamWaits / 512);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(2 * kStreamWaits / 512).left();
+            EXPECT_LT(std::count_if(out.begin(), out.end(), [](float sample) { return sample < 0.1f; }), 1000)
+                << mode << isOfBus;
+            EXPECT_NEAR(out.back(), out[0] * (mode == 1 && isOfBus ? 2 : 1), 1e-4f) << mode << isOfBus;
+        }
+}

@@ -394,6 +394,13 @@ void EventInstance::publishFigures()
 ZIRK_RESULT EventInstance::updatePlaying()
 {
     FirstFailure result;
+    if (mHandoverClock && mSystem.mMasterClock + mSystem.mDSPBufferLength >= mHandoverClock &&
+        mState < State::FadingOut)
+    {
+        result.note(stopPlaying(StopMode_Quick));
+        if (mState == State::Stopped)
+            return result;
+    }
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {

@@ -159,7 +159,8 @@ public:
     // For the limits of buses.
     bool countsOnBuses()
     {
-        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !hasPlayedOut();
+        return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mHandoverClock &&
+               !hasPlayedOut();
     }
     void forgetInputBus(); // it goes with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
@@ -416,6 +417,7 @@ private:
     ClockTime mStartClock = 0;
     ClockTime mFadedOutClock = 0;                      // of the mixer
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
+    ClockTime mHandoverClock = 0;                      // of the mixer: the event that takes its place is heard then
     ClockTime mOverlap = 0;                            // by which that lies behind the beginning of what follows
 
     TimeUsage mTimeUsage;

@@ -219,7 +219,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mIsStopping = mWasFadedOut = false;
     mLateSeek.reset();
     mLateKeyOffs = 0;
-    mFadeStopClock = mStopDelayClock = 0;
+    mFadeStopClock = mStopDelayClock = mHandoverClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start tells the host anew
     setState(State::Stopped);

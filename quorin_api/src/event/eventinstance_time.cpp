@@ -106,7 +106,8 @@ bool EventInstance::hasPlayedOut()
 
 bool EventInstance::isLeaving() const
 {
-    return (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) || (mParent && mParent->isLeaving());
+    return mHandoverClock || (mFadeStopClock && mParentClock + kFadeClocks >= mFadeStopClock) ||
+           (mParent && mParent->isLeaving());
 }
 
 bool EventInstance::hasLeft() const
@@ -148,8 +149,14 @@ struct ClockAround
 
 double EventInstance::samplesToStart() const
 {
+    if (!mInstrument) // with a stream nothing is heard for some time
+    {
+        const bool starts = mState == State::PreparingToStart || mState == State::Playing;
+        const ClockTime first = starts ? mStartClock + scheduleDelay() : 0;
+        return first > clock() && mMasterTrack->speed() > 0 ? double(first - clock()) / mMasterTrack->speed() : 0;
+    }
     ClockTime start = 0;
-    if (!mInstrument || hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
+    if (hasBegun() || mMasterTrack->channelGroup()->getDelay(&start, nullptr) != ZIRK_OK)
         return 0;
     return ClockAround(mMasterTrack->channelGroup()).samplesUntil(start);
 }
@@ -173,7 +180,10 @@ ZIRK_RESULT EventInstance::planFor(double samples)
 
 ZIRK_RESULT EventInstance::giveWay(double samples)
 {
-    return mInstrument && samples > samplesToStart()
-               ? mInstrument->setStopTime(ClockAround(mMasterTrack->channelGroup()).after(samples), true)
-               : stopPlaying(StopMode_Quick);
+    if (samples <= samplesToStart() || isStill())
+        return stopPlaying(StopMode_Quick);
+    if (mInstrument)
+        return mInstrument->setStopTime(ClockAround(mMasterTrack->channelGroup()).after(samples), true);
+    mHandoverClock = mSystem.mMasterClock + saturate<uint32_t>(samples);
+    return ZIRK_OK;
 }

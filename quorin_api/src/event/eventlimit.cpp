@@ -62,7 +62,7 @@ ZIRK_RESULT EventInstance::makeRoomOnBuses(const FullBus &known)
     {
         const auto measure = [&] { return mSystem.limitOf(*bus, this); };
         if (isLimited(*bus))
-            ZIRK_TRY(makeRoom(1, bus == known.bus ? known.limit : measure(), measure));
+            ZIRK_TRY(makeRoom(1, bus == known.bus ? known.limit : measure(), measure, samplesToStart()));
     }
     return ZIRK_OK;
 }
