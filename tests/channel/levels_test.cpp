@@ -410,6 +410,17 @@ TEST(Sends, EndWithTheLevelOfTheirGroups)
         const char *what;
         void (*silence)(Group &group, Group &parent);
     } cases[] = {{"volume", [](Group &group, Group &) { group.setVolume(0); }},
+                 {"volume, with a unit that sends elsewhere",
+                  [](Group &group, Group &)
+                  {
+                      ZIRK::System *system = nullptr;
+                      ZIRK::DSP *unit = nullptr;
+                      group.getSystemObject(&system);
+                      system->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &unit);
+                      unit->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true);
+                      EXPECT_EQ(group.addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+                      group.setVolume(0);
+                  }},
                  {"mute above a muted one", [](Group &group, Group &parent)
                   {
                       group.setMute(true);

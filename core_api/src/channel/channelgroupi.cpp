@@ -362,10 +362,9 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     }
     if (!(mFlags & kControlMuted)) // a pause leaves the sends as they are: the reverb would hear them fade in after it
     {
-        // Of what is in the way, the reverbs have their own part.
+        // For the reverbs what is in the way counts apart, and what units here send elsewhere not at all.
         const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
-        sendLevel =
-            finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mSendLevel : 1)) * place * mFadePart);
+        sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadePart);
     }
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i) // which follow the parent, also when this one stays silent
         ZIRK_TRY(updateReverbLevel(i));
