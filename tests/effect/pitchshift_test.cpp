@@ -103,6 +103,28 @@ TEST(PitchShifter, LeavesTheMiddleOfStereoInTheMiddle)
     EXPECT_GT(likeness(rig.process(in)), likeness(in) - 0.05);
 }
 
+// Rain on the left, a soft note on the right: by chance the noise has the note's frequency again and again.
+TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
+{
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> noise(-0.5f, 0.5f);
+    Samples rain(48000);
+    for (float &sample : rain)
+        sample = noise(random);
+    for (const float pitch : {0.5f, 0.8f, 1.2f, 2.0f})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+        rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, pitch);
+        const Samples out = rig.process(stereo(rain, sine(440, 48000, 48000, 0.02f))).right();
+        const Samples steady(out.begin() + 9600, out.begin() + 9600 + 36000);
+        const float tone = gainAt(steady, 440 * pitch) * 2 / steady.size();
+        double energy = 0;
+        for (const float sample : steady)
+            energy += sample * sample;
+        EXPECT_GT(tone * tone / 2 * steady.size(), 0.7 * energy) << pitch;
+    }
+}
+
 TEST(PitchShifter, RoundsItsSettingsAndPassesOnWhatHasTooManyChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);

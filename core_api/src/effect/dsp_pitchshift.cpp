@@ -67,20 +67,28 @@ constexpr int kBins = kLargest / 2 + 4; // the last one, in the middle of the sp
 
 struct Channel
 {
-    float in[kLargest];               // the window, the newest sample last
-    float sum[kLargest];              // of the windows on their way out
-    float ready[kLargest / kOverlap]; // what has all its windows
-    float heardPhase[kBins];          // of each bin, in the last window
-    float re[kBins], im[kBins];       // of this one
-    float rise[kBins];                // how far each bin goes up, in bins
-    float turned[kBins];              // how far what was made of it is ahead
+    float in[kLargest];                   // the window, the newest sample last
+    float sum[kLargest];                  // of the windows on their way out
+    float ready[kLargest / kOverlap];     // what has all its windows
+    float heardPhase[kBins];              // of each bin, in the last window
+    float re[kBins], im[kBins];           // of this one
+    float power[kBins], lastPower[kBins]; // and of the last one
+    float rise[kBins];                    // how far each bin goes up, in bins
+    float turned[kBins];                  // how far what was made of it is ahead
 };
 
 // The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
 struct Tone
 {
     int from, peak, end;
-    float rise, turned; // where it is loudest
+
+    Tone(const float *power, int from, int last) : from(from), peak(from)
+    {
+        while (peak < last && power[peak + 1] > power[peak])
+            ++peak;
+        for (end = peak + 1; end <= last && power[end] <= power[end - 1];)
+            ++end;
+    }
 };
 } // namespace
 
@@ -206,19 +214,18 @@ private:
 
     void nextWindow(int step)
     {
-        std::fill_n(mWork.power, kBins, 0.0f);
         for (int c = 0; c < mRunning; ++c)
             analyse(mChannel[c]);
-        const int tones = findTones();
         for (int c = 0; c < mRunning; ++c)
-            synthesize(mChannel[c], tones, step);
+            findTones(mChannel[c]);
+        for (int c = 0; c < mRunning; ++c)
+            synthesize(mChannel[c], step);
     }
 
     void analyse(Channel &channel)
     {
         const int last = mSize / 2; // bin
-        float *const samples = mWork.samples, *const power = mWork.power, *const re = channel.re,
-                     *const im = channel.im;
+        float *const samples = mWork.samples, *const re = channel.re, *const im = channel.im;
         for (int i = 0; i < mSize; ++i)
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
@@ -233,33 +240,29 @@ private:
             const Float4 phase = angle(real, -imaginary); // it turns backwards
             const Float4 moved = wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected);
             storeLanes(channel.heardPhase + k, phase);
-            storeLanes(power + k, loadLanes<Float4>(power + k) + real * real + imaginary * imaginary);
+            storeLanes(channel.lastPower + k, loadLanes<Float4>(channel.power + k));
+            storeLanes(channel.power + k, real * real + imaginary * imaginary);
             storeLanes(channel.rise + k, (mPitch - 1) * (float(k) + kOverlap * (kExpected + moved)));
         }
     }
 
-    // In all channels together.
-    int findTones()
+    // Each channel's own way, for all bins of a tone.
+    void findTones(Channel &channel)
     {
         const int last = mSize / 2;
-        const float *const power = mWork.power;
-        int tones = 0;
-        for (int from = 0, end = 0; from <= last; from = end)
+        for (int from = 0; from <= last;)
         {
-            int peak = from;
-            while (peak < last && power[peak + 1] > power[peak])
-                ++peak;
-            for (end = peak + 1; end <= last && power[end] <= power[end - 1];)
-                ++end;
-            const auto loudness = [peak](const Channel &channel)
-            { return channel.re[peak] * channel.re[peak] + channel.im[peak] * channel.im[peak]; };
-            const Channel *loudest = &mChannel[0];
-            for (int c = 1; c < mRunning; ++c)
-                if (loudness(mChannel[c]) > loudness(*loudest))
-                    loudest = &mChannel[c];
-            mWork.tone[tones++] = {from, peak, end, loudest->rise[peak], turnOn(*loudest, peak)};
+            const Tone tone(channel.power, from, last);
+            const float turned = turnOn(channel, tone.peak), rise = channel.rise[tone.peak];
+            std::fill(channel.rise + from, channel.rise + tone.end, rise);
+            std::fill(channel.turned + from, channel.turned + tone.end, turned);
+            from = tone.end;
         }
-        return tones;
+    }
+    const Channel &loudestAt(int bin) const
+    {
+        return *std::max_element(mChannel.get(), mChannel.get() + mRunning,
+                                 [bin](const Channel &a, const Channel &b) { return a.power[bin] < b.power[bin]; });
     }
     // Without a change the sound comes back as it was, but not in one step, which would cancel a part of it.
     float turnOn(const Channel &channel, int peak) const
@@ -268,20 +271,30 @@ private:
         return wrapped(before + channel.rise[peak] * (1.0f / kOverlap));
     }
 
-    void synthesize(Channel &channel, int tones, int step)
+    void synthesize(Channel &channel, int step)
     {
+        // A noise on the other side has by chance the frequency of a note here, again and again: what goes on already
+        // may not jump to its phase.
         constexpr float kSameTone = 0.25f; // bins
+        constexpr float kOnset = 4;        // times as much power as in the last window
+        constexpr float kNearer = 0.05f;   // of the way, in each window
         const int last = mSize / 2;
-        auto &[samples, power, tone, newRe, newIm] = mWork;
+        auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
         std::fill_n(newRe, last + 1, 0.0f);
         std::fill_n(newIm, last + 1, 0.0f);
-        for (int i = 0; i < tones; ++i)
+        for (int next = 0; next <= last;)
         {
-            const auto [from, peak, end, commonRise, commonTurned] = tone[i];
-            const bool isSame = std::abs(channel.rise[peak] - commonRise) <= kSameTone * std::abs(mPitch - 1);
-            const float rise = isSame ? commonRise : channel.rise[peak];
-            const float turned = isSame ? commonTurned : turnOn(channel, peak);
+            const auto [from, peak, end] = Tone(channel.power, next, last);
+            next = end;
+            const Channel &leader = loudestAt(peak);
+            float rise = channel.rise[peak], turned = channel.turned[peak];
+            if (std::abs(leader.rise[peak] - rise) <= kSameTone * std::abs(mPitch - 1))
+            {
+                rise = leader.rise[peak];
+                const bool begins = channel.power[peak] > kOnset * channel.lastPower[peak];
+                turned = wrapped(turned + (begins ? 1 : kNearer) * wrapped(leader.turned[peak] - turned));
+            }
             std::fill(channel.turned + from, channel.turned + end, turned);
             const int shift = toInt32(std::floor(rise + 0.5f));
             // A step of one bin is half a turn in the middle of the window.
@@ -319,8 +332,6 @@ private:
     struct Work // on one window: nothing in it lasts
     {
         float samples[kLargest];
-        float power[kBins]; // of all channels
-        Tone tone[kBins];
         float newRe[kBins], newIm[kBins];
     };
     Work mWork = {};
