@@ -103,6 +103,26 @@ TEST(PitchShifter, LeavesTheMiddleOfStereoInTheMiddle)
     EXPECT_GT(likeness(rig.process(in)), likeness(in) - 0.05);
 }
 
+TEST(PitchShifter, PlaysEachHitOfADrumAlike)
+{
+    Samples drum(512 * 60);
+    for (int i = 0; i < 12000; ++i)
+        for (int partial : {1, 3, 7, 12})
+            drum[i] += 0.1f * float(std::exp(-i / 2000.0) * std::cos(2 * M_PI * 180 * partial * i / 48000));
+    Samples hits;
+    for (int i = 0; i < 4; ++i)
+        hits.insert(hits.end(), drum.begin(), drum.end());
+    for (const int size : {1024, 4096})
+    {
+        EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
+        rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_FFT_SIZE, float(size));
+        rig->setParameterFloat(ZIRK_DSP_PITCHSHIFT_PITCH, 0.8f);
+        const Samples out = rig.process(hits);
+        for (size_t i = drum.size(); i < out.size(); ++i)
+            ASSERT_NEAR(out[i], out[i % drum.size()], 1e-3f) << size << " " << i;
+    }
+}
+
 // Rain on the left, a soft note on the right: by chance the noise has the note's frequency again and again.
 TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
 {

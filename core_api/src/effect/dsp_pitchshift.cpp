@@ -182,7 +182,15 @@ private:
         for (uint32_t i = 0; i < frames * mRunning; ++i)
             sound += std::abs(in[i]);
         if (sound >= kSilence)
+        {
+            if (mRinging == 0) // else each hit of a drum would sound different
+            {
+                mFilled = 0;
+                for (int c = 0; c < mRunning; ++c)
+                    std::fill_n(mChannel[c].turned, kBins, 0.0f);
+            }
             mRinging = tail(mSize);
+        }
         else if (mRinging > 0)
             mRinging -= std::min(mRinging, frames);
         else
