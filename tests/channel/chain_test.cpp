@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -859,3 +860,47 @@ TEST_F(Chain, ADelayFollowsTheHead)
     EXPECT_EQ(Samples(out.begin() + 700, out.end()), silence(2 * kBlock - 700));
 }
 } // namespace
+
+// Without a query they run on in silence, before it is known in which channels sound will come.
+TEST(FirstSound, KeepsItsAttackBehindUnitsThatRunAllTheTime)
+{
+    static const auto halve = [](const float *in, float *out, unsigned int length, int channels)
+    { std::transform(in, in + length * unsigned(channels), out, [](float sample) { return sample / 2; }); };
+    ZIRK_DSP_DESCRIPTION descriptions[2] = {};
+    descriptions[0].read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        halve(in, out, length, channels);
+        return ZIRK_OK;
+    };
+    descriptions[1].numinputbuffers = descriptions[1].numoutputbuffers = 1;
+    descriptions[1].process = [](ZIRK_DSP_STATE *, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
+                                 ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION operation)
+    {
+        if (operation == ZIRK_DSP_PROCESS_PERFORM)
+            halve(in->buffers[0], out->buffers[0], length, in->buffernumchannels[0]);
+        return ZIRK_OK;
+    };
+    for (const ZIRK_DSP_DESCRIPTION &description : descriptions)
+    {
+        OfflineEngine engine;
+        ZIRK::ChannelGroup *master = nullptr;
+        ZIRK::DSP *units[3] = {};
+        ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+        for (ZIRK::DSP *&unit : units)
+        {
+            engine.renderBlocks(1); // the last one comes with the sound
+            EXPECT_EQ(engine->createDSP(&description, &unit), ZIRK_OK);
+            EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+        }
+        const Samples one = constant(1, 2 * kBlock);
+        engine.play(engine.sound(stereo(one, one)));
+        const Signal out = engine.renderBlocks(1);
+        EXPECT_EQ(out.left(), constant(0.125f, kBlock));
+        EXPECT_EQ(out.right(), constant(0.125f, kBlock));
+        for (ZIRK::DSP *unit : units)
+        {
+            EXPECT_EQ(master->removeDSP(unit), ZIRK_OK);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+    }
+}

@@ -286,7 +286,7 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
-    const bool isHeard = hasSounded() || mGotTick == mJob.mTick;
+    const bool isHeard = isInSound() || mGotTick == mJob.mTick;
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;

@@ -332,6 +332,8 @@ public:
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
     // Did it give any sound in the last block in which it ran?
     bool hasSounded() const { return mGave.mNumChannels && mGave.mTick == mJob.mTick; }
+    // Is there a sound that can go on? Units of hosts may give silence all the time.
+    bool isInSound() const { return hasSounded() && !mGave.isSilent(); }
     // Did it run in the mixer's last block, and with sound?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
     // Only who holds the graph, which owns all buffers.
@@ -409,6 +411,7 @@ public:
     bool mIsEntered = false;  // by sound that has played before, in this block
     bool mHasRun = false;     // since it was reset
     bool mHasSeam = false;
+    bool mGotSilence = false;                // a unit of the host, at the end of its last block
     uint32_t mSilence = 0;                   // samples that it has made out of nothing
     uint32_t mGotTick = LastFrame::kLongAgo; // its last block with an input
     WetDry mWetDryUser;                      // as last asked for: API lock

@@ -415,7 +415,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
     {
         const DSPI *const source = input->mInputUnit;
-        hasSound |= source->hasSounded() && (source->hasJustRun() || hasStoodStill(source)); // which goes on
+        hasSound |= source->isInSound() && (source->hasJustRun() || hasStoodStill(source)); // which goes on
     }
     const bool isNew = oldIndex < 0;
     if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
@@ -431,6 +431,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         unit->mJob.mTick = head->mJob.mTick;
     }
     unit->mJob.set(DSP_IDLE, !hasSound);
+    unit->mGotSilence = !hasSound;
     if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
     // What is new, or leads the chain now, goes on with the time of its neighbour.

@@ -465,6 +465,12 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     return connection.mix(output->get(), input.get(), raw, output->mNumChannels, input.mNumChannels, frames, false);
 }
 
+static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
+{
+    const float *const end = buffer.get() + uint64_t(frames) * buffer.mNumChannels;
+    return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
+}
+
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
     // A generator makes nothing outside its window.
@@ -491,7 +497,9 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
     const bool keepsLayout =
         isKnown && inputChannels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
-    const int before = keepsLayout && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
+    const bool begins =
+        !generator && !mDescription.mConstruct && std::exchange(mGotSilence, endsSilent(mOutputBuffer, length));
+    const int before = keepsLayout && !begins && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
     if (before) [[unlikely]] // it remembers the old channels in the first ones
         ZIRK_TRY(glide(mOutputBuffer, inputChannels, before, length));
     else if (isKnown)
@@ -602,7 +610,9 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
     if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
         ZIRK_TRY(pushThrough(*levels, length, ownTick, head != nullptr));
     const bool isSilent = mOutputBuffer.isEmpty();
-    if (mBeginsAnew || (!isSilent && changesFormat(mOutputBuffer.mNumChannels, ownTick))) [[unlikely]]
+    // What follows silence begins.
+    if (mBeginsAnew || (!isSilent && changesFormat(mOutputBuffer.mNumChannels, ownTick) && !mGave.isSilent()))
+        [[unlikely]]
     {
         mBeginsAnew = false;
         ZIRK_TRY(joinInNewFormat(mOutputBuffer, length, ownTick, head ? &jobs.mSeam : nullptr));
@@ -684,7 +694,7 @@ ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, 
             ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
         else if (const bool isOther = mGave.mNumChannels != output.mNumChannels;
                  heardIn && !joins && !sidechain && mGave.mNumChannels && mGave.mTick == blockBefore(tick) &&
-                 (isOther ? !connection->isBranch() : heardIn != target.mNumChannels)) [[unlikely]]
+                 (isOther ? !connection->isBranch() : heardIn != target.mNumChannels) && !mGave.isSilent()) [[unlikely]]
         {
             // It goes on in other channels, in which another fold of it is heard. A fader moves there by itself in its
             // own chain, but not in what it sends to reverbs.
