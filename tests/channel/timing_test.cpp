@@ -248,10 +248,17 @@ TEST_F(Timing, AFadePointRampThatComesLateBeginsWhereTheVolumeIs)
     ZIRK::Channel *channel = playOnes();
     channel->setPaused(false);
     render(2);
-    EXPECT_EQ(channel->setFadePointRamp(clockOf(channel) + 20, 0), ZIRK_OK);
-    const Samples out = render(1);
-    for (int i = 0; i < kBlock; ++i)
-        ASSERT_NEAR(out[i], envelope({{0, 1.0f}, {20, 0.0f}}, i), 2e-4f) << i;
+    ZIRK::ChannelGroup *master = nullptr;
+    engine->getMasterChannelGroup(&master);
+    for (ZIRK::ChannelControl *control : std::initializer_list<ZIRK::ChannelControl *>{master, channel})
+    {
+        EXPECT_EQ(control->setFadePointRamp(clockOf(control) + 20, 0), ZIRK_OK);
+        const Samples out = render(1);
+        for (int i = 0; i < kBlock; ++i)
+            ASSERT_NEAR(out[i], envelope({{0, 1.0f}, {20, 0.0f}}, i), 2e-4f) << i;
+        EXPECT_EQ(control->setFadePointRamp(clockOf(control) + 64, 1), ZIRK_OK);
+        render(1);
+    }
 }
 
 TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
@@ -314,6 +321,28 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
                 channel->stop();
                 group->release();
             }
+}
+
+// The time of the group that it comes from is ahead.
+TEST_F(Timing, AFadeThatIsPlannedAnewAfterAMoveIsTheOnlyOne)
+{
+    ZIRK::ChannelGroup *fast = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &fast), ZIRK_OK);
+    fast->setPitch(2);
+    ZIRK::Channel *channel = playOnes();
+    channel->setChannelGroup(fast);
+    channel->addFadePoint(clockOf(channel), 1);
+    channel->addFadePoint(clockOf(channel) + 40 * kBlock, 0.5f);
+    channel->setPaused(false);
+    EXPECT_NEAR(render(10).back(), 0.75f, 1e-3f);
+    channel->setChannelGroup(nullptr);
+    const uint64_t now = clockOf(channel);
+    channel->removeFadePoints(now, UINT64_MAX);
+    channel->addFadePoint(now, 0.75f);
+    channel->addFadePoint(now + 4 * kBlock, 0);
+    EXPECT_NEAR(render(2).back(), 0.375f, 1e-3f);
+    render(2);
+    EXPECT_EQ(peak(render(8)), 0);
 }
 
 TEST_F(Timing, AFadeOutThatNobodyHearsLeavesNoTrace)

@@ -184,7 +184,7 @@ ZIRK_RESULT ChannelControlI::setFadePointRamp(uint64_t clock, float volume)
 ZIRK_RESULT ChannelControlI::removeFadePoints(uint64_t start, uint64_t end)
 {
     if (mFader)
-        ZIRK_TRY(mFader->removeFadePoints(start, end));
+        ZIRK_TRY(mFader->removeFadePoints(start, end, parentClock()));
     return queueForUpdate();
 }
 
@@ -208,10 +208,11 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
     return queueForUpdate();
 }
 
+// The master group is timed by its own.
 uint64_t ChannelControlI::parentClock() const
 {
-    const ChannelGroupI *group = mChannelGroupParent;
-    return group && group->mDSPTail ? uint64_t(group->mDSPTail->mJob.mClockNext) : 0;
+    const ChannelControlI *const above = mChannelGroupParent ? mChannelGroupParent : this;
+    return above->mDSPTail ? uint64_t(above->mDSPTail->mJob.mClockNext) : 0;
 }
 
 // Until so shortly before its start nobody misses its voice: updates come more often.

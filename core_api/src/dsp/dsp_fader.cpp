@@ -147,7 +147,7 @@ ZIRK_RESULT DSPFader::addFadePoint(uint64_t clock, float volume)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
+ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t now)
 {
     ZIRK_REQUIRE(start <= end, ZIRK_ERR_BAD_ARGUMENT);
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
@@ -157,6 +157,7 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end)
         mFadePointData.mResetFadePending = true;
         reached = 0;
     }
+    reached = std::min(reached, now & kLastWholeSample); // the group that it has left may have been ahead
 
     // A volume that loses the point that it is on its way to stays where it has got to.
     const FadePoint *before = nullptr, *after = mFadePointData.mList.first();

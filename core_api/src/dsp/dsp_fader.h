@@ -26,8 +26,8 @@ public:
     // Host threads, under the API lock. Volumes move in a straight line from point to point.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
     // All points from `start` to `end`. The volume stays where it has got to; from 0 to kLastWholeSample it goes back
-    // to 1.
-    ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end);
+    // to 1. `now` is where the next block starts.
+    ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end, uint64_t now = kLastWholeSample);
     // Reaches `volume` at `clock` in 64 samples, and drops every point after the start of that ramp. What has been
     // mixed stays as it is, up to that clock: one that comes late is shorter.
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
