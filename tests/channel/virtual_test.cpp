@@ -738,6 +738,35 @@ TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
     }
 }
 
+// A radio that plays on a unit of the host while its room is silent.
+TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
+{
+    OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
+    ZIRK::ChannelGroup *room = nullptr, *radio = nullptr;
+    ZIRK::DSP *fader = nullptr, *elsewhere = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("room", &room), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("radio", &radio), ZIRK_OK);
+    ASSERT_EQ(room->addGroup(radio, false, nullptr), ZIRK_OK);
+    ASSERT_EQ(room->setMute(true), ZIRK_OK);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 100 * kBlock))));
+    ASSERT_EQ(channel->setChannelGroup(radio), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &elsewhere), ZIRK_OK);
+    ASSERT_EQ(radio->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
+    ASSERT_EQ(elsewhere->addInput(fader, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND), ZIRK_OK);
+    for (const float volume : {1.0f, 0.0f, 0.5f}) // of the radio
+    {
+        ASSERT_EQ(radio->setVolume(volume), ZIRK_OK);
+        engine.renderBlocks(6);
+        bool isVirtual = volume != 0;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, volume == 0);
+    }
+    for (ZIRK::ChannelGroup *group : {radio, room})
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(elsewhere->release(), ZIRK_OK);
+}
+
 // What a host can tell of a channel, whether it is heard or not.
 struct Course
 {

@@ -213,13 +213,13 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 
 bool ChannelControlI::hasListeners() const
 {
-    // The chain has them before the fader, or a fader that lets the signal through.
+    // The chain has them before the fader, or from a fader on that lets the signal through.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
-        if (unitAt(i)->hasListeners())
-            return true;
         if (unitAt(i) == mFader && mOverallGain == 0)
             return false;
+        if (unitAt(i)->hasListeners())
+            return true;
     }
     return false;
 }

@@ -511,7 +511,7 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
     if (!isConnected)                               // it stays, so that a level that comes and goes does so softly
-        ZIRK_TRY(reverb->addInput(mFader, &send, ZIRK_DSPCONNECTION_TYPE_SEND));
+        ZIRK_TRY(reverb->addReverbSend(mFader, &send));
     return updateReverbLevel(instance);
 }
 

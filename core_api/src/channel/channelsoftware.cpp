@@ -446,7 +446,7 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
         return ZIRK_OK;
     const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
     if (!isConnected)
-        ZIRK_TRY(reverb->addInput(mChannel->mFader, &mSend[instance], ZIRK_DSPCONNECTION_TYPE_SEND));
+        ZIRK_TRY(reverb->addReverbSend(mChannel->mFader, &mSend[instance]));
     return setSendLevel(instance, !isConnected);
 }
 

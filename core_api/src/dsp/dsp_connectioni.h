@@ -14,7 +14,8 @@ enum DSPConnectionFlag : uint32_t
     CONNECTION_SIDECHAIN = 0x1,    // into the sidechain buffer
     CONNECTION_SEND = 0x4,         // does not keep its source running
     CONNECTION_PREALLOCATED = 0x8, // the host's, and not in a graph yet
-    CONNECTION_TREE = 0x10         // of the tree of channels and groups: see DSPI::addBranch
+    CONNECTION_TREE = 0x10,        // of the tree of channels and groups: see DSPI::addBranch
+    CONNECTION_REVERB = 0x20       // of a channel or group into a reverb of the system
 };
 
 constexpr uint32_t kRampSamples = 64;  // of a change that the host asks for

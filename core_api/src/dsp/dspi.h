@@ -272,6 +272,8 @@ public:
     // of that one.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
                           ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
+    // To a reverb of the system.
+    ZIRK_RESULT addReverbSend(DSPI *input, DSPConnectionI **connection);
     // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
@@ -391,6 +393,7 @@ public:
     int mNumOutputs = 0;
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
+    int mNumReverbOutputs = 0;
     Relaxed<bool> mIsHeardBeside; // its output goes elsewhere, too: into a side chain or a send
 
     uint32_t mIdleTail = 0; // samples to process after the input went idle

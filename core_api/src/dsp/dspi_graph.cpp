@@ -89,8 +89,10 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     mNumOutputs += change;
     if (connection->mFlags & CONNECTION_SIDECHAIN)
         mNumSidechainOutputs += change;
-    // Faders feed the reverbs as well, with what the group leaves of the sound.
-    const bool sends = mNumOutputs > 1 && mDescription.mType != ZIRK_DSP_TYPE_FADER;
+    // What the reverbs get depends on the groups above: see ChannelI::feedsReverb.
+    if (connection->mFlags & CONNECTION_REVERB)
+        mNumReverbOutputs += change;
+    const bool sends = mNumOutputs - mNumReverbOutputs > 1;
     if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
     {
         mIsHeardBeside = isHeard;
@@ -192,6 +194,11 @@ ZIRK_RESULT DSPI::addInput(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCON
 ZIRK_RESULT DSPI::addBranch(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type)
 {
     return connect(input, connection, type, CONNECTION_TREE);
+}
+
+ZIRK_RESULT DSPI::addReverbSend(DSPI *input, DSPConnectionI **connection)
+{
+    return connect(input, connection, ZIRK_DSPCONNECTION_TYPE_SEND, CONNECTION_REVERB);
 }
 
 ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags)
