@@ -1,4 +1,5 @@
 // What a microphone hears, in a sound.
+#include "output/output.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 
@@ -89,8 +90,16 @@ TEST_F(RecordTest, GoesOnWhenTheHostChoosesAnotherPitchForTheSound)
     ASSERT_EQ(system->recordStart(0, target, false), ZIRK_OK);
     update(2);
     ASSERT_EQ(target->setDefaults(96000, 128), ZIRK_OK);
+    update(2);
+    core->mOutput->mResetRequested = true; // the device starts anew
     update(10);
-    EXPECT_EQ(contents(target, 5000), numbered(5000).left());
+    const Samples recorded = contents(target, 5000);
+    const int before = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
+    Samples expected = numbered(before).left();
+    const Samples afterwards = numbered(5000 - before).left();
+    expected.insert(expected.end(), afterwards.begin(), afterwards.end());
+    EXPECT_GE(before, 4 * 512);
+    EXPECT_EQ(recorded, expected);
 }
 
 TEST_F(RecordTest, RefusesWhatCannotRecord)

@@ -33,7 +33,7 @@ struct ScriptedDevice
     ZIRK_RESULT portOpenAnswer = ZIRK_OK;
     ZIRK_RESULT portCloseAnswer = ZIRK_OK;
 
-    // One input: `input` is what its microphone hears, from the first update on.
+    // One input: `input` is what its microphone hears from the start of a recording on.
     int inputRate = 48000;
     Signal input;
     int framesPerUpdate = 512;
@@ -239,6 +239,7 @@ private:
             info->format = ZIRK_SOUND_FORMAT_PCMFLOAT;
             info->length = 5000;
             device.ring.assign(size_t(info->length) * info->channels, 0);
+            device.heard = 0;
             return ZIRK_OK;
         };
         d.record_stop = [](ZIRK_OUTPUT_STATE *state, RecordInfo *)

@@ -45,6 +45,7 @@ struct RecordDriver
         SoundI *mSound = nullptr; // null when there is none
         uint32_t mPosition = 0;
         bool mLoop = false;
+        float mRate = 0;
     } mSaved;
 };
 
@@ -135,7 +136,8 @@ public:
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     ZIRK_RESULT getRecordPosition(int id, unsigned int &position);
-    ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop);
+    // At the sound's own rate, or (`rate` above 0) at the one at which it has begun.
+    ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool &recording);
     ZIRK_RESULT updateRecordings() override;

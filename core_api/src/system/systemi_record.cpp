@@ -148,7 +148,7 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
 
 // Other threads may go on while the device is opened, and call anything. What they do to this recording comes after its
 // start: it is as if that had been quick.
-ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop)
+ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate)
 {
     {
         const OpeningScope stay(this); // with the lock, or another thread might release the sound
@@ -171,11 +171,11 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     info->driver = int(driver.mDriver);
     info->guid = driver.mGuid;
     info->format = sound->mFormat;
-    info->rate = int(sound->mDefaultFrequency);
+    info->soundRate = rate > 0 ? rate : float(sound->mDefaultFrequency);
+    info->rate = int(info->soundRate);
     info->channels = sound->mChannels;
     info->length = sound->mLength;
     info->sound = sound;
-    info->soundRate = sound->mDefaultFrequency;
     info->position = startPosition;
     info->loop = loop;
     driver.mStarting = info.get();
@@ -190,7 +190,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     {
         opener.record_stop(nullptr, info.get());
         if (mMixerSuspended)
-            started.mSaved = {sound, startPosition, loop};
+            started.mSaved = {sound, startPosition, loop, info->soundRate};
         else
             started.mIsLost = true;
         return ZIRK_OK;
@@ -291,7 +291,7 @@ ZIRK_RESULT SystemI::saveRecordings()
             continue;
         RecordDriver::Saved saved;
         if ((driver.mState & ZIRK_RECORD_DRIVER_CONNECTED) && !info->finished)
-            saved = {info->sound, info->position, info->loop};
+            saved = {info->sound, info->position, info->loop, info->soundRate};
         ZIRK_TRY(stopRecording(driver));
         driver.mSaved = saved;
     }
@@ -304,7 +304,8 @@ void SystemI::restartRecordings()
 {
     for (int i = 0; i < mRecordDrivers.count(); ++i)
         if (const RecordDriver::Saved saved = std::exchange(mRecordDrivers[i].mSaved, {}); saved.mSound)
-            mRecordDrivers[i].mIsLost = recordStart(i, saved.mSound, saved.mPosition, saved.mLoop) != ZIRK_OK;
+            mRecordDrivers[i].mIsLost =
+                recordStart(i, saved.mSound, saved.mPosition, saved.mLoop, saved.mRate) != ZIRK_OK;
 }
 
 ZIRK_RESULT SystemI::closeRecordings()

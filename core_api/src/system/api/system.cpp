@@ -235,6 +235,6 @@ ZIRK_RESULT System::getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GU
 ZIRK_RESULT System::getRecordPosition(int id, unsigned int *position)
 { return call<&SystemI::getRecordPosition>(this, id, position); }
 ZIRK_RESULT System::recordStart(int id, Sound *sound, bool loop)
-{ return call<&SystemI::recordStart>(this, id, sound, hidden(0u), loop); }
+{ return call<&SystemI::recordStart>(this, id, sound, hidden(0u), loop, hidden(0.0f)); }
 ZIRK_RESULT System::recordStop(int id) { return call<&SystemI::recordStop>(this, id); }
 ZIRK_RESULT System::isRecording(int id, bool *recording) { return call<&SystemI::isRecording>(this, id, recording); }
