@@ -131,6 +131,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
     FirstFailure first;
+    first.note(foreseeFade());
     if (!mIsFinished)
         if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY) // it tries again
             first.note(result);

@@ -26,6 +26,8 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
     return applyPitch();
 }
 
+constexpr ClockTime kMostBetweenPasses = 2048;
+
 // Parameters say by the clock of the event when they are heard. Its track and playlist may have pitches, and so clocks
 // of their own.
 ClockTime SoundInstrumentInstance::toOwnClock(ClockTime time) const
@@ -114,10 +116,9 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         ZIRK_TRY(layOutFade(target, soon, &isLaidOut));
         // What moves with each pass goes on evenly until the next one: short ramps would be heard as a flutter. What
         // has rested since the last pass jumps.
-        constexpr ClockTime kLongestPass = 2048;
         const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sinceLast = last > start && last < when ? when - last : 0;
-        if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kLongestPass))
+        if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMostBetweenPasses))
             return ZIRK_OK;
         ZIRK_TRY(unlessGone(target.addFadePoint(when + sinceLast, volume)));
         return unlessGone(target.removeFadePoints(soon, soon));
@@ -133,19 +134,45 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     return layOutFade(target, start, &isLaidOut);
 }
 
+// By which timelines fade it, or null.
+PlaybackProperty *SoundInstrumentInstance::drawnGain() const
+{
+    PlaybackProperty *const gain = findProperty(PropertyIndex::Gain);
+    return gain && !gain->hasModulators() ? gain : nullptr;
+}
+
+// Once for each pass. One that fades out before the next one could see it has to know by now.
+ZIRK_RESULT SoundInstrumentInstance::foreseeFade()
+{
+    const PlaybackProperty *const gain = mNow > mStart ? drawnGain() : nullptr;
+    if (!gain)
+        return ZIRK_OK;
+    const TimelinePoint place = mStage.timeline().getContextAtTime(mStage.clock() + kMostBetweenPasses);
+    float value;
+    ZIRK_TRY(gain->automationAt(&place, &value));
+    if (value == mGain)
+        return ZIRK_OK;
+    mVolumeTime = 0;
+    return applyVolume();
+}
+
 // Where the timeline fades it in or out, the way is known. It is laid out until the pass behind the next one, which
 // does so anew: a short fade may be over before that comes.
 ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut)
 {
     *isLaidOut = false;
-    PlaybackProperty *const gain = mFadesIn ? findProperty(PropertyIndex::Gain) : nullptr;
-    if (!gain || gain->hasModulators())
+    PlaybackProperty *const gain = drawnGain();
+    if (!gain)
         return ZIRK_OK;
     FirstFailure result;
-    const ClockTime inEvent = mNow > mStart ? mStage.clock() + from - mNow : mEventStart + from - mStart;
+    const ClockTime now = mStage.clock(), ownClocks = toOwnClock(now + kMostBetweenPasses) - toOwnClock(now);
+    const double eventClocks = ownClocks ? double(kMostBetweenPasses) / double(ownClocks) : 0; // for each of its own
+    const bool hasBegun = mNow > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
-        const TimelinePoint place = mStage.timeline().getContextAtTime(inEvent + clocks);
+        const double passed = double(clocks + from - (hasBegun ? mNow : mStart)) * eventClocks;
+        const TimelinePoint place =
+            mStage.timeline().getContextAtTime((hasBegun ? now : mEventStart) + ClockTime(passed + 0.5));
         float value = 0;
         result.note(gain->automationAt(&place, &value));
         return volumeAt(value);

@@ -41,6 +41,7 @@ protected:
     float volume() const { return volumeAt(mGain); }
     // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
+    ZIRK_RESULT foreseeFade();
 
     InstrumentPlace mPlace;
     ClockTime mVolumeTime = 0; // when the last change is to be heard; 0: now
@@ -53,6 +54,7 @@ private:
         const float all = mVolume * gain * mFadeVolume;
         return all > 0 ? std::min(all, kLoudest) : 0;
     }
+    PlaybackProperty *drawnGain() const;
     ZIRK_RESULT layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut);
     ClockTime toOwnClock(ClockTime time) const;
 

@@ -232,6 +232,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
         mCore.mLostLoops += mResource->isDataAvailable();
         waitToReturn();
     }
+    if (mSourceState == SourceState::Playing)
+        ZIRK_TRY(foreseeFade());
     if (mSourceState == SourceState::Waiting)
         ZIRK_TRY(returnIfHeard());
     else if (mSourceState == SourceState::Loading)
