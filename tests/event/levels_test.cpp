@@ -191,30 +191,34 @@ TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
 }
 
 // As every editor does against clicks. However short, it is heard as it is drawn, and however long, without steps.
-TEST(Levels, FadeInAsTheTimelineDrawsIt)
+TEST(Levels, FadeInAndOutAsTheTimelineDrawsIt)
 {
-    constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700;
-    for (const int length : {240, 960, 9600})
-    {
-        EventBank bank;
-        EventItem event{.number = 100};
-        const uint32_t sound = bank.next();
-        event.curves = {bank.curve(sound, kGain, {{kBegin, 0}, {float(kBegin) + float(length), 1}}, true)};
-        bank.instrument(
-            bank.waveform(constant(0.5f, 48000)), event,
-            {.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}}, .number = sound});
-        event.timeLocked = {{sound, kBegin, 48000}};
-        bank.add(event);
-        EventRuntime runtime;
-        runtime.load(bank);
-        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-        const Samples out = runtime.renderBlocks(50).left(kBegin);
-        float furthest = 0; // in samples from the line
-        for (int i = 0; i < length; ++i)
-            furthest =
-                std::max(furthest, std::abs(out[size_t(i)] / (0.5f * std::sqrt(0.5f)) * float(length) - float(i)));
-        EXPECT_LT(furthest, 20) << "in " << length << " samples";
-    }
+    constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700, kLength = 24000;
+    for (const bool isInner : {false, true})
+        for (const int length : {240, 960, 9600})
+        {
+            EventBank bank;
+            EventItem event{.number = 100}, inner{.number = 200};
+            const uint32_t drawn = bank.next(), tone = bank.waveform(constant(0.5f, 48000));
+            const float begin = kBegin, end = kBegin + kLength, way = float(length);
+            event.curves = {bank.curve(drawn, kGain, {{begin, 0}, {begin + way, 1}, {end - way, 1}, {end, 0}}, true)};
+            const InstrumentItem item{.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}},
+                                      .number = drawn};
+            inner.triggered = {{bank.instrument(tone, inner)}};
+            bank.add(inner);
+            isInner ? bank.nested(inner.number, event, item) : bank.instrument(tone, event, item);
+            event.timeLocked = {{drawn, kBegin, kLength}};
+            bank.add(event);
+            EventRuntime runtime;
+            runtime.load(bank);
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            const Samples out = runtime.renderBlocks(75).left(kBegin);
+            float furthest = 0; // in samples from the line
+            for (int i = 0; i < length; ++i)
+                for (const float sample : {out[size_t(i)], out[kLength - size_t(i)]})
+                    furthest = std::max(furthest, std::abs(sample / (0.5f * std::sqrt(0.5f)) * way - float(i)));
+            EXPECT_LT(furthest, 20) << "in " << length << " samples" << (isInner ? " of an inner event" : "");
+        }
 }
 
 // As an envelope, or a host with each frame, lets a sound swell. In a short ramp for each update it would flutter.

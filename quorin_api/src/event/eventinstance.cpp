@@ -225,7 +225,8 @@ ZIRK_RESULT EventInstance::prepareToStart()
 {
     setState(State::PreparingToStart);
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
+    if (!mInstrument) // which has laid out its volume by now
+        ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
     ZIRK_TRY(reset3DProperties());
     ZIRK_TRY(update3DAttributes());
     ZIRK_TRY(cacheClocks());

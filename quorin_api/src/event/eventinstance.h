@@ -125,6 +125,7 @@ public:
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade); // of an event within an event
+    ZIRK_RESULT fadeOutAtStop();                                     // once its volume has moved
     bool forgetStop(ClockTime clock);                                // see InstrumentInstance
     ZIRK_RESULT overlapSuccessor();                                  // the same
     ZIRK_RESULT setVirtual(bool isVirtual);

@@ -114,8 +114,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
         constexpr double kRounding = 2; // between its clock and that one
         mTimeline.mCut = saturate<ClockTime>(clockAt(end) - kRounding);
         mFadeStopClock = end;
-        if (!isOverBy(end))
-            ZIRK_TRY(group->setFadePointRamp(end, 0));
+        ZIRK_TRY(fadeOutAtStop());
     }
     else if (end)
     {
@@ -123,6 +122,13 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
         end = 0;
     }
     return group->setDelay(start, end, true);
+}
+
+ZIRK_RESULT EventInstance::fadeOutAtStop()
+{
+    return mFadeStopClock && !isOverBy(mFadeStopClock)
+               ? mMasterTrack->channelGroup()->setFadePointRamp(mFadeStopClock, 0)
+               : ZIRK_OK;
 }
 
 bool EventInstance::forgetStop(ClockTime clock)

@@ -93,6 +93,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
         return ZIRK_OK;
     const InstrumentStart start = catchUp(wanted);
     ZIRK_TRY(updateClocks());
+    ZIRK_TRY(applyVolume());
     ZIRK_TRY(mInner->setDelay(start.start, start.stop, false));
     ZIRK_TRY(resetProperty(PropertyIndex::Intensity));
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
@@ -153,7 +154,7 @@ bool EventInstrumentInstance::forgetStop(ClockTime clock)
     if (!mInner || !mInner->forgetStop(clock))
         return false;
     mState = State::Playing;
-    return true;
+    return applyVolume() == ZIRK_OK;
 }
 
 EndTime EventInstrumentInstance::getEndTime()
@@ -250,7 +251,11 @@ ZIRK_RESULT EventInstrumentInstance::applyPitch()
 
 ZIRK_RESULT EventInstrumentInstance::applyVolume()
 {
-    return mInner ? mInner->masterTrack()->setAutomationVolumeFromEvent(volume()) : ZIRK_OK;
+    if (!mInner)
+        return ZIRK_OK;
+    ZIRK_TRY(mInner->masterTrack()->setAutomationVolumeFromEvent(volume()));
+    ZIRK_TRY(addVolumePoint(*innerGroup(), mVolumeTime, volume()));
+    return mInner->fadeOutAtStop();
 }
 
 ZIRK_RESULT EventInstrumentInstance::set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes)
@@ -331,6 +336,5 @@ ZIRK_RESULT EventInstrumentInstance::replaceInner()
     ZIRK_TRY(linkParameters());
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
-    ZIRK_TRY(applyVolume());
     return startHook({.start = std::max(mStart, mNow), .stop = stop});
 }

@@ -42,7 +42,7 @@ private:
     ZIRK_RESULT linkParameters();
     ZIRK_RESULT replaceInner();
     ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
-    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return ZIRK_OK; }
+    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return foreseeFade(); }
     bool isPlaying() override;
     void stopNow() override;
     bool hasOwnRelease() const override;

@@ -270,11 +270,11 @@ void BusInstance::publish()
 ZIRK_RESULT BusInstance::applyVolume()
 {
     float volume = 1;
-    for (const float each : {mVolume, mEventVolume, mModel.mAPIVolume, mAutomationVolume})
+    for (const float each : {mVolume, mModel.mAPIVolume, mAutomationVolume})
         volume = multiplyLevels(volume, each);
     for (const VCAInstance *vca : mVCAs)
         volume = multiplyLevels(volume, vca->getVolume());
-    mFinalVolume = volume;
+    mFinalVolume = multiplyLevels(volume, mEventVolume);
     publish();
     ZIRK_TRY(mGroup->setVolume(volume));
     if (mEvent)
