@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <gtest/gtest.h>
+#include <map>
 
 namespace
 {
@@ -251,4 +252,41 @@ TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
     ASSERT_EQ(with.load(runtime.system(), 0, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
     EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
+}
+
+// An event stays loaded while banks come and go that have it, its sound, or both.
+TEST(Banks, FindTheSoundsOfEachOther)
+{
+    EventBank both;
+    EventItem event{.number = 100};
+    event.triggered = {{both.instrument(both.waveform(constant(0.5f, 4800), 0), event, {.loopCount = -1}), 0, 480000}};
+    both.add(event);
+    EventBank silent = both, sound = both;
+    silent.bankID = 2;
+    silent.lists["WAVS"].clear();
+    sound.bankID = 3;
+    sound.lists["EVTS"].clear();
+    const std::map<char, std::string> files = {{'e', silent.bytes()}, {'s', sound.bytes()}, {'b', both.bytes()}};
+    // Each step loads a bank, or unloads it when it is there.
+    for (const auto &[way, steps] : {std::pair{1u, "sebe"}})
+    {
+        SCOPED_TRACE(steps);
+        std::map<char, HostBank> banks;
+        for (const auto &[name, bytes] : files)
+            banks.try_emplace(name, bytes);
+        EventRuntime runtime;
+        std::map<char, ZIRK::Quorin::Bank *> loaded;
+        for (const char *step = steps; *step; ++step)
+        {
+            if (ZIRK::Quorin::Bank *&bank = loaded[*step])
+                EXPECT_EQ(std::exchange(bank, nullptr)->unload(), ZIRK_OK);
+            else
+                EXPECT_EQ(banks.at(*step).load(runtime.system(), way, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
+            if (step == steps + 2)
+                EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
+            runtime.renderBlocks(2);
+        }
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
+    }
 }

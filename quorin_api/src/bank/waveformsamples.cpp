@@ -145,6 +145,9 @@ SampleInstance *WaveformSamples::useSampleData(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
+    for (SampleInstance *each : mSamples) // the event holds that of a bank from which it plays no more
+        if (!sample && (each->mState == LoadState::Completed || each->getLoadingState() == LoadingState::Loading))
+            sample = each;
     for (SampleInstance *each : mSamples)
         if (!sample && each->mState == LoadState::Error && (!source || each->mBankTag == getSourceBankTag(*source)))
             sample = each;
