@@ -268,7 +268,7 @@ TEST(Banks, FindTheSoundsOfEachOther)
     sound.lists["EVTS"].clear();
     const std::map<char, std::string> files = {{'e', silent.bytes()}, {'s', sound.bytes()}, {'b', both.bytes()}};
     // Each step loads a bank, or unloads it when it is there.
-    for (const auto &[way, steps] : {std::pair{1u, "sebe"}})
+    for (const auto &[way, steps] : {std::pair{1u, "sebe"}, {0u, "esbsbs"}})
     {
         SCOPED_TRACE(steps);
         std::map<char, HostBank> banks;

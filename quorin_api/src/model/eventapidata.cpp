@@ -164,7 +164,17 @@ ZIRK_RESULT EventModelAPIData::createLoadedSamples()
 
 ZIRK_RESULT EventModelAPIData::resolveSamples()
 {
-    return mAnswers & SamplesCreated ? loadMissing() : ZIRK_OK;
+    if (!(mAnswers & SamplesCreated))
+        return ZIRK_OK;
+    for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
+    {
+        SampleReference *sample = mLoadedSamples[i];
+        if (sample->getLoadingState() != LoadingState::Unloaded)
+            continue;
+        ZIRK_TRY(mLoadedSamples.removeAt(i));
+        ZIRK_TRY(sample->removeReference(false));
+    }
+    return loadMissing();
 }
 
 ZIRK_RESULT EventModelAPIData::loadMissing()
@@ -253,31 +263,24 @@ ZIRK_RESULT EventModelAPIData::addDependentBank(BankTag bank)
 ZIRK_RESULT EventModelAPIData::removeOwnerBank(BankTag bank)
 {
     ZIRK_TRY(mOwnerBanks.remove(bank));
-    return replaceSamplesOfBank(bank);
+    return replaceLostSamples();
 }
 
 ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
 {
     ZIRK_TRY(mDependentBanks.remove(bank));
-    return replaceSamplesOfBank(bank);
+    return replaceLostSamples();
 }
 
-// Data that went with a bank come from another one, if there is one.
-ZIRK_RESULT EventModelAPIData::replaceSamplesOfBank(BankTag bank)
+// Data that went with a bank come from another one, if there is one, or from one that comes later.
+ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
     if (mOwnerBanks.isEmpty())
         return ZIRK_OK;
-    bool isAnyLost = false;
-    for (int i = mLoadedSamples.count() - 1; i >= 0; --i)
-    {
-        SampleReference *sample = mLoadedSamples[i];
-        if (sample->bankTag() != bank || sample->getLoadingState() != LoadingState::Unloaded)
-            continue;
-        isAnyLost = true;
-        ZIRK_TRY(mLoadedSamples.removeAt(i));
-        ZIRK_TRY(sample->removeReference(false));
-    }
-    return isAnyLost ? resolveSamples() : ZIRK_OK;
+    for (SampleReference *sample : mLoadedSamples)
+        if (sample->getLoadingState() == LoadingState::Unloaded)
+            return resolveSamples();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT EventModelAPIData::onBankLoaded()

@@ -106,7 +106,7 @@ private:
     ZIRK_RESULT load(const Ref<WaveformResourceModel> &id, int known);
     ZIRK_RESULT releaseLoadedSamples(bool allowIdle);
     ZIRK_RESULT addDependentBank(BankTag bank);
-    ZIRK_RESULT replaceSamplesOfBank(BankTag bank);
+    ZIRK_RESULT replaceLostSamples();
     ZIRK_RESULT releaseSamplesOfResource(const ZIRK_GUID &waveform);
     void takeAnswers();
 
