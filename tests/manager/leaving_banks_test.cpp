@@ -501,3 +501,25 @@ TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
     EXPECT_EQ(told, next);
     EXPECT_FALSE(next->isValid());
 }
+
+// The output mixes in update, so time stands still while a call waits.
+TEST(LeavingBank, IsNotHeldByAStreamThatFadesOut)
+{
+    EventBank bank, sounds;
+    sounds.bankID = 2;
+    sounds.section("sounds");
+    EventItem event{.number = kEvent};
+    event.triggered = {
+        {bank.instrument(sounds.waveform(constant(kTone, 48000), 2), event, {.loopCount = -1}), 0, 480000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    Quorin::Bank *leaving = runtime.load(sounds);
+    Quorin::EventInstance *playing = runtime.create(kEvent);
+    EXPECT_EQ(playing->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
+    EXPECT_EQ(playing->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // this returns
+    EXPECT_FALSE(leaving->isValid());
+}

@@ -93,6 +93,9 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
+    // A call waits for it, and an output that mixes in update stands still: what fades out would never end.
+    if (mLeavingBanks > 0 && mCore->mMixesInUpdate && mCore->mTimeStops > 0)
+        result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findLeftBank())
         result.note(finishUnload(*shadow));
     if (std::exchange(mReleasesHotswapBank, false))
