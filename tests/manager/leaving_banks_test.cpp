@@ -231,6 +231,18 @@ TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
     }
 }
 
+TEST(Mixer, ThatGoesBeforeAnEventPlaysLeavesItAsLoud)
+{
+    BankBytes bank = Level().make();
+    const BankBytes mixer = splitOff(bank, "IBSS");
+    EventRuntime runtime;
+    Quorin::Bank *leaving = load(runtime, mixer);
+    load(runtime, bank);
+    EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
+    EXPECT_EQ(leaving->unload(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
+}
+
 // One that controls another one.
 TEST(Mixer, HasAVCAThatComesAgain)
 {

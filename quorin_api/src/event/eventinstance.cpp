@@ -516,6 +516,11 @@ void EventInstance::forgetInputBus()
     mInputBus = nullptr;
     joinInputBus();
     mOutput = nullptr; // the engine moves the event's group, and gives it another one
+    ZIRK::ChannelGroup *master;
+    if (mIsConnected || mSystem.mSystem->getMasterChannelGroup(&master) != ZIRK_OK)
+        return;
+    mIsConnected = master->addGroup(mMasterTrack->channelGroup(), true, &mOutput) == ZIRK_OK;
+    ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // one that doesn't play needs none
 }
 
 ZIRK_RESULT EventInstance::regainParts()
