@@ -328,3 +328,61 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
     for (size_t i = 1; i < out.size(); ++i)
         EXPECT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
 }
+
+// The event has waited before its start, so that its time isn't the mixer's.
+TEST(LiveUpdate, KeepsTheTimeOfAnEventThatMovesToAnotherBusAsItStarts)
+{
+    constexpr uint32_t kSecond = 24000;
+    const auto on = [](uint32_t bus)
+    {
+        EventBank bank;
+        bank.inputBus(10, EventBank::kMasterBus);
+        bank.inputBus(11, EventBank::kMasterBus);
+        EventItem event{.number = 100, .inputBus = bus};
+        const uint32_t tone = bank.waveform(constant(kTone, 480000));
+        event.triggered = {{bank.instrument(tone, event), 0, 480000}, {bank.instrument(tone, event), kSecond, 480000}};
+        bank.add(event);
+        return bank;
+    };
+    EventRuntime runtime;
+    runtime.load(on(10));
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    runtime.renderBlocks(30);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    push(runtime, on(11));
+    const Samples out = runtime.renderBlocks(70).left();
+    const auto reaches = [&](float level)
+    { return std::find_if(out.begin(), out.end(), [=](float sample) { return sample > level * kTone * kSide; }); };
+    EXPECT_EQ(reaches(1.5f) - reaches(0.5f), kSecond);
+}
+
+// Streams need time before a start; what has lost its streams doesn't.
+TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
+{
+    constexpr uint32_t kDecoded = 1, kStream = 2;
+    const auto playing = [](uint32_t mode)
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t sounds[] = {0, bank.waveform(constant(kTone, 48000), kDecoded),
+                                   bank.waveform(constant(kTone, 48000), kStream)};
+        event.triggered = {{bank.instrument(sounds[mode], event), 0, 48000}};
+        bank.add(event);
+        return bank;
+    };
+    const auto silenceBefore = [&](uint32_t first, uint32_t last)
+    {
+        EventRuntime runtime;
+        runtime.load(playing(first));
+        ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+        runtime.renderBlocks(4);
+        if (first != last)
+            push(runtime, playing(last));
+        runtime.renderBlocks(4);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(40).left();
+        return std::find_if(out.begin(), out.end(), [](float sample) { return sample != 0; }) - out.begin();
+    };
+    EXPECT_EQ(silenceBefore(kStream, kDecoded), silenceBefore(kDecoded, kDecoded));
+    EXPECT_EQ(silenceBefore(kDecoded, kStream), silenceBefore(kStream, kStream));
+}

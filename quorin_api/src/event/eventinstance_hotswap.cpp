@@ -59,11 +59,14 @@ ZIRK_RESULT EventInstance::changeInputBus()
         return ZIRK_OK;
     BusInstance *bus;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
-    mSystem.relinquishBusInstance(std::exchange(mInputBus, bus));
+    BusInstance *const before = std::exchange(mInputBus, bus);
     joinInputBus();
-    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
+    FirstFailure result;
+    result.note(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
     mIsConnected = true;
-    return refreshOutputRouting();
+    result.note(refreshOutputRouting());
+    mSystem.relinquishBusInstance(before); // only now: a group that goes gives those in it another time
+    return result;
 }
 
 // Those that the model has no longer go when what has played there is no longer heard, nor its echo.
