@@ -309,7 +309,10 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
         }
     }
     if (sampleLoadReferenceCount() > 0)
+    {
+        mAnswers &= ~HasStream; // found again if one is left
         result.note(resolveSamples());
+    }
     takeAnswers();
     return result;
 }
