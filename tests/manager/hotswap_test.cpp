@@ -386,3 +386,34 @@ TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
     EXPECT_EQ(silenceBefore(kStream, kDecoded), silenceBefore(kDecoded, kDecoded));
     EXPECT_EQ(silenceBefore(kDecoded, kStream), silenceBefore(kStream, kStream));
 }
+
+// Of two that matter alike the later one has the say, as in a game that has loaded them so.
+TEST(LiveUpdate, KeepsTheOrderOfSnapshotsThatGetOnePriority)
+{
+    const auto mixed = [](uint32_t firstPriority)
+    {
+        return tones(
+            [=](Tones &t)
+            {
+                constexpr uint32_t kVolume = 0, kToVolume = 1;
+                t.bank.masterBus({.output = 0, .properties = {{.index = kVolume, .type = kToVolume}}});
+                for (const auto &[number, level, priority] : {std::tuple(200u, 0.5f, firstPriority), {300u, 0.25f, 1u}})
+                {
+                    EventItem scene{.number = number, .flags = 3, .inputBus = 0};
+                    scene.snapshot = t.bank.snapshot(
+                        {.entries = {{EventBank::kMasterBus, kVolume, 20 * std::log10(level)}}, .priority = priority});
+                    scene.sustainPoints = {0};
+                    t.bank.add(scene);
+                }
+            });
+    };
+    EventRuntime runtime;
+    runtime.load(mixed(0));
+    for (const uint32_t event : {100, 200, 300})
+        EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
+    for (const auto &[priority, level] : {std::pair(0u, 0.25f), {1u, 0.25f}, {2u, 0.5f}})
+    {
+        push(runtime, mixed(priority));
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), level * kTone * kSide, 1e-4f) << priority;
+    }
+}

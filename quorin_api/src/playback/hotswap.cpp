@@ -179,10 +179,7 @@ ZIRK_RESULT SnapshotInstance::hotswapModels(const HotSwapLookup &lookup)
         mManager.markEntriesDirty(*before);
         mManager.markEntriesDirty(mModel);
         if (before->mPriority != mModel.mPriority)
-        {
-            mManager.deactivate(*this);
-            result.note(mManager.activate(*this));
-        }
+            mManager.sortByPriority();
     }
     result.note(resetProperty(PropertyIndex::Intensity));
     return result;

@@ -123,6 +123,12 @@ void SnapshotManager::deactivate(SnapshotInstance &snapshot)
     markEntriesDirty(snapshot.snapshotModel());
 }
 
+void SnapshotManager::sortByPriority()
+{
+    mSnapshots.sort([](const SnapshotInstance &a, const SnapshotInstance &b)
+                    { return a.snapshotModel().mPriority < b.snapshotModel().mPriority; });
+}
+
 ZIRK_RESULT SnapshotManager::update()
 {
     while (SnapshotInstance *snapshot = mNewSnapshots.first())

@@ -60,6 +60,7 @@ public:
     ZIRK_RESULT activate(SnapshotInstance &snapshot);
     void deactivate(SnapshotInstance &snapshot);
     void markEntriesDirty(const SnapshotModel &model);
+    void sortByPriority(); // when one has changed; others stay in their order
 
     // Once in each pass.
     ZIRK_RESULT update();
