@@ -1,0 +1,204 @@
+// An author changes random projects while they play. In the end a game must sound like one that has loaded the last
+// bank at once.
+#include "manager/manager.h"
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <array>
+#include <fstream>
+#include <optional>
+#include <random>
+#include <thread>
+
+namespace
+{
+constexpr uint32_t kVolume = 0, kBuses = 4, kEvents = 3, kInstruments = 3, kSnapshots = 2, kParameter = 900;
+
+struct Instrument
+{
+    float volume;
+    uint32_t start;
+    bool isThere, hasTrack, hasCondition;
+};
+struct Event
+{
+    uint32_t bus;
+    float volume;
+    bool hasCurve;
+    Instrument instruments[kInstruments];
+};
+struct Bus
+{
+    uint32_t output; // one before it; itself: the master bus
+    float volume;
+};
+struct Snapshot
+{
+    uint32_t priority;
+    std::array<float, kBuses> levels;
+};
+
+struct Project
+{
+    explicit Project(std::mt19937 &from) : random(from)
+    {
+        for (uint32_t i = 0; i < kBuses; ++i)
+            buses[i] = {below(i + 1), volume()};
+        for (Event &event : events)
+        {
+            event = {below(kBuses), volume(), below(2) == 0, {}};
+            for (Instrument &each : event.instruments)
+                each = {volume(), 512 * below(60), below(4) > 0, below(2) == 0, below(3) == 0};
+        }
+        for (Snapshot &snapshot : snapshots)
+            snapshot = {below(3), {volume(), volume(), volume(), volume()}};
+    }
+    uint32_t below(uint32_t end) { return uint32_t(random() % end); }
+    float volume() { return -float(below(12)); }
+
+    // Takes some of what another one has.
+    void change()
+    {
+        const Project other(random);
+        const uint32_t i = below(kEvents), bus = below(kBuses), kind = below(5);
+        if (kind == 0)
+            buses[bus] = other.buses[bus];
+        else if (kind == 1)
+            snapshots[i % kSnapshots].levels = other.snapshots[i % kSnapshots].levels;
+        else if (kind == 2)
+            events[i].bus = other.events[i].bus;
+        else if (kind == 3)
+            events[i].instruments[below(kInstruments)].volume = volume();
+        else
+            events[i] = other.events[i];
+    }
+
+    EventBank bank() const
+    {
+        EventBank bank;
+        const uint32_t wave = bank.waveform(constant(0.02f, 4800));
+        for (uint32_t i = 0; i < kBuses; ++i)
+        {
+            bank.groupBus("bus:/" + std::to_string(i),
+                          {.output = buses[i].output == i ? EventBank::kMasterBus : 500 + buses[i].output,
+                           .volume = buses[i].volume,
+                           .properties = {{.index = kVolume, .type = 1}},
+                           .number = 500 + i});
+            bank.inputBus(600 + i, 500 + i);
+        }
+        for (uint32_t i = 0; i < kEvents; ++i)
+            add(bank, 1000 + 100 * i, events[i], wave);
+        for (uint32_t i = 0; i < kSnapshots; ++i)
+        {
+            SnapshotItem item{.entries = {}, .priority = snapshots[i].priority};
+            for (uint32_t bus = 0; bus < kBuses; ++bus)
+                item.entries.push_back({500 + bus, kVolume, snapshots[i].levels[bus]});
+            bank.section("snapshot " + std::to_string(i));
+            EventItem event{.number = 2000 + 100 * i, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(item)};
+            event.sustainPoints = {0};
+            bank.add(event);
+        }
+        return bank;
+    }
+
+private:
+    static void add(EventBank &bank, uint32_t number, const Event &event, uint32_t wave)
+    {
+        bank.section("event " + std::to_string(number));
+        EventItem item{.number = number, .trackVolume = event.volume, .inputBus = 600 + event.bus};
+        std::vector<uint32_t> curves = {bank.curve(item.masterTrack(), kVolume, {{0, event.volume}, {1, -20}})};
+        if (!event.hasCurve)
+            curves.clear();
+        item.trackProperties = {{.index = kVolume, .curves = curves}};
+        const uint32_t track = bank.track(item, {.volume = -3, .number = number + 10});
+        std::vector<uint32_t> conditioned;
+        for (uint32_t i = 0; i < kInstruments; ++i)
+        {
+            const Instrument &each = event.instruments[i];
+            if (!each.isThere)
+                continue;
+            InstrumentItem sound{.volume = each.volume, .loopCount = -1, .number = number + 20 + i};
+            sound.track = each.hasTrack ? track : 0;
+            if (each.hasCondition)
+            {
+                sound.conditions = EventBank::within(number + kParameter, 0.5f, 1);
+                conditioned.push_back(sound.number);
+            }
+            item.triggered.push_back({bank.instrument(wave, item, sound), each.start, 4'800'000});
+        }
+        item.parameters = {
+            bank.parameter({.name = "Power", .value = 0, .number = number + kParameter}, curves, conditioned)};
+        bank.add(item);
+    }
+
+    std::mt19937 &random;
+    Bus buses[kBuses];
+    Event events[kEvents];
+    Snapshot snapshots[kSnapshots];
+};
+
+void push(EventRuntime &runtime, const EventBank &bank)
+{
+    const std::string path = testing::TempDir() + "random_update.bank";
+    std::ofstream(path, std::ios::binary) << bank.bytes();
+    Manager &manager = *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
+    EXPECT_EQ(manager.receiveLiveUpdateBank(path.c_str()), ZIRK_OK);
+    while (manager.isReceiving())
+        std::this_thread::yield();
+}
+
+struct Step
+{
+    uint32_t call, event;
+    float value;
+    int blocks;
+    std::optional<EventBank> update;
+};
+
+float perform(const EventBank &bank, const std::vector<Step> &steps, bool isUpdated)
+{
+    EventRuntime runtime;
+    runtime.load(bank);
+    std::vector<ZIRK::Quorin::EventInstance *> all;
+    for (uint32_t i = 0; i < kEvents + kSnapshots; ++i)
+        all.push_back(runtime.create(i < kEvents ? 1000 + 100 * i : 2000 + 100 * (i - kEvents)));
+    for (const Step &step : steps)
+    {
+        ZIRK::Quorin::EventInstance *const event = all[step.event];
+        if (step.call == 0 || step.event >= kEvents)
+            EXPECT_EQ(event->start(), ZIRK_OK);
+        else if (step.call == 1)
+            EXPECT_EQ(event->setParameterByName("Power", step.value), ZIRK_OK);
+        else
+            EXPECT_EQ(event->setVolume(step.value), ZIRK_OK);
+        if (isUpdated && step.update)
+            push(runtime, *step.update);
+        runtime.renderBlocks(step.blocks);
+    }
+    return runtime.renderBlocks(80).left().back();
+}
+} // namespace
+
+TEST(RandomUpdates, LeadToWhatTheLastBankSoundsLike)
+{
+    for (const int seed : Seeds(40))
+    {
+        std::mt19937 random{uint32_t(seed)};
+        Project project(random);
+        const EventBank first = project.bank();
+        std::vector<Step> steps;
+        for (int i = 0; i < 12; ++i)
+        {
+            steps.push_back({project.below(3),
+                             project.below(kEvents + kSnapshots),
+                             float(project.below(11)) / 10,
+                             int(project.below(12)),
+                             {}});
+            if (project.below(3))
+                continue;
+            project.change();
+            steps.back().update = project.bank();
+        }
+        EXPECT_NEAR(perform(first, steps, true), perform(project.bank(), steps, false), 2e-4f) << "seed " << seed;
+    }
+}
