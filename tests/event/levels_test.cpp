@@ -264,3 +264,25 @@ TEST(Levels, OfASoundJumpAsOftenAsTheyShould)
                                        [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
     EXPECT_LE(between, 31 * 64); // edges of 64 samples in a second
 }
+
+// From one value to the next in half a cycle, which is 15 blocks here: each new value comes as a block begins.
+TEST(Levels, MoveSmoothlyByChance)
+{
+    constexpr uint32_t kSmoothNoise = 6;
+    constexpr float kAmount = 20, kMostInABlock = kAmount / 15;
+    EventBank bank;
+    EventItem wind{.number = 100};
+    const uint32_t sound = bank.next(), gusts = bank.oscillator(sound, 0, kSmoothNoise, 3.125f, kAmount);
+    bank.instrument(
+        bank.waveform(constant(0.5f, 4800)), wind,
+        {.volume = -12, .loopCount = -1, .properties = {{.index = 0, .modulators = {gusts}}}, .number = sound});
+    wind.triggered = {{sound, 0, 48000}};
+    wind.sustainPoints = {4800};
+    bank.add(wind);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(600).left(4800);
+    for (size_t i = 512; i < out.size(); i += 512)
+        EXPECT_LE(std::fabs(20 * std::log10(out[i] / out[i - 512])), kMostInABlock + 0.01f) << "at frame " << i;
+}

@@ -83,7 +83,7 @@ ZIRK_RESULT LFOModulatorInstance::start()
     }
     mPhase = std::fmod(mPhase, 1);
     mLastTime = elapsedTime();
-    mHalfCycle = sampleLFO(LFOModulatorModel::Square, phase());
+    mHalfCycle = std::floor(mPhase * 2);
     if (oscillator().mShape == LFOModulatorModel::Noise || oscillator().mShape == LFOModulatorModel::SmoothNoise)
         mPreviousNoise = mContext.core.random(-1, 1);
     mIsRunning = true;
@@ -99,15 +99,15 @@ ZIRK_RESULT LFOModulatorInstance::basicUpdate()
     return refresh();
 }
 
-// A new value for each half of a cycle.
+// A new value for each half of a cycle. The way from one to the next begins in the very pass in which they change.
 float LFOModulatorInstance::sampleNoise()
 {
-    const float half = sampleLFO(LFOModulatorModel::Square, phase());
+    const double place = mPhase * 2, half = std::floor(place);
     if (std::exchange(mHalfCycle, half) != half)
         mPreviousNoise = std::exchange(mNextNoise, mContext.core.random(-1, 1));
     if (oscillator().mShape == LFOModulatorModel::Noise)
         return mPreviousNoise;
-    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(std::fmod(mPhase * 2, 1));
+    return mPreviousNoise + (mNextNoise - mPreviousNoise) * float(place - half);
 }
 
 ZIRK_RESULT LFOModulatorInstance::refresh()

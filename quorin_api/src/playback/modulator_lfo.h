@@ -28,7 +28,7 @@ private:
     bool mIsRunning = false;
     double mLastTime = 0;
     double mPhase = 0; // in cycles, below 1: a float would lose the steps of a wave that takes hours
-    float mHalfCycle = 0;
+    double mHalfCycle = 0;
     float mPreviousNoise = 0, mNextNoise = 0;
 };
 
