@@ -98,7 +98,7 @@ struct Mixer
                 for (int i = 0; i < strip; ++i)
                     if (const int kind = below(4); kind == 0)
                         feed.compressors.push_back(i), compressors.push_back(strips[size_t(i)].compressor.number);
-                    else if (kind == 1 && !feed.isBypassed)
+                    else if (kind == 1)
                         feed.duckers.push_back(i), duckers.push_back(strips[size_t(i)].ducker.number);
                 effects.push_back(bank.sideChain(compressors, duckers, feed.level, item));
             }

@@ -31,7 +31,7 @@ public:
 
     // The bus that it is on has fallen silent, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
-    bool isMuted() const { return mIsMuted; }
+    bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; } // for what follows it
     virtual bool hasListeners() const { return false; } // side chains, here or where it sends its signal
     virtual void fireCreatedCallback(bool) {}           // or, with false, that it goes
     virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // that it leads to, which may have come again

@@ -34,10 +34,7 @@ private:
     ZIRK_RESULT followModulators();
     ZIRK_RESULT connectTargets();
     void disconnectTargets();
-    bool shouldBeConnected() const
-    {
-        return mSideChainModel.mIsActive && !(mSideChainModel.mFlags & EffectModel::Bypassed) && !mIsMuted;
-    }
+    bool shouldBeConnected() const { return mSideChainModel.mIsActive && !isOff(); }
 
     const SideChainEffectModel &mSideChainModel;
     float mLevel;

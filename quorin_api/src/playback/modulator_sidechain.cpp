@@ -70,7 +70,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         if (effect->effectModel().mType != ModelType::SideChainEffect)
             continue;
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
-        if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isMuted())
+        if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isOff())
             continue;
         // One of an old bank may have begun to play before the bank with its first modulator came.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
@@ -101,7 +101,7 @@ static ZIRK_RESULT eachAnalyser(const DynamicArray<EffectInstance *> &effects, c
         if (effect->effectModel().mType != ModelType::SpectralSideChainEffect)
             continue;
         const auto *sideChain = static_cast<const SpectralSideChainEffectInstance *>(effect);
-        if (!sideChain->spectralModel().mModulators.contains(modulator.mID) || sideChain->isMuted())
+        if (!sideChain->spectralModel().mModulators.contains(modulator.mID) || sideChain->isOff())
             continue;
         bool isIdle = false;
         float value = 0;
