@@ -767,6 +767,40 @@ TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
     EXPECT_EQ(elsewhere->release(), ZIRK_OK);
 }
 
+// Behind a wall only its reverb would be heard, but nothing gets there.
+TEST_F(VirtualVoices, AreNotKeptForTheReverbOfASoundThatIsSilent)
+{
+    const ZIRK_REVERB_PROPERTIES room = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
+    ASSERT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
+    const Samples one = constant(1, 40 * kBlock);
+    ZIRK::SoundGroup *steps = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("steps", &steps), ZIRK_OK);
+    ASSERT_EQ(steps->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+    ZIRK::Sound *step = engine.sound(mono(one), 48000, ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR);
+    ASSERT_EQ(step->setSoundGroup(steps), ZIRK_OK);
+    ZIRK::Channel *walled = engine.playPaused(step);
+    EXPECT_EQ(walled->setPriority(0), ZIRK_OK);
+    EXPECT_EQ(walled->set3DOcclusion(1, 0), ZIRK_OK);
+    EXPECT_EQ(walled->setPaused(false), ZIRK_OK);
+    ZIRK::Channel *other = engine.play(engine.sound(stereo(one, one)));
+    const auto expectOtherVirtual = [&](bool is, const char *when)
+    {
+        engine.renderBlocks(6);
+        EXPECT_EQ(isVirtual(other), is) << when;
+    };
+    expectOtherVirtual(true, "behind a wall");
+    steps->setMaxAudible(0);
+    expectOtherVirtual(false, "in a full sound group");
+    steps->setMaxAudible(-1);
+    expectOtherVirtual(true, "in one without a limit");
+    steps->setVolume(0);
+    expectOtherVirtual(false, "in a silent one");
+    steps->setVolume(1);
+    const ZIRK_VECTOR far = {0, 0, 20000};
+    walled->set3DAttributes(&far, nullptr);
+    expectOtherVirtual(false, "out of reach");
+}
+
 // What a host can tell of a channel, whether it is heard or not.
 struct Course
 {

@@ -208,6 +208,11 @@ public:
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
                blend3D(mOcclusion.directPath());
     }
+    // Does nothing leave its fader? What is in the way counts only behind that.
+    virtual bool isClosed() const
+    {
+        return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
+    }
     // For an object that has become 2D.
     void forget3D();
     // Nobody waits for the answer of the last line test any more.

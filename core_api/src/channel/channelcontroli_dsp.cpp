@@ -216,7 +216,7 @@ bool ChannelControlI::hasListeners() const
     // The chain has them before the fader, or from a fader on that lets the signal through.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
-        if (unitAt(i) == mFader && mOverallGain == 0)
+        if (unitAt(i) == mFader && isClosed())
             return false;
         if (unitAt(i)->hasListeners())
             return true;

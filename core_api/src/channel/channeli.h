@@ -197,6 +197,8 @@ private:
     ZIRK_RESULT activate(bool paused, bool groupPaused);
     // Without what the sound group makes of it.
     float audibility(float soundGroupGain) const;
+    // Its sound group may have muted it, or be silent itself.
+    bool isClosed() const override;
     // Paused, muted, or outside its time.
     bool isHeldBack() const;
     bool isWalledIn() const;

@@ -56,6 +56,14 @@ bool ChannelI::isWalledIn() const
     return directPath() * mChannelGroupParent->mDirectPath == 0;
 }
 
+bool ChannelI::isClosed() const
+{
+    const SoundI *sound = mRealChannel->mSound;
+    const bool isMutedByGroup =
+        mSoundGroupGain == 0 || (sound && sound->mSoundGroup && sound->mSoundGroup->mVolume == 0);
+    return isMutedByGroup || ChannelControlI::isClosed();
+}
+
 // Behind a wall only the reverb may be left of it, and a side chain or a send may hear what no speaker plays.
 bool ChannelI::isHeardElsewhere() const
 {
@@ -65,7 +73,7 @@ bool ChannelI::isHeardElsewhere() const
     {
         if (at->hasListeners())
             return true;
-        if (at->mOverallGain == 0) // nothing leaves it
+        if (at->isClosed())
             return false;
     }
     return false;
@@ -80,13 +88,13 @@ bool ChannelI::feedsReverb() const
                 return control.mChannelGroupParent->sendLevel() != 0;
         return false;
     };
-    if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && mOverallGain != 0 && sends(*this))
+    if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && !isClosed() && sends(*this))
         return true;
     // A group sends what comes through the walls before it and below.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
         const float path = at->hostOcclusion().directPath() * at->mGeometryOcclusion.directPath();
-        if (path == 0 || at->mOverallGain == 0 || at->mFlags & kControlMuted)
+        if (path == 0 || at->isClosed() || at->mFlags & kControlMuted)
             return false;
         if (at != this && sends(*at))
             return true;
