@@ -767,6 +767,27 @@ TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
     EXPECT_EQ(elsewhere->release(), ZIRK_OK);
 }
 
+// Its sound group is full, but it matters more than the sound that holds the place.
+TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
+{
+    for (const ZIRK_INITFLAGS flags : {0, ZIRK_INIT_VOL0_VIRTUAL})
+    {
+        OfflineEngine engine{{.softwareChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags}};
+        ZIRK::SoundGroup *shots = nullptr;
+        ASSERT_EQ(engine->createSoundGroup("shots", &shots), ZIRK_OK);
+        ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
+        ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+        const Samples one = constant(1, 20 * kBlock), none = silence(20 * kBlock);
+        ZIRK::Sound *far = engine.sound(stereo(none, none)), *near = engine.sound(stereo(one, one));
+        far->setSoundGroup(shots);
+        near->setSoundGroup(shots);
+        engine.play(far)->setVolume(0.5f);
+        engine.renderBlocks(4);
+        engine.play(near);
+        EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock)) << flags;
+    }
+}
+
 // Behind a wall only its reverb would be heard, but nothing gets there.
 TEST_F(VirtualVoices, AreNotKeptForTheReverbOfASoundThatIsSilent)
 {

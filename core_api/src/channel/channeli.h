@@ -55,7 +55,7 @@ public:
 
     // The update pass: state and callbacks, then, with all channels sorted, who gets a real voice.
     ZIRK_RESULT update(int elapsedMs, bool force);
-    ZIRK_RESULT updateSortKey();
+    ZIRK_RESULT updateSortKey() override;
     // Finds out how much it matters now, before the next update does.
     ZIRK_RESULT weigh();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);

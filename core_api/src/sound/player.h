@@ -17,6 +17,8 @@ public:
     virtual bool isPlanned() const = 0; // its start is still to come
     // Lets a new gain or a new volume of the group be heard.
     virtual ZIRK_RESULT applyVolume() = 0;
+    // Before the update gives voices to those that matter most.
+    virtual ZIRK_RESULT updateSortKey() = 0;
 
     static constexpr uint32_t kNotStarted = UINT32_MAX; // and keeps the gain that it has
     uint32_t mAudibilityKey = kNotStarted;

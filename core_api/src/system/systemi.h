@@ -260,7 +260,7 @@ private:
 
     int elapsedSinceLastUpdate();
     ZIRK_RESULT updateGroups(int elapsedMs);
-    void updateChannels(int elapsedMs);
+    ZIRK_RESULT updateChannels(int elapsedMs);
     ZIRK_RESULT updateSoundGroups(int elapsedMs);
     void updateMetering();
     void updatePendingParameters();

@@ -36,8 +36,7 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     mLateEnds->tell();
     result.note(update3DReverbs());
     result.note(updateGroups(elapsedMs)); // channels take over what comes from them
-    updateChannels(elapsedMs);
-    result.note(updateSoundGroups(elapsedMs));
+    result.note(updateChannels(elapsedMs));
 
     // Everything has followed by now. What a new driver changes from here on is for the next update.
     for (Listener &listener : std::span(mListener, mNumListeners))
@@ -105,7 +104,7 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 }
 
 // Callbacks may stop any channel and start others, so each pass follows a copy.
-void SystemI::updateChannels(int elapsedMs)
+ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
 {
     uint16_t chosen[MAX_CHANNELS];
     const auto choose = [&](auto isChosen)
@@ -148,6 +147,7 @@ void SystemI::updateChannels(int elapsedMs)
             channel.stopEx(STOP_ALL);
     }
 
+    const ZIRK_RESULT result = updateSoundGroups(elapsedMs); // whom they let be heard needs a voice at once
     mPlaying.sort();
     VoiceUse use;
     const bool hasRoomForAll = mPlaying.count() <= mSoftwareChannels;
@@ -167,6 +167,7 @@ void SystemI::updateChannels(int elapsedMs)
         for (const bool hasVoice : {true, false})
             giveVoices(choose([=, this](int channel)
                               { return mPlaying.isSilent(channel) && mPlaying.hasVoice(channel) == hasVoice; }));
+    return result;
 }
 
 // Fades the members of groups that mute what exceeds their limit: the most important stay heard.
@@ -204,6 +205,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
                 continue;
             channel->mSoundGroupGain = std::clamp(target, gain - step, gain + step);
             channel->applyVolume();
+            channel->updateSortKey();
         }
     }
     return ZIRK_OK;
