@@ -455,8 +455,8 @@ public:
     /* Returns at once; its events stop, as with ZIRK_QUORIN_STOP_IMMEDIATE, and the handle is gone after an update, or
        as soon as no thread reads any more what the host has lent. Events that another bank has, too, play on; what they
        play out of a bank in memory is copied for as long as they need it. A sound of the host that comes from there is
-       cut off. Streams that the host has made of its entries and plays itself must be released before, unless the bank
-       is a file. */
+       cut off. Streams and compressed samples that the host has made of its entries and plays itself must be released
+       before, unless the bank is a file. */
     ZIRK_RESULT unload();
     /* With ZIRK_QUORIN_LOADING_STATE_ERROR the answer is why the load has failed; unload such a bank, too. */
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE *state);

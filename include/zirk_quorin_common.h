@@ -153,8 +153,9 @@ typedef struct ZIRK_QUORIN_BANK_INFO
 } ZIRK_QUORIN_BANK_INFO;
 
 /* Where an entry of an audio table lies, ready for ZIRK::System::createSound. All that it points to belongs to the
-   bank: call createSound while that is loaded. With ZIRK_NONBLOCKING the sound may be open later. A stream reads on
-   while it plays: out of a bank in memory it must be released before the bank is unloaded. */
+   bank: call createSound while that is loaded. With ZIRK_NONBLOCKING the sound may be open later. Streams, and samples
+   that stay compressed, read on while they play: out of a bank in memory they must be released before the bank is
+   unloaded. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
     const char *name_or_data;
@@ -294,9 +295,9 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
 /* A sound that the host gives to an instrument while the event plays: fill `sound`, and for one that holds others
-   `subsound`, -1 being the sound itself. How often it loops is up to the instrument. When it is a stream out of a bank
-   in memory that is unloaded, the instrument ends, and the sound comes back before the memory goes: release it in that
-   callback. A line of dialogue out of an audio table:
+   `subsound`, -1 being the sound itself. How often it loops is up to the instrument. When it is a stream or a
+   compressed sample out of a bank in memory that is unloaded, the instrument ends, and the sound comes back before the
+   memory goes: release it in that callback. A line of dialogue out of an audio table:
 
        ZIRK_QUORIN_SOUND_INFO line; // in ..._WANTSOUND, with `host` for `parameters`
        system->getSoundInfo("intro_03", &line);
