@@ -317,7 +317,9 @@ TEST(Values, AMutedBusIsSilentWhereverItsEventsSend)
         {
             EXPECT_EQ(effects->setMute(mute), ZIRK_OK);
             if (stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED)
+            {
                 EXPECT_EQ(instance->start(), ZIRK_OK);
+            }
             EXPECT_NEAR(gain(), mute ? 0 : 1 + decibels(-6), 1e-3f) << event;
         }
         EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);

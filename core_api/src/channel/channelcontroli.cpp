@@ -228,6 +228,11 @@ bool ChannelControlI::isOutOfTime() const
     return mDelayStart > now + moment || (mDelayEnd && mDelayEnd <= now);
 }
 
+bool ChannelControlI::hasPlannedEndPassed() const
+{
+    return mDelayStopChannels && mDelayEnd && mDelayEnd <= parentClock();
+}
+
 bool ChannelControlI::isOnTheClock() const
 {
     return std::max(mDelayStart, mDelayEnd) > parentClock();

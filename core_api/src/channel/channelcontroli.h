@@ -224,6 +224,7 @@ public:
     bool isOutOfTime() const;
     // May that change without a word from the host?
     bool isOnTheClock() const;
+    bool hasPlannedEndPassed() const; // at which all that plays in it stops
     // Does a side chain or a send hear it, whatever the speakers play?
     bool hasListeners() const;
 

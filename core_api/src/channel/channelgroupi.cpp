@@ -142,7 +142,7 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        if (mDelayStopChannels && mDelayEnd && mDelayEnd <= parentClock()) // the next block would have told its sounds
+        if (hasPlannedEndPassed()) // the next block would have told its sounds
             ZIRK_TRY(stop());
         // Out of a pause all at once: one by one they would take voices from each other.
         if (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused)
