@@ -94,7 +94,9 @@ TEST(RandomVoices, AreThoseOfTheSoundsThatMatterMost)
             for (Sound &each : sounds)
                 each.faded += kActBlocks;
             if (isSure)
+            {
                 ASSERT_NEAR(heard, expected, kLevel * 0.003f) << "seed " << seed << story.str();
+            }
         }
     }
 }

@@ -283,7 +283,9 @@ TEST(Banks, FindTheSoundsOfEachOther)
             else
                 EXPECT_EQ(banks.at(*step).load(runtime.system(), way, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bank), ZIRK_OK);
             if (step == steps + 2)
+            {
                 EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
+            }
             runtime.renderBlocks(2);
         }
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
