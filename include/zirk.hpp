@@ -441,10 +441,10 @@ public:
     /* Whether changes of volume are smoothed, as they are at first. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. A fade-in
-       counts already as what it will reach. What it sends to the reverbs doesn't count: behind a wall it may be 0 and
-       still be heard through them. With ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep keeps
-       its level. */
+    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. A
+       fade-in counts already as what it will reach. What it sends to the reverbs doesn't count: behind a wall it may be
+       0 and still be heard through them. With ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep
+       keeps its level. */
     ZIRK_RESULT getAudibility(float *audibility);
     /* The speed, in steps of a millionth: 2 is an octave up, 0 and less stand still. Channel::setFrequency is finer. */
     ZIRK_RESULT setPitch(float pitch);
@@ -559,8 +559,8 @@ public:
     /* How far the channels of a sound lie apart, 0 to 360 degrees. */
     ZIRK_RESULT set3DSpread(float angle);
     ZIRK_RESULT get3DSpread(float *angle);
-    /* 1 places it in the world, 0 on the speakers as a 2D sound. What is in the way counts in full at any level: a radio
-       that becomes the score behind a wall also needs set3DOcclusion(0, 0) and ZIRK_3D_IGNOREGEOMETRY. */
+    /* 1 places it in the world, 0 on the speakers as a 2D sound. What is in the way counts in full at any level: a
+       radio that becomes the score behind a wall also needs set3DOcclusion(0, 0) and ZIRK_3D_IGNOREGEOMETRY. */
     ZIRK_RESULT set3DLevel(float level);
     ZIRK_RESULT get3DLevel(float *level);
     /* 0 to 5. */
