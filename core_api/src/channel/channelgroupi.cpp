@@ -490,9 +490,10 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
                  "global reverb feeds into it.\n");
         return ZIRK_ERR_DSP_CONNECT;
     }
-    const bool sent = mReverbWet[instance] != 0;
+    float before = 0;
+    getReverbProperties(instance, before); // the next call refuses what is no instance
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
-    if (sent != (wet != 0))
+    if ((before != 0) != (wet != 0))
         ZIRK_TRY(updatePaths()); // silent channels below may need a voice for it
     return updateReverbConnection(instance);
 }
