@@ -93,8 +93,7 @@ bool ChannelI::feedsReverb() const
     // A group sends what comes through the walls before it and below.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
-        const float path = at->hostOcclusion().directPath() * at->mGeometryOcclusion.directPath();
-        if (path == 0 || at->isClosed() || at->mFlags & kControlMuted)
+        if (at->directPath() == 0 || at->isClosed() || at->mFlags & kControlMuted)
             return false;
         if (at != this && sends(*at))
             return true;
