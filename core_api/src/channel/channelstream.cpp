@@ -404,19 +404,21 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     return result;
 }
 
+Stream *ChannelStream::playedStream() const
+{
+    const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
+    return mDriven ? stream() : nullptr;
+}
+
 // The source may be slow, and others who need the lock should not wait. Threads that refill streams leave this one
 // alone from their next look at the open state on. A song lies in memory, and who changes its speed changes what its
 // positions mean: that waits.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
     StreamCrit update(mSystem, mUpdating.get());
-    Stream *stream;
-    {
-        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        if (!mDriven)
-            return ZIRK_OK;
-        stream = this->stream();
-    }
+    Stream *const stream = playedStream();
+    if (!stream)
+        return ZIRK_OK;
     const uint32_t position = stream->mAsyncData->mSeekPosition;
     if (!stream->mCodec->mDescription.setmusicspeed)
         update.leave();

@@ -78,6 +78,7 @@ private:
     };
 
     Stream *stream() const;
+    Stream *playedStream() const; // null once it has been stopped; takes CRIT_STREAM_CHANNEL
     ZIRK_RESULT moveWithinRing(Stream &stream, uint32_t position, bool *moved);
     ZIRK_RESULT seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit);
     void joinFrame();

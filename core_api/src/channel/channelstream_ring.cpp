@@ -253,13 +253,9 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
 ZIRK_RESULT ChannelStream::finishRefill()
 {
     StreamCrit update(mSystem, mUpdating.get());
-    Stream *stream;
-    {
-        SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
-        if (!mDriven)
-            return ZIRK_OK;
-        stream = this->stream();
-    }
+    Stream *const stream = playedStream();
+    if (!stream)
+        return ZIRK_OK;
     return refill(*stream);
 }
 
