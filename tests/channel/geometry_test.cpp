@@ -146,6 +146,47 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
 }
 
+// Walls fade in before what is heard already. A host may start a sound and place it then, alone or with its group.
+TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
+{
+    ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
+    const auto place = [](ZIRK::ChannelControl *control, float z)
+    {
+        const ZIRK_VECTOR position = {0, 0, z};
+        EXPECT_EQ(control->setMode(ZIRK_3D), ZIRK_OK);
+        EXPECT_EQ(control->set3DMinMaxDistance(100, 1000), ZIRK_OK); // as loud as near
+        EXPECT_EQ(control->set3DAttributes(&position, nullptr), ZIRK_OK);
+    };
+    ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL);
+    enum Order
+    {
+        SoundThenItsPlace,
+        SoundThenPlaceOfItsGroup,
+        PlaceOfItsGroupThenSound
+    };
+    for (const Order order : {SoundThenItsPlace, SoundThenPlaceOfItsGroup, PlaceOfItsGroupThenSound})
+    {
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::Channel *channel = nullptr;
+        ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        if (order != SoundThenItsPlace) // the group has been elsewhere
+            place(group, 1);
+        engine.renderBlocks(2);
+        if (order == PlaceOfItsGroupThenSound)
+            place(group, 10);
+        ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
+        if (order == SoundThenPlaceOfItsGroup)
+            place(group, 10);
+        if (order == SoundThenItsPlace)
+            place(channel, 10);
+        const Samples heard = engine.renderBlocks(2).left();
+        EXPECT_NEAR(heard.front(), 0.25f * std::sqrt(0.5f), 1e-3f) << order;
+        EXPECT_NEAR(heard.back(), 0.25f * std::sqrt(0.5f), 1e-3f) << order;
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+}
+
 // Hosts edit geometry on threads of their own, at any moment of an update.
 TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
 {

@@ -47,10 +47,11 @@ enum ControlFlag : uint32_t
     kGroupOutOfTime = 0x100,   // held or outside its time, or a group above it is
     kGroupHeld = 0x200,
 
-    kChannelStarting = 0x10000,  // until the first time that it is not paused
-    kChannelMadeReal = 0x80000,  // the voice got its source back in this update: it fades in
-    kChannelClaims = 0x100000,   // it may take a source from the reserve
-    kChannelOutOfTime = 0x200000 // outside its time when its importance was worked out
+    kChannelStarting = 0x10000,   // until the first time that it is not paused
+    kChannelMadeReal = 0x80000,   // the voice got its source back in this update: it fades in
+    kChannelClaims = 0x100000,    // it may take a source from the reserve
+    kChannelOutOfTime = 0x200000, // outside its time when its importance was worked out
+    kChannelIsNew = 0x800000      // until the first update after its start
 };
 
 // The object in the 3D world, and what the last 3D update made of it.
@@ -213,6 +214,8 @@ public:
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
     }
+    // Nobody has heard yet what walls leave of it: hosts may start a sound first and place it then.
+    virtual bool isNew() const = 0;
     // For an object that has become 2D.
     void forget3D();
     // Nobody waits for the answer of the last line test any more.

@@ -422,6 +422,7 @@ void ChannelControlI::cancelOcclusion()
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
     const Occlusion before = mGeometryTarget;
+    const bool jumps = force || isNew();
     bool answered = false;
     if (!mSystem->mHasGeometry)
         mGeometryTarget = {};
@@ -434,7 +435,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibility;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            if (force || mSystem->mMixesInUpdate) // which may be far ahead of the geometry thread
+            if (jumps || mSystem->mMixesInUpdate) // which may be far ahead of the geometry thread
             {
                 geometry.cancelOcclusion(mOcclusionRequest); // it asks for an earlier place
                 ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
@@ -461,7 +462,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         if (target != oldTarget)
             speed = std::max(distance / smoothingMs, kSlowestOcclusion);
         const float step = speed * float(elapsedMs);
-        if (force || distance <= step + kSlowestOcclusion)
+        if (jumps || distance <= step + kSlowestOcclusion)
             return target;
         return current + std::copysign(step, target - current);
     };

@@ -622,6 +622,17 @@ ZIRK_RESULT ChannelGroupI::updatePaths()
     return ZIRK_OK;
 }
 
+bool ChannelGroupI::hasChannel(bool isNew) const
+{
+    for (const ChannelI *channel : mChannels)
+        if (channel->isNew() == isNew)
+            return true;
+    for (const ChannelGroupI *child : mGroups)
+        if (child->hasChannel(isNew))
+            return true;
+    return false;
+}
+
 // --- The update pass.
 
 ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)

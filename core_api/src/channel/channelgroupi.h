@@ -87,12 +87,14 @@ public:
     float mReverbPath = 1;
     float sendLevel() const { return mSendLevel * mReverbPath; }
     bool is3D() const override { return mMode & ZIRK_3D; }
+    bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
 
 private:
     void setClock(const DSPClock &clock);
     void markPaused(bool parentPaused);
     void markOutOfTime(bool parentOutOfTime);
     void leaveUpdateQueue();
+    bool hasChannel(bool isNew) const; // at any depth
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();

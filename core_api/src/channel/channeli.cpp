@@ -189,7 +189,7 @@ void ChannelI::takeVoice(ChannelReal *voice)
         other->releaseVoice();
     }
     ++mStarts;
-    mFlags |= kChannelStarting;
+    mFlags |= kChannelStarting | kChannelIsNew;
     mRealChannel = voice;
     voice->set(~kVoiceInternal, false);
 }

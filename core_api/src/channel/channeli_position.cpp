@@ -217,6 +217,7 @@ ZIRK_RESULT ChannelI::update(int elapsedMs, bool force)
         ZIRK_TRY(update3D(elapsedMs, force || (mRealChannel->has(kVoicePaused) && mRealChannel->has(kVoicePlaying))));
     if (hasLeft(play))
         return ZIRK_OK;
+    mFlags &= ~kChannelIsNew;
     ZIRK_TRY(followGroup());
     ZIRK_TRY(updateSyncPoints(false));
     if (hasLeft(play))
