@@ -1219,6 +1219,30 @@ TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
     EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFade + 2);
 }
 
+// A seek takes back the end that is planned, not the one that a condition has set in the same frame.
+TEST(Timeline, ALoopWhoseConditionEndsItStaysOverWhereverTheMusicGoes)
+{
+    constexpr uint32_t kStreams = 2;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t danger = bank.parameterOf(bank.parameter({.name = "Danger"}));
+    const uint32_t layer = bank.instrument(bank.waveform(constant(0.5f, 1200), kStreams), event,
+                                           {.loopCount = -1, .conditions = EventBank::within(danger, 0.5f, 1)});
+    event.triggered = {{layer, 0, 24000}, {bank.silence(1, event), 96000, 480}};
+    event.parameters = {bank.use(danger, {}, {layer})};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_GT(peak(runtime.renderBlocks(44).left()), 0.3f);
+    EXPECT_EQ(instance->setParameterByName("Danger", 0), ZIRK_OK);
+    EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
+    runtime.renderBlocks(30);
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
+}
+
 TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)
 {
     EventBank bank;

@@ -175,7 +175,8 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
         const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
-        if (managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock) || isOver)
+        const bool playsOn = trigger->mayPlay() && managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock);
+        if (playsOn || isOver)
             visit.end = TriggerState::Visit::kOpen;
     }
 }
