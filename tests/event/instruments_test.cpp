@@ -140,10 +140,12 @@ TEST(Instruments, AShuffledPlaylistRepeatsNone)
 
 TEST(Instruments, AScattererPlaysAtItsIntervals)
 {
-    for (const int interval : {4800, 6000})
+    for (const int interval : {48, 4800, 6000})
     {
         Rig rig;
-        rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.1f)}, float(interval) / 48000, 4, rig.event), 0, 48000}};
+        const uint32_t blip =
+            rig.bank.instrument(rig.bank.waveform(constant(0.1f, interval / 2)), rig.event, {.isEntry = true});
+        rig.event.triggered = {{rig.bank.scatterer({blip}, float(interval) / 48000, 4, rig.event), 0, 48000}};
         EventRuntime runtime;
         rig.play(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);

@@ -5,8 +5,8 @@
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-// In one pass. After a long wait nobody wants to hear hundreds at once.
-constexpr int kMostSpawns = 32;
+constexpr int kMostSpawns = 128;     // in one pass; the first one plans some 100 ms
+constexpr int kMostAtOnce = 32;      // on one point of the grid
 constexpr float kHighestRate = 1e6f; // percent
 
 ZIRK_RESULT ScattererInstrumentInstance::resetOwnProperties()
@@ -74,7 +74,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
             return ZIRK_OK; // a grid without width
-        for (mOwed += std::min(mSpawnRate * 0.01, double(kMostSpawns)); mOwed >= 1; mOwed -= 1)
+        for (mOwed += std::min(mSpawnRate * 0.01, double(kMostAtOnce)); mOwed >= 1; mOwed -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
         from = point + shortest;
     }
