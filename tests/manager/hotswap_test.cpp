@@ -356,6 +356,49 @@ TEST(LiveUpdate, KeepsTheTimeOfAnEventThatMovesToAnotherBusAsItStarts)
     EXPECT_EQ(reaches(1.5f) - reaches(0.5f), kSecond);
 }
 
+// Snapshots reach its level, of which there are two for a moment.
+TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
+{
+    const float kHalf = 20 * std::log10(0.5f);
+    struct Place
+    {
+        uint32_t bus;
+        bool isBeforeFader;
+        float heard; // of a tone on each bus, and of what is sent from there
+    };
+    const Place places[] = {{500, true, 1.5f}, {500, false, 1.25f}, {501, true, 1.5f}};
+    const auto at = [&](const Place &place)
+    {
+        EventBank bank;
+        bank.returnBus("bus:/Return", {.number = 600});
+        const uint32_t send = bank.send(600, kHalf, {.properties = {{.index = 0, .type = 1}}, .number = 601});
+        const uint32_t wave = bank.waveform(constant(kTone, 480000));
+        for (const uint32_t number : {500u, 501u})
+        {
+            BusItem bus{.volume = kHalf, .number = number};
+            if (number == place.bus)
+                (place.isBeforeFader ? bus.effects : bus.postEffects) = {send};
+            bank.groupBus("bus:/" + std::to_string(number), bus);
+            bank.inputBus(number + 10, number);
+            EventItem event{.number = number * 10, .inputBus = number + 10};
+            event.triggered = {{bank.instrument(wave, event), 0, 480000}};
+            bank.add(event);
+        }
+        return bank;
+    };
+    for (const Place &from : places)
+        for (const Place &to : places)
+        {
+            EventRuntime runtime;
+            runtime.load(at(from));
+            for (const uint32_t event : {5000u, 5010u})
+                EXPECT_EQ(runtime.create(event)->start(), ZIRK_OK);
+            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), from.heard * kTone * kSide, 1e-4f);
+            push(runtime, at(to));
+            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), to.heard * kTone * kSide, 1e-4f);
+        }
+}
+
 // Streams need time before a start; what has lost its streams doesn't.
 TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
 {

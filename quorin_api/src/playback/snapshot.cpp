@@ -85,7 +85,8 @@ SnapshotManager::Target SnapshotManager::targetOf(const PlaybackProperty &proper
 
 ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 {
-    ZIRK_TRY(mTargets.insert(targetOf(property), &property));
+    // A live update takes the unit that was moved away only once there is another one in the new place.
+    ZIRK_TRY(mTargets.forceInsert(targetOf(property), &property));
     property.mIsAddedForSnapshots = true;
     markPropertyDirty(property);
     return ZIRK_OK;
