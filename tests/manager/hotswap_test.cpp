@@ -399,6 +399,31 @@ TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
         }
 }
 
+TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
+{
+    const auto on = [](bool isOnTrack)
+    {
+        EventBank bank;
+        EventItem inner{.number = 200}, outer{.number = 100};
+        inner.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), inner), 0, 480000}};
+        bank.add(inner);
+        const uint32_t half = bank.track(outer, {.volume = 20 * std::log10(0.5f), .number = 110});
+        outer.triggered = {{bank.nested(200, outer, {.track = isOnTrack ? half : 0, .number = 120}), 0, 480000}};
+        bank.add(outer);
+        return bank;
+    };
+    EventRuntime runtime;
+    runtime.load(on(false));
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    push(runtime, on(true));
+    EXPECT_NEAR(levelOf(runtime.renderBlocks(5)), kTone * kSide / 2, 1e-4f);
+    EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+    EXPECT_EQ(levelOf(runtime.renderBlocks(5)), 0);
+    EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
 // Streams need time before a start; what has lost its streams doesn't.
 TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
 {

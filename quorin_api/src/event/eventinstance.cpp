@@ -544,9 +544,7 @@ ZIRK_RESULT EventInstance::regainInputBus()
     if (mInputBus || mParent || mSnapshot || !mSystem.mLookup->find(mModel.mInputBus))
         return ZIRK_OK;
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &mInputBus));
-    ZIRK_TRY(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
-    mIsConnected = true;
-    ZIRK_TRY(refreshOutputRouting());
+    ZIRK_TRY(moveTo(*mInputBus->channelGroup()));
     joinInputBus();
     return countsOnBuses() ? makeRoomOnBuses({}) : ZIRK_OK;
 }
@@ -587,6 +585,13 @@ ZIRK_RESULT EventInstance::refreshOutputRouting()
     for (int i = 0; i < kReverbInstances; ++i)
         ZIRK_TRY(mMasterTrack->channelGroup()->setReverbProperties(i, isHeard ? mReverbLevels[i] : 0));
     return ZIRK_OK;
+}
+
+ZIRK_RESULT EventInstance::moveTo(ZIRK::ChannelGroup &group)
+{
+    ZIRK_TRY(group.addGroup(mMasterTrack->channelGroup(), false, &mOutput));
+    mIsConnected = true;
+    return refreshOutputRouting();
 }
 
 // What still sounds when it is disconnected fades out behind that, without the event.

@@ -99,6 +99,7 @@ public:
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
     ZIRK_RESULT refreshOutputRouting(); // it is connected while it plays
+    ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group);
     // Its sample data, from its creation on, so that its start need not wait.
     ZIRK_RESULT preloadSoundData();
     // After a live update. Nested events follow with their instruments.

@@ -61,10 +61,7 @@ ZIRK_RESULT EventInstance::changeInputBus()
     ZIRK_TRY(mSystem.acquireBusInstance(mModel.mInputBus, nullptr, &bus));
     BusInstance *const before = std::exchange(mInputBus, bus);
     joinInputBus();
-    FirstFailure result;
-    result.note(mInputBus->channelGroup()->addGroup(mMasterTrack->channelGroup(), false, &mOutput));
-    mIsConnected = true;
-    result.note(refreshOutputRouting());
+    const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
     mSystem.relinquishBusInstance(before); // only now: a group that goes gives those in it another time
     return result;
 }

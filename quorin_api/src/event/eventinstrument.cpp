@@ -291,7 +291,7 @@ ZIRK_RESULT EventInstrumentInstance::onOwnPropertyChanged(uint32_t index, ClockT
 
 ZIRK_RESULT EventInstrumentInstance::moveTo(ZIRK::ChannelGroup &group)
 {
-    return mInner ? group.addGroup(innerGroup(), false) : ZIRK_OK;
+    return mInner ? mInner->moveTo(group) : ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
