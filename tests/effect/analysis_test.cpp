@@ -246,7 +246,10 @@ TEST(Analysers, ShowSilence)
         EXPECT_NEAR(heard.bin, 0.5f, 0.01f);
 
         EXPECT_EQ(paused ? group->setPaused(true) : channel->stop(), ZIRK_OK);
-        engine.renderBlocks(400);
+        engine.renderBlocks(8); // as long as the window, the fade, and what is measured a block late
+        EXPECT_EQ(show().rms, 0);
+        EXPECT_EQ(show().bin, 0);
+        engine.renderBlocks(392);
         const Shown silence = show();
         EXPECT_LT(silence.momentary, -79);
         EXPECT_LT(silence.shortTerm, -79);

@@ -267,6 +267,60 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
     }
 }
 
+// Speech is stopped while its bus is paused. The music that has come back meanwhile stays when the bus goes on.
+TEST(Values, NothingDucksForWhatHasEndedInAPause)
+{
+    constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
+    const auto number = [](float value) { return bytes(0u, value); };
+    for (const char *listener : {"level", "spectrum", "compressor"})
+    {
+        SCOPED_TRACE(listener);
+        EventBank bank;
+        const uint32_t compressor = bank.effect(
+            kCompressor,
+            {number(-60), number(50), number(1), number(10), number(0), bytes(3u, uint16_t(sizeof(int)), 1)},
+            {.hasSideChain = true});
+        const uint32_t duck = bank.follower(0, kVolume, -40, -60, -20, 5, 200);
+        const uint32_t spectral =
+            bank.spectralFollower(0, kVolume, -40, 0, -60, -20, 5, 200, bank.mapping({{0, -80}, {1, 0}}));
+        const bool isLevel = *listener == 'l', isSpectrum = *listener == 's';
+        const uint32_t chain = isLevel      ? bank.sideChain({}, {duck})
+                               : isSpectrum ? bank.spectralSideChain({spectral}, 20, 20000, kMono)
+                                            : bank.sideChain({compressor}, {});
+        bank.inputBus(10, bank.groupBus("bus:/Speech", {.volume = -80, .effects = {chain}}));
+        BusItem music;
+        if (isLevel || isSpectrum)
+            music.properties = {{.index = kVolume, .modulators = {isLevel ? duck : spectral}}};
+        else
+            music.effects = {compressor};
+        bank.inputBus(11, bank.groupBus("bus:/Music", music));
+        for (const uint32_t event : {100u, 200u})
+        {
+            EventItem item{.number = event, .inputBus = event / 100 + 9};
+            const Samples sound = event == 100 ? sine(750, 48000, 4800, 0.5f) : constant(0.5f, 4800);
+            item.triggered = {{bank.instrument(bank.waveform(sound), item, {.loopCount = -1})}};
+            item.sustainPoints = {480}; // it stays there
+            bank.add(item);
+        }
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::Bus *speech;
+        ASSERT_EQ(runtime->getBus("bus:/Speech", &speech), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *voice = runtime.create(100);
+        EXPECT_EQ(voice->start(), ZIRK_OK);
+        EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+        const float full = 0.5f * kSide;
+        EXPECT_LT(runtime.renderBlocks(60).left().back(), 0.1f * full);
+        EXPECT_EQ(speech->setPaused(true), ZIRK_OK);
+        EXPECT_NEAR(runtime.renderBlocks(60).left().back(), full, 1e-3f);
+        EXPECT_EQ(voice->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
+        runtime.renderBlocks(2);
+        EXPECT_EQ(speech->setPaused(false), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(20).left();
+        EXPECT_NEAR(*std::min_element(heard.begin(), heard.end()), full, 1e-3f);
+    }
+}
+
 TEST(Values, TheHostSetsVolumeAndPitch)
 {
     Drone drone;

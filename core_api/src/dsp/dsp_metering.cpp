@@ -111,6 +111,14 @@ static void clear(DSPMeter &meter)
     meter.mEnabled = old.mEnabled;
 }
 
+void DSPI::measure(uint32_t frames, BlockLevels *levels) const
+{
+    const float *const samples = mOutputBuffer.get();
+    const int channels = mOutputBuffer.mNumChannels;
+    const uint32_t settling = settlingFrames(frames);
+    levels->measure(samples ? samples + settling * channels : nullptr, channels, frames - settling);
+}
+
 void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 {
     if (!meters) [[likely]]
@@ -118,7 +126,7 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
     if (!mOutputBuffer.isEmpty())
         mSilentBlocks = 0;
     if (meters & METERS_INPUT)
-        input->measure(mOutputBuffer.get(), mOutputBuffer.mNumChannels, frames);
+        measure(frames, input);
 }
 
 // `isSame`: what goes out is what has come in, but for the levels that are left to its way out. A unit that stays
@@ -136,7 +144,7 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     BlockLevels output;
     const bool isMeasured = isSame && meters & METERS_INPUT;
     if (meters & METERS_OUTPUT && !isMeasured)
-        output.measure(mOutputBuffer.get(), mOutputBuffer.mNumChannels, frames);
+        measure(frames, &output);
 
     SystemCrit lock(mSystem, CRIT_METERING);
     DSPMeteringContext *context = mMetering;

@@ -447,6 +447,9 @@ protected:
         mHasSeam = mBeginsAnew = false;
     }
 
+    // At the beginning of this block: so long nobody hears the unit, since it stood still before.
+    uint32_t settlingFrames(uint32_t length) const;
+
     // The channels in which the bus that the unit's chain feeds mixes.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     int busChannels() const { return busFormat().channels; }
@@ -569,6 +572,7 @@ private:
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
+    void measure(uint32_t frames, BlockLevels *levels) const;
     void meterInput(uint32_t frames, int meters, BlockLevels *input);
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
     void resetMetering();

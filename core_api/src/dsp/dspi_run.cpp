@@ -652,8 +652,9 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
         // cable, and where that unit went on alone.
-        const bool rises = isLate || (joins && (hasFadedWithout(*unit, tick) ||
-                                                (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
+        const bool rises = isLate || (sidechain && mJob.goesOn()) ||
+                           (joins && (hasFadedWithout(*unit, tick) ||
+                                      (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
         if (rises)
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);

@@ -195,6 +195,15 @@ bool DSPI::comesLate() const
     return unit;
 }
 
+// There it fades out what has ended meanwhile, and moves to levels that have changed. What measures the sound or
+// follows it must not hear that either.
+uint32_t DSPI::settlingFrames(uint32_t length) const
+{
+    if (!mJob.goesOn()) [[likely]]
+        return 0;
+    return comesLate() ? length : std::min(length, kRampSamples);
+}
+
 // What fades out may be alone, or wider than what goes on: then this has room for its sides once, as it would further
 // on.
 ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)

@@ -138,7 +138,7 @@ public:
     {
         const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
         ZIRK_DSP_PARAMETER_FFT &newest = mSpectrum.newest();
-        *data = mPresence.isOver(*this) ? silence(newest) : &newest;
+        *data = isOver() ? silence(newest) : &newest;
         *length = sizeof newest;
         if (text)
             ZIRK_strcpy_safe(text, "spectrum data", ZIRK_DSP_VALUESTR_LENGTH);
@@ -147,9 +147,7 @@ public:
 
     float reading(int index) const
     {
-        return (index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID) && mPresence.isOver(*this)
-                   ? 0
-                   : value<float>(index);
+        return (index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID) && isOver() ? 0 : value<float>(index);
     }
 
     void clear()
@@ -170,9 +168,10 @@ public:
     {
         if (frames == 0) // nothing but a question
             return ZIRK_OK;
-        mPresence.note(*this);
+        if (mPresence.note(*this) > 0 && mNow) // after a standstill the window would show what was before it
+            begin(mChannels);
         if (!inputsIdle)
-            mToMeasure = value<int>(ZIRK_DSP_FFT_SIZE) + 2 * frames;
+            mToMeasure = showsFor(frames);
         else if (mToMeasure > 0 && mNow)
         {
             ZIRK_TRY(analyse(nullptr, frames, mChannels));
@@ -192,6 +191,10 @@ public:
     }
 
 private:
+    // Until the last sound has left the window and what was measured then is there to be read.
+    uint32_t showsFor(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
+    bool isOver() const { return mPresence.isOver(*this, showsFor(mSystem->mDSPBlockSize)); }
+
     // Null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
     {
@@ -199,10 +202,13 @@ private:
         float energy = 0;
         if (mCaptured && !immediate)
             ZIRK_TRY(measure(energy));
+        const uint32_t unheard = settlingFrames(frames);
         for (uint32_t done = 0; done < frames;)
         {
-            const uint32_t part = std::min(frames - done, mNow->historyLength - mWritten);
-            ZIRK_TRY(capture(in ? in + done * channels : nullptr, channels, part));
+            const bool isHeard = in && done >= unheard;
+            const uint32_t end = done < unheard ? unheard : frames;
+            const uint32_t part = std::min(end - done, mNow->historyLength - mWritten);
+            ZIRK_TRY(capture(isHeard ? in + done * channels : nullptr, channels, part));
             mWritten = (mWritten + part) % mNow->historyLength;
             done += part;
         }
@@ -317,11 +323,15 @@ private:
             mNow->history = std::move(history);
             mNow->width = channels;
         }
+        begin(channels);
+        return ZIRK_OK;
+    }
+    void begin(int channels)
+    {
         std::fill_n(mNow->history.get(), size_t(mNow->historyLength) * channels, 0.0f);
         mWritten = 0;
         mChannels = channels;
         mCaptured = false;
-        return ZIRK_OK;
     }
 
     static constexpr float kFloor = 0.001f; // what is weaker does not move the centroid

@@ -240,7 +240,7 @@ public:
         Info &newest = mShown.newest();
         *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &newest;
         *length = sizeof newest;
-        if (mResetIntegration || !mPresence.isOver(*this))
+        if (mResetIntegration || !mPresence.isOver(*this, mSystem->mDSPSampleRate / 4))
             return ZIRK_OK;
         mInfoInPause = newest;
         mInfoInPause.momentaryloudness = mInfoInPause.shorttermloudness = kNothing;

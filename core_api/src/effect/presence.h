@@ -14,12 +14,11 @@ public:
         mSeen = unit.mSystem->mMixerClock.load(std::memory_order_relaxed);
         return isFirst || tick == last ? 0 : tick - last - 1;
     }
-    // Any thread: has the last sound gone by?
-    bool isOver(const DSPI &unit) const
+    // Any thread: has the last sound gone by, which shows for so long?
+    bool isOver(const DSPI &unit, uint32_t frames) const
     {
-        constexpr uint64_t kMomentsOfASecond = 4;
         const uint64_t blocks = unit.mSystem->mMixerClock.load(std::memory_order_relaxed) - mSeen;
-        return blocks * unit.mSystem->mDSPBlockSize * kMomentsOfASecond > uint64_t(unit.mSystem->mDSPSampleRate);
+        return blocks * unit.mSystem->mDSPBlockSize > frames;
     }
 
 private:
