@@ -399,6 +399,36 @@ TEST(Values, ASnapshotHoldsABusWhileItPlays)
     EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
 }
 
+// Each alone makes the world 12 dB softer; for no block do both of them, or none.
+TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
+{
+    Drone drone;
+    const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
+    drone.bank.inputBus(10, world);
+    drone.event.inputBus = 10;
+    for (const uint32_t number : {300u, 400u})
+        drone.bank.add({.number = number,
+                        .flags = 3,
+                        .inputBus = 0,
+                        .snapshot = drone.bank.snapshot({.entries = {{world, 0, -12}}, .scalesVolumes = true})});
+    drone.start();
+    ZIRK::Quorin::EventInstance *now = drone.runtime.create(300), *next = drone.runtime.create(400);
+    EXPECT_EQ(now->start(), ZIRK_OK);
+    drone.runtime.renderBlocks(4);
+    for (const bool startsFirst : {false, true})
+    {
+        if (startsFirst)
+            EXPECT_EQ(next->start(), ZIRK_OK);
+        EXPECT_EQ(now->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        if (!startsFirst)
+            EXPECT_EQ(next->start(), ZIRK_OK);
+        const Samples heard = drone.runtime.renderBlocks(8).left();
+        const auto [least, most] = std::minmax_element(heard.begin(), heard.end());
+        EXPECT_NEAR(*least / *most, 1, 1e-3f) << startsFirst;
+        std::swap(now, next);
+    }
+}
+
 // Volumes blend as gains, from the lowest priority to the highest.
 TEST(Values, SnapshotsBlendByIntensityAndPriority)
 {

@@ -435,7 +435,10 @@ ZIRK_RESULT EventInstance::updatePlaying()
         return result;
     }
     if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // in a pause nothing begins
-        result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !hasLeft()));
+    {
+        const bool ends = hasLeft() || mState >= State::FadingOut; // it has no sound that would need a fade
+        result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
+    }
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
