@@ -321,6 +321,27 @@ TEST(Values, NothingDucksForWhatHasEndedInAPause)
     }
 }
 
+// A return in a paused bus sends on what it hears. When the bus goes on, the drone that has paused with it stays
+// silent.
+TEST(Values, WhatWasSentBeforeAPauseIsNotHeardBehindIt)
+{
+    Drone drone;
+    const uint32_t group = drone.bank.groupBus("bus:/Group", BusItem{});
+    const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
+    const uint32_t room =
+        drone.bank.returnBus("bus:/Group/Room", {.output = group, .effects = {drone.bank.send(hall, 0)}});
+    drone.event.effects = {drone.bank.send(room, 0)};
+    drone.start();
+    EXPECT_GT(drone.gain(), 2);
+    ZIRK::Quorin::Bus *bus;
+    ASSERT_EQ(drone.runtime->getBus("bus:/Group", &bus), ZIRK_OK);
+    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(drone.instance->setPaused(true), ZIRK_OK);
+    drone.runtime.renderBlocks(8);
+    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
+}
+
 TEST(Values, TheHostSetsVolumeAndPitch)
 {
     Drone drone;

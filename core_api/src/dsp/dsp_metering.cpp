@@ -115,7 +115,7 @@ void DSPI::measure(uint32_t frames, BlockLevels *levels) const
 {
     const float *const samples = mOutputBuffer.get();
     const int channels = mOutputBuffer.mNumChannels;
-    const uint32_t settling = settlingFrames(frames);
+    const uint32_t settling = std::min(settlingFrames(frames), frames);
     levels->measure(samples ? samples + settling * channels : nullptr, channels, frames - settling);
 }
 

@@ -437,6 +437,9 @@ public:
         return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
     }
 
+    // Nobody hears the unit for so long at the beginning of this block, since it stood still before.
+    uint32_t settlingFrames(uint32_t length) const;
+
 protected:
     bool mBeginsAnew = false; // what it gives next is no sequel of what it gave: that fades out beside it
 
@@ -446,9 +449,6 @@ protected:
         mGave.mTick = LastFrame::kLongAgo;
         mHasSeam = mBeginsAnew = false;
     }
-
-    // At the beginning of this block: so long nobody hears the unit, since it stood still before.
-    uint32_t settlingFrames(uint32_t length) const;
 
     // The channels in which the bus that the unit's chain feeds mixes.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;

@@ -199,9 +199,7 @@ bool DSPI::comesLate() const
 // follows it must not hear that either.
 uint32_t DSPI::settlingFrames(uint32_t length) const
 {
-    if (!mJob.goesOn()) [[likely]]
-        return 0;
-    return comesLate() ? length : std::min(length, kRampSamples);
+    return mJob.goesOn() ? kRampSamples + (comesLate() ? length : 0) : 0;
 }
 
 // What fades out may be alone, or wider than what goes on: then this has room for its sides once, as it would further

@@ -25,7 +25,7 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
         const bool comesIn = mLevel->goesOn(unit) && hasMissed; // the buffer has gone on with others
         mLevel->setMixInternal(kRampSamples, comesIn, level);
         if (comesIn)
-            mLevel->mUnheard = kRampSamples; // what has changed meanwhile settles first
+            mLevel->mUnheard = unit.mUnit->settlingFrames(frames);
         mLevel->beginBlock(unit.mTick, unit);
     }
     return to && (level != 0 || !mLevel->isSilent());

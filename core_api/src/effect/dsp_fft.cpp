@@ -202,7 +202,7 @@ private:
         float energy = 0;
         if (mCaptured && !immediate)
             ZIRK_TRY(measure(energy));
-        const uint32_t unheard = settlingFrames(frames);
+        const uint32_t unheard = std::min(settlingFrames(frames), frames);
         for (uint32_t done = 0; done < frames;)
         {
             const bool isHeard = in && done >= unheard;
