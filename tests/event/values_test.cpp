@@ -450,6 +450,29 @@ TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
     }
 }
 
+// Of two with one priority, whichever the host starts last, though it be in the same frame.
+TEST(Values, TheLastSnapshotThatStartsHasTheSay)
+{
+    Drone drone;
+    const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
+    drone.bank.inputBus(10, world);
+    drone.event.inputBus = 10;
+    const std::pair<uint32_t, float> kSnapshots[] = {{300, -6}, {400, -18}};
+    for (const auto &[number, level] : kSnapshots)
+        drone.bank.add({.number = number,
+                        .flags = 3,
+                        .inputBus = 0,
+                        .snapshot = drone.bank.snapshot({.entries = {{world, 0, level}}})});
+    drone.start();
+    ZIRK::Quorin::EventInstance *const snapshots[] = {drone.runtime.create(300), drone.runtime.create(400)};
+    for (const int last : {0, 1, 0})
+    {
+        EXPECT_EQ(snapshots[1 - last]->start(), ZIRK_OK);
+        EXPECT_EQ(snapshots[last]->start(), ZIRK_OK);
+        EXPECT_NEAR(drone.gain(), decibels(kSnapshots[last].second), 1e-3f);
+    }
+}
+
 // Volumes blend as gains, from the lowest priority to the highest.
 TEST(Values, SnapshotsBlendByIntensityAndPriority)
 {

@@ -193,7 +193,7 @@ public:
     const Event3DState &state3D() const override { return mState3D; }
     float getMinimumDistance() const override;
     float getMaximumDistance() const override;
-    uint32_t startCounter() const { return mStartCounter; }
+    uint32_t startCounter() const override { return mStartCounter; }
     // As the last update of its place has left it, so that events can be compared without side effects.
     float audibility() const { return mAudibility; }
     bool isAudibilityCurrent();

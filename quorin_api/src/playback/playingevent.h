@@ -56,6 +56,7 @@ public:
     virtual bool isStarted() const = 0;        // its properties and modulators run
     virtual bool isTimelineActive() const = 0; // from the moment it plays until it is stopped
     virtual bool isStopped() const = 0;
+    virtual uint32_t startCounter() const = 0; // of all starts of the runtime, the last one of this event
     virtual Ticks timelinePosition() const = 0;
     virtual float tempo() const = 0; // beats a minute
 

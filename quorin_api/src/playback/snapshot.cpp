@@ -132,6 +132,8 @@ void SnapshotManager::sortByPriority()
 
 ZIRK_RESULT SnapshotManager::update()
 {
+    mNewSnapshots.sort([](const SnapshotInstance &a, const SnapshotInstance &b)
+                       { return int32_t(a.event().startCounter() - b.event().startCounter()) < 0; });
     while (SnapshotInstance *snapshot = mNewSnapshots.first())
     {
         IntrusiveList<SnapshotInstance>::unlink(snapshot);

@@ -19,6 +19,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT setIntensity(float percent); // from the instrument that plays it
     const SnapshotModel &snapshotModel() const { return mModel; }
+    const PlayingEvent &event() const { return mEvent; }
     float effectiveIntensity() const { return mIntensityProperty * mIntensity * 0.01f; }
     float entryValue(const SnapshotEntry &entry) const;
 
