@@ -232,3 +232,18 @@ TEST(WaveTable, FadesABrightToneWhoseRingRunsDry)
         ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
     EXPECT_EQ(peak({out.begin() + 192, out.end()}), 0);
 }
+
+TEST(WaveTable, LosesNothingOfWhatItWaitsFor)
+{
+    for (const bool waits : {false, true})
+    {
+        Playback playback(count(0, 1024), ZIRK_LOOP_NORMAL, 0, 1024);
+        playback.sound.mWaitsForData = waits;
+        playback.sound.mFilledTo = 3 * 64 + 10;
+        playback.play(6 * 64);
+        playback.sound.mFilledTo = 1024;
+        const Samples out = playback.play(2 * 64);
+        const int from = waits ? 3 * 64 : 6 * 64;
+        EXPECT_EQ(Samples(out.begin() + 64, out.end()), count(from + 64, from + 128)) << waits; // behind a fade
+    }
+}

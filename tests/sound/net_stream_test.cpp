@@ -3,6 +3,7 @@
 #include "codec/codec.h"
 #include "file/file.h"
 #include "file/net.h"
+#include "sound/sound_rig.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
 #include "support/happens.h"
@@ -11,6 +12,7 @@
 #include "support/offline_engine.h"
 #include "support/ogg_file.h"
 #include "support/wav_file.h"
+#include "system/systemi.h"
 
 #include <gtest/gtest.h>
 
@@ -507,6 +509,53 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
     EXPECT_FALSE(starving);
     EXPECT_EQ(song->release(), ZIRK_OK);
     EXPECT_EQ(station->release(), ZIRK_OK);
+}
+
+// However far the mixer gets while what came is decoded.
+TEST(SlowServer, LosesNoSound)
+{
+    constexpr int kPeriod = 32000;
+    const Samples saw = ramp(kPeriod);
+    Samples song = saw;
+    song.insert(song.end(), saw.begin(), saw.end());
+    const std::string wav = makeWav(mono(song), kRate);
+    HttpServer server(
+        [&](HttpConnection &client)
+        {
+            client.send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(wav.size()) + "\r\n\r\n");
+            for (size_t at = 0; at < wav.size(); at += 60'000)
+            {
+                client.send(wav.substr(at, 60'000));
+                client.pause(300);
+            }
+        });
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    ZIRK_CREATESOUNDEXINFO exinfo = info();
+    exinfo.pcmreadcallback = [](ZIRK_SOUND *, void *, unsigned int)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        return ZIRK_OK;
+    };
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, &exinfo, &sound), ZIRK_OK);
+    ZIRK::Channel *const channel = engine.play(sound);
+    int last = 0, heard = 0, mostLost = 0;
+    float before = 0;
+    for (bool playing = true; playing; channel->isPlaying(&playing))
+    {
+        for (float sample : engine.renderBlocks(1).left())
+        {
+            if (std::exchange(before, sample) != sample - 1 / 32768.0f)
+                continue; // a fade, or silence
+            const int place = int(sample * 32768), passed = (place + kPeriod - std::exchange(last, place)) % kPeriod;
+            heard += passed;
+            mostLost = std::max(mostLost, passed - 1);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_NEAR(heard, 2 * kPeriod, 129);
+    EXPECT_LE(mostLost, 129) << "in the fades";
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // The one that seeks waits for its server; the others play on, and go when the host wants it.

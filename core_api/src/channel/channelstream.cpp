@@ -74,6 +74,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
         restartRing(stream, 0, stream.startPosition());
         if (whole)
             ring.mFilledTo = UINT64_MAX;
+        ring.mWaitsForData = stream.comesInItsOwnTime();
 
         // A stream that fits into its ring plays like a sample. Of others, the ring goes round for ever.
         mDriven->set(~kVoiceInternal, false);

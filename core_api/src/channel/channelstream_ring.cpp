@@ -54,11 +54,9 @@ StreamPlace ChannelStream::placeAt(const Stream &stream, uint64_t inRing) const
     return from.at(std::max(inRing, from.inRing), stream.mLength);
 }
 
-// What comes over a network comes when it comes: a line that is just fast enough never makes up for lost time.
 bool ChannelStream::waitsForData(const Stream &stream) const
 {
-    const File *file = stream.mCodec->mFile;
-    return !stream.canSeek() || (file && file->isFromNetwork() && mSupply != Supply::Off);
+    return stream.comesInItsOwnTime() && (mSupply != Supply::Off || !stream.canSeek());
 }
 
 // The caller holds CRIT_STREAM_CHANNEL.

@@ -30,6 +30,7 @@ struct SoundData
     std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
     // Of the ring of a stream, how far it is filled: in frames, counted on from turn to turn. Behind that is silence.
     std::atomic<uint64_t> mFilledTo = UINT64_MAX;
+    Relaxed<bool> mWaitsForData; // it stays there until more has come; else time goes on
     static constexpr uint32_t kNoEnd = UINT32_MAX;
     Relaxed<uint32_t> mRingEnd = kNoEnd; // the frame of the ring behind the stream's last one
 

@@ -218,10 +218,13 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     mSound->mRefills.load(std::memory_order_acquire); // a stream's samples are written on another thread
     adoptLoopCount();
     const uint64_t step = this->step(mJob.mClockIncrement);
-    const uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
+    uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
+    const bool waits = heard < frames && mSound->mWaitsForData;
+    if (waits && heard < kEdgeFrames) // too few to fade them: they come with what follows
+        heard = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
     uint32_t left = play(out, heard, &position, step);
-    if (heard < frames)
+    if (heard < frames && !waits)
         left = play(nullptr, frames - heard, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);

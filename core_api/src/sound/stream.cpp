@@ -341,6 +341,11 @@ bool Stream::canSeek() const
     return mCodec->mDescription.setposition && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE));
 }
 
+bool Stream::comesInItsOwnTime() const
+{
+    return !canSeek() || (mCodec->mFile && mCodec->mFile->isFromNetwork());
+}
+
 bool Stream::bytesToSamples(uint32_t bytes, uint32_t *samples) const
 {
     if (!(mCodec->mDescription.timeunits & ZIRK_TIMEUNIT_RAWBYTES) || !mLengthBytes || mLength == kUnknownLength)

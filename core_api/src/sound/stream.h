@@ -34,6 +34,8 @@ public:
     bool fitsIntoRing() const;
     // Else it is played once, from its beginning on.
     bool canSeek() const;
+    // Then it waits for what is late, and loses nothing: a line that is just fast enough never makes up for lost time.
+    bool comesInItsOwnTime() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
     // Of a song: places, loop and length take `factor` times as long. The caller holds CRIT_STREAM_UPDATE.
     ZIRK_RESULT setSpeed(float speed, double factor);
@@ -83,6 +85,6 @@ private:
     void forgetEnd();
 
     Loop mFilledFor;
-    uint32_t mBlockBytes = 0;     // the most that one of the latest blocks took of the file; 0 before the first
+    uint32_t mBlockBytes = 0;  // the most that one of the latest blocks took of the file; 0 before the first
     Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL; 0: as the file says
 };
