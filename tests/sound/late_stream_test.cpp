@@ -3,6 +3,7 @@
 #include "file/file.h"
 #include "sound/player.h"
 #include "sound/stream.h"
+#include "support/flac_file.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -31,7 +32,8 @@ struct SleepyFile
         : SleepyFile(stereo(Samples(seconds * kRate, level), Samples(seconds * kRate, level)))
     {
     }
-    explicit SleepyFile(const Signal &signal) : bytes(makeWav(signal, kRate)) {}
+    explicit SleepyFile(const Signal &signal) : SleepyFile(makeWav(signal, kRate)) {}
+    explicit SleepyFile(std::string file) : bytes(std::move(file)) {}
     ~SleepyFile()
     {
         if (answering.joinable())
@@ -189,15 +191,18 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
 {
     std::mt19937 random(1);
     Signal noise{{}, 3}, opposite{{}, 3};
+    std::vector<int32_t> integers;
     for (int i = 0; i < 3 * 10 * kRate; ++i)
     {
-        noise.samples.push_back(float(int(random() % 8192) - 4096) / 32768);
+        integers.push_back(int(random() % 8192) - 4096);
+        noise.samples.push_back(float(integers.back()) / 32768);
         opposite.samples.push_back(-noise.samples.back());
     }
-    for (const bool ejected : {false, true})
+    for (const char *reason : {"it sleeps", "it is ejected", "it is ejected, in the midst of a coded frame"})
     {
-        SCOPED_TRACE(ejected);
-        SleepyFile file(noise);
+        SCOPED_TRACE(reason);
+        const bool ejected = strstr(reason, "ejected"), coded = strstr(reason, "coded");
+        SleepyFile file(coded ? makeFlac(integers, {.channels = 3, .rate = kRate}) : makeWav(noise, kRate));
         OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
         ZIRK_CREATESOUNDEXINFO info = file.info(false);
         ZIRK::Sound *sound = nullptr;
@@ -221,6 +226,13 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
             return loudest;
         };
         EXPECT_EQ(listen(20), 0);
+        for (int blocks = 10; ejected && blocks < 30; blocks += 3)
+        {
+            file.ejected = true;
+            EXPECT_EQ(listen(blocks, false), 0) << "the ring lasts that long";
+            file.ejected = false;
+            EXPECT_EQ(listen(40), 0) << blocks;
+        }
         ejected ? void(file.ejected = true) : file.sleep(true);
         EXPECT_GT(listen(150, false), 0);
         ejected ? void(file.ejected = false) : file.sleep(false);

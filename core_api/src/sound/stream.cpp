@@ -230,10 +230,16 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got)
 {
     File *const file = mCodec->mFile;
+    if (mIsBrokenOff && canSeek())
+    {
+        ZIRK_REQUIRE_OK(mCodec->reset());
+        ZIRK_REQUIRE_OK(mCodec->setPosition(mCodec->numsubsounds ? mSubSoundIndex : 0, mPosition, ZIRK_TIMEUNIT_PCM));
+    }
     uint32_t before = 0, after = 0;
     if (file)
         file->tell(&before);
     const ZIRK_RESULT result = playing ? mRing->replace(offset, samples, got) : mRing->read(offset, samples, got);
+    mIsBrokenOff = result != ZIRK_OK && file && (file->isCancelled() || isMediumGone());
     if (file && *got && file->tell(&after) == ZIRK_OK && after > before)
     {
         const uint32_t blocks = std::max(*got / std::max(mBlockLength, 1u), 1u);
@@ -370,6 +376,7 @@ ZIRK_RESULT Stream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
     mPosition = mPreviousPosition = position;
     mUnbroken = 0;
+    mIsBrokenOff = false;
     return ZIRK_OK;
 }
 

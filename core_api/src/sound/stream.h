@@ -85,6 +85,7 @@ private:
     void forgetEnd();
 
     Loop mFilledFor;
+    bool mIsBrokenOff = false; // the data stopped in the midst of a frame, maybe: the codec returns to mPosition first
     uint32_t mBlockBytes = 0;  // the most that one of the latest blocks took of the file; 0 before the first
     Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL; 0: as the file says
 };
