@@ -858,6 +858,33 @@ TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 }
 
 // However slowly time runs by then: the seek was planned while it ran fast.
+// The echo of the last scene may ring for long behind it.
+TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
+{
+    constexpr uint32_t kEcho = 6;
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.effects = {bank.effect(kEcho, {bytes(0u, 300.0f), bytes(0u, 50.0f)})};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000)), event), 0, 96000}};
+    bank.add(event);
+    for (const int blocksBetween : {0, 5, 600}) // it is over by then
+    {
+        EventRuntime runtime;
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
+        runtime.renderBlocks(blocksBetween);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(10);
+        int position = 0;
+        EXPECT_EQ(instance->getTimelinePosition(&position), ZIRK_OK);
+        EXPECT_NEAR(position, 1000 + 10 * 512 / 48, 25) << blocksBetween;
+    }
+}
+
 TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // which take 8192 samples

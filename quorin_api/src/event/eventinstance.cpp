@@ -157,6 +157,7 @@ ZIRK_RESULT EventInstance::startNow()
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
     mSystem.forgetStart(*this);
+    const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
         if (mState == State::Stopped) // what plays goes on
@@ -167,19 +168,20 @@ ZIRK_RESULT EventInstance::startNow()
         setState(mState);
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
-    const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isFadingBehindEnd())
         ZIRK_TRY(endSound());
     bool isRestart = false;
+    bool isPlaceNew = place && place->isForNextStart;
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
         const int keyOffs = mLateKeyOffs; // since the host has called for it
         ZIRK_TRY(resetToStopped(true));
         mLateKeyOffs = keyOffs;
-        if (place && place->pass == mSystem.mUpdateCounter) // it was meant for this start
-            ZIRK_TRY(mTimeline.seekTo(place->position, 0));
+        isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
     }
+    if (isPlaceNew) // it was meant for this start, and not for what has ended
+        ZIRK_TRY(mTimeline.seekTo(place->position, 0));
     if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // they were meant for what has ended
         mTimeline.forgetKeyOffs();
     for (ParameterInstance *parameter : mParameters)

@@ -395,6 +395,7 @@ private:
     {
         uint32_t pass;
         Ticks position;
+        bool isForNextStart = false; // nothing was left to play from there
     };
     std::optional<SeekInPass> mLastSeek; // since its start
     std::optional<Ticks> mLateSeek;      // that the host has asked for, like the next ones; see moveLate

@@ -34,7 +34,10 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
         return ZIRK_OK;
     }
     if (isTimelineActive() && !goesOn())
+    {
+        mLastSeek->isForNextStart = true;
         return ZIRK_OK;
+    }
     const BusyScope busy(*this);
     const ZIRK_RESULT result = mTimeline.seekTo(position, horizon());
     publishFigures();
