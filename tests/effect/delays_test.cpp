@@ -29,6 +29,37 @@ TEST(Echo, ComesBackWeakerEachTime)
         EXPECT_NEAR(out[echo * 480], std::pow(0.5f, echo - 1), 2e-4f) << echo;
 }
 
+// A reset in the midst of a tone, at its crest.
+TEST(Delays, DoNotRepeatTheStepOfAReset)
+{
+    struct Case
+    {
+        ZIRK_DSP_TYPE type;
+        std::vector<std::pair<int, float>> parameters;
+    };
+    const Case cases[] = {
+        {ZIRK_DSP_TYPE_DELAY, {{ZIRK_DSP_DELAY_MAX_DELAY, 20}, {ZIRK_DSP_DELAY_DELAY_CH0, 20}}},
+        {ZIRK_DSP_TYPE_ECHO, {{ZIRK_DSP_ECHO_DELAY, 20}}},
+        {ZIRK_DSP_TYPE_ITECHO, {{ZIRK_DSP_ITECHO_LEFT_DELAY, 20}, {ZIRK_DSP_ITECHO_RIGHT_DELAY, 20}}},
+        {ZIRK_DSP_TYPE_PITCHSHIFT, {}},
+    };
+    for (const Case &each : cases)
+    {
+        EffectRig rig(each.type);
+        for (const auto &[index, value] : each.parameters)
+            rig->setParameterFloat(index, value);
+        const Samples tone = sine(48000.0f / 2048, 48000, 512 * 40, 0.5f); // 4 blocks for each period
+        rig.play(stereo(tone, tone));
+        rig.render(512 * 21);
+        EXPECT_EQ(rig->reset(), ZIRK_OK);
+        const Samples out = rig.render(512 * 10).left();
+        float steepest = 0;
+        for (size_t i = 1; i < out.size(); ++i)
+            steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
+        EXPECT_LT(steepest, 0.04f) << each.type; // in 64 samples from there to silence
+    }
+}
+
 // However the delay changes, and even when the line must grow, the old echoes are still there, and none is a click.
 TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
 {

@@ -283,11 +283,12 @@ TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
         EXPECT_EQ(group->release(), ZIRK_OK);
         return out;
     };
+    const bool remembers = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB; // how it begins
     for (const Place place : {GROUP, MASTER_GROUP, CABLE_TO_THE_MIX, PLAYED_GRAPH})
     {
         Samples out = heard(place, 375, 4); // each block is the same
         EXPECT_LT(difference(Samples(out.begin() + 128, out.begin() + 2048), Samples(out.begin() + 2176, out.end())),
-                  1e-3f)
+                  remembers ? 0.04f : 1e-3f)
             << place;
         out = heard(place, 48000.0f / 2048, 5); // at a crest
         float largest = 0;

@@ -183,7 +183,7 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
     if (byHost && hasSounded() && isMixed(mJob))
     {
         if (!mIsEntered && !passesOn())
-            beginAnew();
+            ZIRK_TRY(beginAnew());
     }
     else if (!mIsEntered) // else it has not said anything yet, and the sound that plays still comes into it
         forgetChain();
@@ -191,12 +191,18 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
-// The sound that goes on fades over to what a new unit makes of it.
-void DSPI::beginAnew()
+// The sound that goes on fades over to what a new unit makes of it. It joins that one, as an echo would repeat a hard
+// beginning. What begins now keeps its attack.
+ZIRK_RESULT DSPI::beginAnew()
 {
-    mBeginsAnew = true;
-    mWetDryCurrent.mPostWet = mWetDryCurrent.mDry = 0;
-    mWetDryRamp = kRampSamples;
+    if (std::exchange(mBeginsAnew, true))
+        return ZIRK_OK;
+    const uint32_t last = mJob.mTick;
+    for (const DSPConnectionI *input : mJob.mInputs)
+        if (input->wasHeardIn(last) && input->mInputUnit->mGave.mTick == last &&
+            !(input->mFlags & CONNECTION_SIDECHAIN))
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last, -1));
+    return ZIRK_OK;
 }
 
 // Nothing goes on, nor what the others behind it in its chain made of it.

@@ -515,7 +515,7 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    void beginAnew();
+    ZIRK_RESULT beginAnew();
     void forgetChain();
 
     // The seam: see dspi_seams.cpp.
