@@ -857,7 +857,6 @@ TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
     }
 }
 
-// However slowly time runs by then: the seek was planned while it ran fast.
 // The echo of the last scene may ring for long behind it.
 TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
 {
@@ -885,6 +884,7 @@ TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
     }
 }
 
+// However slowly time runs by then: the seek was planned while it ran fast.
 TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 {
     constexpr uint32_t kForStreams = 2; // which take 8192 samples
