@@ -178,6 +178,32 @@ TEST(Limits, CountWhatIsSentToAReverbAlikeForWhatStarts)
         }
 }
 
+TEST(Limits, LeaveOutABypassedSendWhereTheyCompareEvents)
+{
+    constexpr uint32_t kBypassed = 1;
+    EventBank bank;
+    const uint32_t hall = bank.returnBus("bus:/Hall", {});
+    bank.inputBus(10, bank.groupBus("bus:/Steps", {.maxPolyphony = 1, .stealingMode = kQuietest}));
+    for (const uint32_t number : {100, 200})
+    {
+        EventItem step{.number = number, .inputBus = 10};
+        if (number == 100)
+            step.effects = {bank.send(hall, 0, {.flags = kBypassed})};
+        step.triggered = {{bank.instrument(bank.waveform(constant(0.1f, 48000)), step), 0, 48000}};
+        bank.add(step);
+    }
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *soft = runtime.create(100), *loud = runtime.create(200);
+    EXPECT_EQ(soft->setVolume(0.1f), ZIRK_OK);
+    EXPECT_EQ(soft->start(), ZIRK_OK);
+    runtime.renderBlocks(3);
+    EXPECT_EQ(loud->start(), ZIRK_OK);
+    runtime.renderBlocks(3);
+    EXPECT_EQ(stateOf(loud), ZIRK_QUORIN_PLAYBACK_PLAYING);
+    EXPECT_EQ(stateOf(soft), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
 // A soft hit after a loud one, on a drum with a single voice: its attack is not lost.
 TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
 {

@@ -73,7 +73,7 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
 // count when events are compared. As with the event's own sound, the buses further up don't.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
-    if (mReturnBus)
+    if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))
         gain += decibelsToLinear(mLevel) * mReturnBus->getFinalVolume();
 }
 
