@@ -408,6 +408,11 @@ TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
     EXPECT_LT(tail(1000).level, inside.level / 1000);
     EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
+
+    ZIRK::Reverb3D *unplaced = nullptr; // it lies where the listener is, but has no size yet
+    ASSERT_EQ(engine->createReverb3D(&unplaced), ZIRK_OK);
+    EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
+    EXPECT_EQ(unplaced->release(), ZIRK_OK);
     EXPECT_EQ(zone->release(), ZIRK_OK);
 }
 } // namespace
