@@ -767,6 +767,48 @@ TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
     EXPECT_EQ(elsewhere->release(), ZIRK_OK);
 }
 
+// A machine is out of earshot; what its group sends on before the fader isn't.
+TEST(SilentChannels, KeepTheirVoicesForASendBeforeTheFaderOfAGroup)
+{
+    for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD}) // before the fader, and behind
+    {
+        OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
+        ZIRK::ChannelGroup *machine = nullptr, *radio = nullptr;
+        ZIRK::DSP *send = nullptr, *back = nullptr;
+        int id = 0;
+        ASSERT_EQ(engine->createChannelGroup("machine", &machine), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("radio", &radio), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_RETURN, &back), ZIRK_OK);
+        ASSERT_EQ(radio->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, back), ZIRK_OK);
+        ASSERT_EQ(back->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SEND, &send), ZIRK_OK);
+        ASSERT_EQ(send->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id), ZIRK_OK);
+        ASSERT_EQ(machine->addDSP(place, send), ZIRK_OK);
+        const ZIRK_VECTOR far = {0, 0, 50};
+        ASSERT_EQ(machine->setMode(ZIRK_3D | ZIRK_3D_ROLLOFF_LINEAR), ZIRK_OK);
+        ASSERT_EQ(machine->set3DMinMaxDistance(1, 20), ZIRK_OK);
+        ASSERT_EQ(machine->set3DAttributes(&far, nullptr), ZIRK_OK);
+
+        ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL));
+        ASSERT_EQ(channel->setChannelGroup(machine), ZIRK_OK);
+        ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+        const float heard = engine.renderBlocks(10).left().back();
+        const bool isHeard = place == ZIRK_CHANNELCONTROL_DSP_TAIL;
+        EXPECT_NEAR(heard, isHeard ? std::sqrt(0.5f) : 0, 1e-3f);
+        bool isVirtual = isHeard;
+        EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
+        EXPECT_EQ(isVirtual, !isHeard);
+        for (ZIRK::DSP *unit : {send, back})
+        {
+            for (ZIRK::ChannelGroup *group : {machine, radio})
+                group->removeDSP(unit);
+            EXPECT_EQ(unit->release(), ZIRK_OK);
+        }
+        for (ZIRK::ChannelGroup *group : {machine, radio})
+            EXPECT_EQ(group->release(), ZIRK_OK);
+    }
+}
+
 // Its sound group is full, but it matters more than the sound that holds the place.
 TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
 {

@@ -240,7 +240,8 @@ public:
     float mVolume = 1;
     float mPitch = 1;
     float mOverallGain = 1;
-    float mOverallGainAdditive = 0;
+    float mSentBehindFader = 0; // what units of the chain let be heard elsewhere
+    float mSentBeforeFader = 0;
     float mFadePart = 1; // of the loudest that its fade points still let through: where they are now
 
     OcclusionRequest mOcclusionRequest;

@@ -9,6 +9,7 @@
 #include "zirk_units.h"
 
 #include <algorithm>
+#include <utility>
 
 ZIRK_RESULT ChannelControlI::getNumDSPs(int &count)
 {
@@ -248,7 +249,7 @@ ZIRK_RESULT ChannelControlI::tellObjectPan(DSPI &dsp)
 ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
 {
     double factor = 1;
-    double offset = 0;
+    double behindFader = 0, beforeFader = 0;
     double fadePart = 1;
     const auto applyFader = [&]
     {
@@ -258,7 +259,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
         if (mFader && fade > 0)
             fadePart = mFader->volumeAt(clock) / fade;
         factor *= fade * mVolume;
-        offset *= fade * mVolume;
+        behindFader = std::exchange(beforeFader, 0) * fade * mVolume; // the walk goes against the signal
     };
     if (mNumGainModifiers == 0)
         applyFader();
@@ -279,16 +280,18 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
                 continue; // a plugin that promises it need not have it
             const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
             factor *= own.linear_gain;
-            offset = own.linear_gain * offset + own.linear_gain_additive;
+            behindFader *= own.linear_gain;
+            beforeFader = own.linear_gain * beforeFader + own.linear_gain_additive;
         }
 
     const float gain = finiteLevel(factor);
-    const float additive = finiteLevel(offset);
+    const float behind = finiteLevel(behindFader), before = finiteLevel(beforeFader);
     const float part = finiteLevel(fadePart);
-    if (gain != mOverallGain || additive != mOverallGainAdditive || part != mFadePart || force)
+    if (gain != mOverallGain || behind != mSentBehindFader || before != mSentBeforeFader || part != mFadePart || force)
     {
         mOverallGain = gain;
-        mOverallGainAdditive = additive;
+        mSentBehindFader = behind;
+        mSentBeforeFader = before;
         mFadePart = part;
         ZIRK_TRY(updateEffectiveVolume());
     }

@@ -357,8 +357,9 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     if (!(mFlags & (kControlMuted | kGroupPaused)))
     {
         const double own = mMode & ZIRK_3D ? gain3D() : hostOcclusion().directPath();
+        const double atFader = mSentBehindFader + mOverallGain * (parent ? parent->mAudibility : 1);
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
-        audibility = finiteLevel((mOverallGainAdditive + mOverallGain * (parent ? parent->mAudibility : 1)) * own);
+        audibility = finiteLevel(atFader * own + mSentBeforeFader);
     }
     if (!(mFlags & kControlMuted)) // a pause leaves the sends as they are: the reverb would hear them fade in after it
     {

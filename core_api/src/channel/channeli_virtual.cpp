@@ -27,7 +27,7 @@ float ChannelI::audibility(float soundGroupGain) const
     float gain = mGroupAudibility * soundGroupGain;
     if (mRealChannel->mMode & ZIRK_3D)
         gain *= gain3D();
-    gain = mOverallGain * gain + mOverallGainAdditive;
+    gain = mOverallGain * gain + mSentBehindFader + mSentBeforeFader;
     if (mRealChannel->mSound && mRealChannel->mSound->mPeakVolume != 0)
         gain *= mRealChannel->mSound->mPeakVolume;
     return std::fabs(gain);
