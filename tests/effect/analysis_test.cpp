@@ -270,6 +270,40 @@ TEST(Analysers, ShowSilence)
     }
 }
 
+// A sound that goes on with its group is shown as if nothing had been between, or what follows its middle would jump.
+TEST(Spectrum, GoesOnBehindAPause)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *spectrum = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&group), ZIRK_OK);
+    ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_FFT, &spectrum), ZIRK_OK);
+    group->addDSP(0, spectrum);
+    const Samples tone = sine(1100, 48000, 48000 * 4, 0.5f);
+    engine.play(engine.sound(stereo(tone, tone)));
+    engine.renderBlocks(20);
+    const auto show = [&](int parameter)
+    {
+        float value = 0;
+        spectrum->getParameterFloat(parameter, &value, nullptr, 0);
+        return value;
+    };
+    const float level = show(ZIRK_DSP_FFT_RMS), middle = show(ZIRK_DSP_FFT_CENTROID);
+    EXPECT_NEAR(middle, 1100, 20);
+    group->setPaused(true);
+    engine.renderBlocks(20);
+    group->setPaused(false);
+    engine.renderBlocks(1); // what has changed meanwhile would settle in it
+    for (int block = 0; block < 8; ++block)
+    {
+        engine.renderBlocks(1);
+        EXPECT_NEAR(show(ZIRK_DSP_FFT_RMS), level, 0.01f * level) << block;
+        EXPECT_NEAR(show(ZIRK_DSP_FFT_CENTROID), middle, 0.01f * middle) << block;
+    }
+    group->removeDSP(spectrum);
+    EXPECT_EQ(spectrum->release(), ZIRK_OK);
+}
+
 // Cases 15 to 18: sines whose samples miss the peaks. Allowed are +0.2 and -0.4 dB.
 TEST(LoudnessMeter, FindsPeaksBetweenSamples)
 {

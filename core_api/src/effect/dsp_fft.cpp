@@ -2,6 +2,7 @@
 // band's sound lies.
 //
 // Each block is measured when the next one comes, or, in immediate mode, at once; silence too, while the unit rests.
+#include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/presence.h"
@@ -168,7 +169,8 @@ public:
     {
         if (frames == 0) // nothing but a question
             return ZIRK_OK;
-        if (mPresence.note(*this) > 0 && mNow) // after a standstill the window would show what was before it
+        mHasStoodStill |= mPresence.note(*this) > 0;
+        if (inputsIdle && mNow && std::exchange(mHasStoodStill, false))
             begin(mChannels);
         if (!inputsIdle)
             mToMeasure = showsFor(frames);
@@ -187,13 +189,31 @@ public:
         if (Analysis *made = mMade.take())
             moveTo(made);
         ZIRK_TRY(layOut(isOne ? 1 : channels));
-        return analyse(in, frames, channels);
+        return mHasStoodStill ? goOn(in, frames, channels) : analyse(in, frames, channels);
     }
 
 private:
     // Until the last sound has left the window and what was measured then is there to be read.
     uint32_t showsFor(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
     bool isOver() const { return mPresence.isOver(*this, showsFor(mSystem->mDSPBlockSize)); }
+
+    // After a standstill. The window still holds the sound from before it: that is right if it goes on, but not if it
+    // has ended meanwhile, which shows when all has settled.
+    ZIRK_RESULT goOn(const float *in, uint32_t frames, int channels)
+    {
+        const uint32_t settling = settlingFrames(frames);
+        if (settling >= frames)
+        {
+            setValue(ZIRK_DSP_FFT_RMS, 0.0f);
+            return ZIRK_OK;
+        }
+        mHasStoodStill = false;
+        const auto isHeard = [](float sample) { return std::fabs(sample) > kSilentGain; };
+        if (std::any_of(in + settling * channels, in + frames * channels, isHeard))
+            return analyse(in, frames, channels);
+        begin(mChannels);
+        return analyse(nullptr, frames, channels);
+    }
 
     // Null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
@@ -202,13 +222,10 @@ private:
         float energy = 0;
         if (mCaptured && !immediate)
             ZIRK_TRY(measure(energy));
-        const uint32_t unheard = std::min(settlingFrames(frames), frames);
         for (uint32_t done = 0; done < frames;)
         {
-            const bool isHeard = in && done >= unheard;
-            const uint32_t end = done < unheard ? unheard : frames;
-            const uint32_t part = std::min(end - done, mNow->historyLength - mWritten);
-            ZIRK_TRY(capture(isHeard ? in + done * channels : nullptr, channels, part));
+            const uint32_t part = std::min(frames - done, mNow->historyLength - mWritten);
+            ZIRK_TRY(capture(in ? in + done * channels : nullptr, channels, part));
             mWritten = (mWritten + part) % mNow->historyLength;
             done += part;
         }
@@ -340,9 +357,10 @@ private:
     bool mIsReady = false; // all parameters have their defaults
 
     Owned<Analysis> mNow;
-    int mChannels = 0;      // that are measured
-    uint32_t mWritten = 0;  // where the next sample goes in each ring
-    bool mCaptured = false; // a block waits to be measured
+    int mChannels = 0;           // that are measured
+    uint32_t mWritten = 0;       // where the next sample goes in each ring
+    bool mCaptured = false;      // a block waits to be measured
+    bool mHasStoodStill = false; // and what comes now is not in the window yet
 
     Published<Spectrum> mSpectrum;
     ZIRK_DSP_PARAMETER_FFT mSilence = {};
