@@ -547,7 +547,7 @@ public:
     /* Where the cone points to. */
     ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
     ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
-    /* See Sound::set3DCustomRolloff. */
+    /* See Sound::set3DCustomRolloff. A stream keeps the mode for its next play, but not these points. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
     /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.

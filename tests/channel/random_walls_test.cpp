@@ -1,0 +1,101 @@
+// A wall, the listener, a group and a sound that starts all move in one frame, in any order: from its first sample on
+// the sound is as loud as the wall lets it be at the end of that frame.
+#include "support/offline_engine.h"
+#include "support/stress.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <random>
+
+namespace
+{
+constexpr float kPass = 0.25f; // what the wall lets through
+
+class RandomWall
+{
+public:
+    explicit RandomWall(int seed)
+        : mRandom(unsigned(seed)),
+          mEngine({.blockLength = 64u << below(5)}),
+          mSound(mEngine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL))
+    {
+        const ZIRK_VECTOR corners[4] = {{0, -1e4f, -1e4f}, {0, 1e4f, -1e4f}, {0, 1e4f, 1e4f}, {0, -1e4f, 1e4f}};
+        EXPECT_EQ(mEngine->createGeometry(1, 4, &mWall), ZIRK_OK);
+        EXPECT_EQ(mWall->addPolygon(1 - kPass, 0, true, 4, corners, nullptr), ZIRK_OK);
+        EXPECT_EQ(mEngine->createChannelGroup("", &mGroup), ZIRK_OK);
+    }
+    ~RandomWall()
+    {
+        mGroup->release();
+        mWall->release();
+    }
+
+    void expectRightStart()
+    {
+        const bool isGroup3D = below(2), startsPaused = below(2);
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(mGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
+        std::array<int, 4> steps = {0, 1, 2, 3};
+        std::shuffle(steps.begin(), steps.end(), mRandom);
+        float wall = 0, listener = 0, group = 0, sound = 0;
+        for (const int step : steps)
+        {
+            const ZIRK_VECTOR at = {float(below(2000) - 1000) + 0.5f, 0, 0};
+            if (step == 0)
+            {
+                EXPECT_EQ(mEngine->playSound(mSound, mGroup, startsPaused, &channel), ZIRK_OK);
+                EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // as loud as near
+                EXPECT_EQ(channel->set3DAttributes(&at, nullptr), ZIRK_OK);
+                sound = at.x;
+            }
+            else if (step == 1)
+            {
+                EXPECT_EQ(mEngine->set3DListenerAttributes(0, &at, nullptr, nullptr, nullptr), ZIRK_OK);
+                listener = at.x;
+            }
+            else if (step == 2)
+            {
+                const ZIRK_VECTOR between = {std::round(at.x), 0, 0};
+                EXPECT_EQ(mWall->setPosition(&between), ZIRK_OK);
+                wall = between.x;
+            }
+            else if (isGroup3D)
+            {
+                EXPECT_EQ(mGroup->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK);
+                EXPECT_EQ(mGroup->set3DAttributes(&at, nullptr), ZIRK_OK);
+                group = at.x;
+            }
+        }
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        const auto passes = [&](float source) { return (source < wall) == (listener < wall) ? 1 : kPass; };
+        const float expected = passes(sound) * (isGroup3D ? passes(group) : 1);
+        const Signal out = mEngine.renderBlocks(2);
+        const Samples left = out.left(), right = out.right();
+        EXPECT_NEAR(std::hypot(left.front(), right.front()), expected, 1e-3f);
+        EXPECT_NEAR(std::hypot(left.back(), right.back()), expected, 1e-3f);
+        EXPECT_EQ(channel->stop(), ZIRK_OK);
+        mEngine.renderBlocks(1 + below(3));
+    }
+
+private:
+    int below(int end) { return int(mRandom() % unsigned(end)); }
+
+    std::mt19937 mRandom;
+    OfflineEngine mEngine;
+    ZIRK::Sound *mSound;
+    ZIRK::Geometry *mWall = nullptr;
+    ZIRK::ChannelGroup *mGroup = nullptr;
+};
+} // namespace
+
+TEST(RandomWalls, KeepBackWhatStartsBehindThem)
+{
+    for (const int seed : Seeds(10))
+    {
+        SCOPED_TRACE(seed);
+        RandomWall wall(seed);
+        for (int round = 0; round < 50 && !testing::Test::HasFailure(); ++round)
+            wall.expectRightStart();
+    }
+}
