@@ -342,6 +342,28 @@ TEST(Values, WhatWasSentBeforeAPauseIsNotHeardBehindIt)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
 }
 
+// The drone plays only while the return is paused to which it sends, and which sends on.
+TEST(Values, WhatWasSentDuringAPauseIsNotHeardBehindIt)
+{
+    Drone drone;
+    const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
+    const uint32_t room = drone.bank.returnBus("bus:/Room", {.effects = {drone.bank.send(hall, 0)}});
+    drone.event.effects = {drone.bank.send(room, 0)};
+    drone.start();
+    ZIRK::Quorin::Bus *bus;
+    ASSERT_EQ(drone.runtime->getBus("bus:/Room", &bus), ZIRK_OK);
+    EXPECT_EQ(drone.instance->setPaused(true), ZIRK_OK);
+    drone.runtime.renderBlocks(8);
+    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+    drone.runtime.renderBlocks(8);
+    EXPECT_EQ(drone.instance->setPaused(false), ZIRK_OK);
+    EXPECT_GT(drone.gain(), 0.9f);
+    EXPECT_EQ(drone.instance->setPaused(true), ZIRK_OK);
+    drone.runtime.renderBlocks(8);
+    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
+}
+
 TEST(Values, TheHostSetsVolumeAndPitch)
 {
     Drone drone;

@@ -22,10 +22,12 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
         mLastFrame.mTick = 0;
     if (frames > 0) // at level 0 too: it rises from there while sound passes
     {
-        const bool comesIn = mLevel->goesOn(unit) && hasMissed; // the buffer has gone on with others
+        // After a standstill, if the buffer has gone on with others, or a return gives what was sent before it.
+        const uint32_t settling = unit.mUnit->settlingFrames(frames);
+        const bool comesIn = (mLevel->goesOn(unit) && hasMissed) || settling > kRampSamples;
         mLevel->setMixInternal(kRampSamples, comesIn, level);
         if (comesIn)
-            mLevel->mUnheard = unit.mUnit->settlingFrames(frames);
+            mLevel->mUnheard = settling;
         mLevel->beginBlock(unit.mTick, unit);
     }
     return to && (level != 0 || !mLevel->isSilent());

@@ -1,0 +1,194 @@
+// A constant passes through buses, returns, sends and a VCA while the game moves, mutes and pauses all of them, and
+// snapshots come and go. The level at each sample lies between what it was and what it is, and moves there in ramps.
+#include "support/event_runtime.h"
+#include "support/stress.h"
+
+#include <random>
+
+namespace
+{
+constexpr uint32_t kVolume = 0, kSnapshots = 500;
+constexpr int kStrips = 5, kReturn = 1, kRoom = 4, kSnapshotCount = 2; // the room is a return in bus 2
+constexpr int kOutputs[kStrips] = {-1, -1, 0, 2, 2};
+constexpr long kLate = 3; // blocks: returns give what is sent to them one later, and one of them sends on
+constexpr float kTone = 0.25f;
+
+float gainOf(float decibels)
+{
+    return std::pow(10.0f, decibels / 20);
+}
+
+struct Snapshot
+{
+    float held[kStrips] = {}; // decibels; 0: it leaves that strip alone
+    bool isActive = false;
+};
+
+struct State
+{
+    struct Strip
+    {
+        float volume = 1;
+        bool isMuted = false, isPaused = false;
+    } strips[kStrips];
+    Snapshot snapshots[kSnapshotCount];
+    float vca = 1;
+    long since = 0; // block
+};
+
+struct Range
+{
+    float least = 1e9f, most = 0;
+    void add(float value) { least = std::min(least, value), most = std::max(most, value); }
+    friend Range operator*(Range a, Range b) { return {a.least * b.least, a.most * b.most}; }
+    friend Range operator+(Range a, Range b) { return {a.least + b.least, a.most + b.most}; }
+};
+
+struct Mixer
+{
+    std::mt19937 random;
+    float levels[kStrips] = {}, sendLevels[kStrips] = {};
+    State now;
+    std::vector<State> states; // that may still be heard
+    EventRuntime runtime;
+    ZIRK::Quorin::Bus *buses[kStrips] = {};
+    ZIRK::Quorin::EventInstance *snapshots[kSnapshotCount] = {};
+    ZIRK::Quorin::VCA *vca = nullptr;
+
+    uint32_t below(uint32_t end) { return uint32_t(random() % end); }
+    float decibels() { return -float(1 + below(150)) / 10; }
+
+    explicit Mixer(uint32_t seed) : random(seed)
+    {
+        EventBank bank;
+        const uint32_t all = bank.vca("vca:/All");
+        uint32_t numbers[kStrips];
+        for (int i = 0; i < kStrips; ++i)
+        {
+            BusItem item{.properties = {{.index = kVolume, .type = 1}}};
+            item.volume = levels[i] = decibels();
+            if (kOutputs[i] >= 0)
+                item.output = numbers[kOutputs[i]];
+            if (i > kReturn)
+                item.effects = {bank.send(numbers[kReturn], sendLevels[i] = decibels())};
+            if (i == 3)
+                item.vcas = {all};
+            const std::string path = "bus:/" + std::to_string(i);
+            numbers[i] = i == kReturn || i == kRoom ? bank.returnBus(path, item) : bank.groupBus(path, item);
+        }
+        for (uint32_t i = 0; i < kSnapshotCount; ++i)
+        {
+            SnapshotItem item{.priority = i};
+            for (int strip = 0; strip < kStrips; ++strip)
+                if (below(2))
+                    item.entries.push_back({numbers[strip], kVolume, now.snapshots[i].held[strip] = decibels()});
+            bank.add({.number = kSnapshots + i, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(item)});
+        }
+        EventItem drone{.number = 100, .inputBus = 10};
+        bank.inputBus(10, numbers[3]);
+        drone.effects = {bank.send(numbers[kRoom], 0)};
+        drone.triggered = {{bank.instrument(bank.waveform(constant(kTone, 4800)), drone, {.loopCount = -1})}};
+        drone.sustainPoints = {480}; // it stays there
+        bank.add(drone);
+        runtime.load(bank);
+        for (int i = 0; i < kStrips; ++i)
+            EXPECT_EQ(runtime->getBus(("bus:/" + std::to_string(i)).c_str(), &buses[i]), ZIRK_OK);
+        for (uint32_t i = 0; i < kSnapshotCount; ++i)
+            snapshots[i] = runtime.create(kSnapshots + i);
+        EXPECT_EQ(runtime->getVCA("vca:/All", &vca), ZIRK_OK);
+        EXPECT_EQ(runtime.create(drone.number)->start(), ZIRK_OK);
+        runtime.renderBlocks(8);
+        states = {now};
+    }
+
+    void change()
+    {
+        const uint32_t what = below(6), strip = below(kStrips), which = below(kSnapshotCount);
+        const float value = float(below(5)) / 4;
+        const bool isOn = below(3) == 0;
+        if (what == 0)
+            EXPECT_EQ(buses[strip]->setVolume(now.strips[strip].volume = value), ZIRK_OK);
+        else if (what == 1)
+            EXPECT_EQ(buses[strip]->setMute(now.strips[strip].isMuted = isOn), ZIRK_OK);
+        else if (what == 2)
+            EXPECT_EQ(buses[strip]->setPaused(now.strips[strip].isPaused = isOn), ZIRK_OK);
+        else if (what == 3)
+            EXPECT_EQ(vca->setVolume(now.vca = value), ZIRK_OK);
+        else if (std::exchange(now.snapshots[which].isActive, !now.snapshots[which].isActive))
+            EXPECT_EQ(snapshots[which]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        else
+            EXPECT_EQ(snapshots[which]->start(), ZIRK_OK);
+    }
+
+    template <class Value> Range over(Value value) const
+    {
+        Range range;
+        for (const State &state : states)
+            range.add(value(state));
+        return range;
+    }
+    Range fader(int strip) const
+    {
+        return over(
+            [&](const State &state)
+            {
+                float level = gainOf(levels[strip]);
+                for (const Snapshot &snapshot : state.snapshots)
+                    if (snapshot.isActive && snapshot.held[strip] < 0)
+                        level = gainOf(snapshot.held[strip]);
+                return level * state.strips[strip].volume * (strip == 3 ? state.vca : 1);
+            });
+    }
+    Range isOpen(int strip) const
+    {
+        return over(
+            [&](const State &state)
+            {
+                for (int at = strip; at >= 0; at = kOutputs[at])
+                    if (state.strips[at].isMuted || state.strips[at].isPaused)
+                        return 0.0f;
+                return 1.0f;
+            });
+    }
+    Range through(int strip) const
+    {
+        if (strip < 0)
+            return {1, 1};
+        const float sent = gainOf(sendLevels[strip]);
+        const Range toReturn = strip > kReturn ? Range{sent, sent} * through(kReturn) : Range{0, 0};
+        return isOpen(strip) * (toReturn + fader(strip) * through(kOutputs[strip]));
+    }
+};
+} // namespace
+
+TEST(RandomFaders, MoveInRampsToWhereTheyAreSet)
+{
+    for (const int seed : Seeds(60))
+    {
+        SCOPED_TRACE(seed);
+        Mixer mixer{uint32_t(seed)};
+        float last = -1;
+        for (long block = 1; block < 600;)
+        {
+            for (uint32_t calls = 1 + mixer.below(3); calls > 0; --calls)
+                mixer.change();
+            mixer.now.since = block;
+            mixer.states.push_back(mixer.now);
+            for (const long end = block + 1 + long(mixer.below(8)); block < end; ++block)
+            {
+                while (mixer.states.size() > 1 && mixer.states[1].since + kLate < block)
+                    mixer.states.erase(mixer.states.begin());
+                const Range range = mixer.isOpen(3) * (mixer.through(3) + mixer.through(kRoom));
+                const float steepest = (range.most - range.least) * 6 / 64 + 1e-3f; // several may move at once
+                for (const float sample : mixer.runtime.renderBlocks(1).left())
+                {
+                    const float level = sample / (kTone * std::sqrt(0.5f));
+                    ASSERT_GT(level, range.least * 0.999f - 1e-3f) << "block " << block;
+                    ASSERT_LT(level, range.most * 1.001f + 1e-3f) << "block " << block;
+                    ASSERT_LT(std::fabs(level - (last < 0 ? level : last)), steepest) << "block " << block;
+                    last = level;
+                }
+            }
+        }
+    }
+}
