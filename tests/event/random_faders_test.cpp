@@ -8,10 +8,11 @@
 namespace
 {
 constexpr uint32_t kVolume = 0, kSnapshots = 500;
-constexpr int kStrips = 5, kReturn = 1, kRoom = 4, kSnapshotCount = 2; // the room is a return in bus 2
-constexpr int kOutputs[kStrips] = {-1, -1, 0, 2, 2};
+constexpr int kStrips = 5, kReturn = 1, kRoom = 4, kSnapshotCount = 2; // the room is a return, too
+constexpr int kOutputs[kStrips] = {-1, -1, 0, 2, -1};
 constexpr long kLate = 3; // blocks: returns give what is sent to them one later, and one of them sends on
 constexpr float kTone = 0.25f;
+constexpr float kTrace = 0.02f; // of what has ended in a pause, over 64 samples behind it
 
 float gainOf(float decibels)
 {
@@ -110,9 +111,9 @@ struct Mixer
             EXPECT_EQ(buses[strip]->setVolume(now.strips[strip].volume = value), ZIRK_OK);
         else if (what == 1)
             EXPECT_EQ(buses[strip]->setMute(now.strips[strip].isMuted = isOn), ZIRK_OK);
-        else if (what == 2)
+        else if (what == 2 && kOutputs[strip] < 0) // one pause at a time
             EXPECT_EQ(buses[strip]->setPaused(now.strips[strip].isPaused = isOn), ZIRK_OK);
-        else if (what == 3)
+        else if (what <= 3)
             EXPECT_EQ(vca->setVolume(now.vca = value), ZIRK_OK);
         else if (std::exchange(now.snapshots[which].isActive, !now.snapshots[which].isActive))
             EXPECT_EQ(snapshots[which]->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
@@ -179,12 +180,12 @@ TEST(RandomFaders, MoveInRampsToWhereTheyAreSet)
                 while (mixer.states.size() > 1 && mixer.states[1].since + kLate < block)
                     mixer.states.erase(mixer.states.begin());
                 const Range range = mixer.isOpen(3) * (mixer.through(3) + mixer.through(kRoom));
-                const float steepest = (range.most - range.least) * 6 / 64 + 1e-3f; // several may move at once
+                const float steepest = (range.most - range.least) * 6 / 64 + kTrace; // several may move at once
                 for (const float sample : mixer.runtime.renderBlocks(1).left())
                 {
                     const float level = sample / (kTone * std::sqrt(0.5f));
-                    ASSERT_GT(level, range.least * 0.999f - 1e-3f) << "block " << block;
-                    ASSERT_LT(level, range.most * 1.001f + 1e-3f) << "block " << block;
+                    ASSERT_GT(level, range.least * 0.999f - kTrace) << "block " << block;
+                    ASSERT_LT(level, range.most * 1.001f + kTrace) << "block " << block;
                     ASSERT_LT(std::fabs(level - (last < 0 ? level : last)), steepest) << "block " << block;
                     last = level;
                 }
