@@ -1,5 +1,6 @@
 // More channels than the mixer mixes: who is heard, and what the others do meanwhile.
 #include "bank_writer/bytes.h"
+#include "output/scripted_device.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "support/wav_file.h"
@@ -828,6 +829,34 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
         engine.play(near);
         EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock)) << flags;
     }
+}
+
+// The mixer of a device goes on between two updates.
+TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
+{
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    start();
+    ZIRK::SoundGroup *shots = nullptr;
+    ASSERT_EQ(system->createSoundGroup("shots", &shots), ZIRK_OK);
+    EXPECT_EQ(shots->setMaxAudible(1), ZIRK_OK);
+    EXPECT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+    for (const auto &[level, volume] : {std::pair{0.0f, 0.5f}, {1.0f, 1.0f}, {0.25f, 0.25f}}) // the last one waits
+    {
+        const Samples shot = constant(level, 1000 * kBlock);
+        ZIRK::Sound *played = sound(stereo(shot, shot));
+        ZIRK::Channel *channel = nullptr;
+        EXPECT_EQ(played->setSoundGroup(shots), ZIRK_OK);
+        ASSERT_EQ(system->playSound(played, nullptr, true, &channel), ZIRK_OK);
+        EXPECT_EQ(channel->setVolume(volume), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        playOn(8 * kBlock);
+    }
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
+    const Samples heard = device.played.left();
+    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    ASSERT_GE(heard.end() - first, 12 * kBlock);
+    EXPECT_EQ(Samples(first, first + 12 * kBlock), constant(1, 12 * kBlock));
+    EXPECT_EQ(shots->release(), ZIRK_OK);
 }
 
 // Behind a wall only its reverb would be heard, but nothing gets there.

@@ -409,6 +409,13 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     if (goesOn && !isInternal())
     {
         ZIRK_TRY(weigh());
+        if (const SoundI *sound = mRealChannel->mSound;
+            mSoundGroupGain == 0 && sound && sound->mSoundGroup && sound->mSoundGroup->letsBeHeardAtOnce(*this))
+        {
+            mSoundGroupGain = 1;
+            ZIRK_TRY(applyVolume());
+            ZIRK_TRY(updateSortKey());
+        }
         if (!hasVoice() && isAmongHeard())
             ZIRK_TRY(claimVoice());
     }

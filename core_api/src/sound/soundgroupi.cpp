@@ -54,6 +54,17 @@ ZIRK_RESULT SoundGroupI::addChannel(SoundGroupChannel *channel)
     return mChannels.pushBack(channel);
 }
 
+bool SoundGroupI::letsBeHeardAtOnce(const SoundGroupChannel &channel) const
+{
+    if (mBehavior != ZIRK_SOUNDGROUP_BEHAVIOR_MUTE || !mutesAtOnce())
+        return false;
+    const SystemCrit lock = lockGroups(mSystem);
+    int before = 0;
+    for (const SoundGroupChannel *other : mChannels)
+        before += other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && !other->isPlanned();
+    return mMaxAudible < 0 || before < mMaxAudible;
+}
+
 void SoundGroupI::queueForFades()
 {
     const SystemCrit lock = lockGroups(mSystem);

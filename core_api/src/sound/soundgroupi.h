@@ -28,12 +28,16 @@ public:
     ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
     // When the system goes: the sounds are left without a group.
     ZIRK_RESULT releaseInternal();
+    // Is it among those that a full group lets be heard without a fade? For one that is about to play, before the next
+    // update ranks them all.
+    bool letsBeHeardAtOnce(const SoundGroupChannel &channel) const;
     // Has the next updates see to it that no more channels are heard than may be.
     void queueForFades();
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit
     ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
     ZIRK_RESULT setMuteFadeSpeed(float seconds);
+    bool mutesAtOnce() const { return mMuteFadeSpeed < 0.001f; }
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT stop();
 

@@ -187,8 +187,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             continue;
         }
 
-        const float seconds = group->mMuteFadeSpeed;
-        const float step = seconds < 0.001f ? 1.0f : float(elapsedMs) * (0.001f / seconds);
+        const float step = group->mutesAtOnce() ? 1.0f : float(elapsedMs) * (0.001f / group->mMuteFadeSpeed);
         if (group->mMaxAudible >= 0)
             group->mChannels.sort([](const SoundGroupChannel &a, const SoundGroupChannel &b)
                                   { return a.mAudibilityKey < b.mAudibilityKey; });
