@@ -669,9 +669,12 @@ TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2}));
     engine.renderBlocks(3); // goes round
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1}));
-    channel->setPosition(1800, ZIRK_TIMEUNIT_PCM); // what is jumped over was not passed
+    channel->setPosition(1800, ZIRK_TIMEUNIT_PCM); // what the last block played was passed, what is jumped over was not
     engine.renderBlocks(2);
-    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 3, 0, 1}));
+    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1}));
+    channel->setFrequency(-48000); // turns round at 776, behind point 2
+    engine.renderBlocks(2);
+    EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 2}));
 }
 
 TEST(Play, SyncPointsAreToldWhereverALoopTurns)

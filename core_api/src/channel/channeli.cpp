@@ -553,6 +553,11 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     ZIRK_REQUIRE(mRealChannel && mChannelGroupParent, ZIRK_ERR_BAD_HANDLE);
     frequency = std::clamp(frequency, mRealChannel->mMinFrequency, mRealChannel->mMaxFrequency);
     const bool turned = std::signbit(frequency) != std::signbit(mFrequency);
+    const uint32_t play = mStarts;
+    if (turned)
+        ZIRK_TRY(updateSyncPoints(false)); // those that it turns its back on have been heard
+    if (hasLeft(play))
+        return ZIRK_OK;
     mFrequency = frequency;
     ZIRK_TRY(mRealChannel->setFrequency(frequency));
     return turned ? updateSyncPoints(true) : ZIRK_OK;

@@ -53,6 +53,10 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
         ZIRK_TRY(sound->getLength(length, unit));
         ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
     }
+    const uint32_t play = mStarts;
+    ZIRK_TRY(updateSyncPoints(false)); // those behind it have been heard
+    if (hasLeft(play))
+        return ZIRK_OK;
     if (Units::known(unit))
         ZIRK_TRY(mRealChannel->setPosition(positionOf(units().toSamples(position, unit))));
     else
