@@ -831,6 +831,25 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
     }
 }
 
+// Between two updates, too: a device plays on there.
+TEST_F(VirtualVoices, GoAtOnceFromWhatPausesToWhatStarts)
+{
+    ZIRK::ChannelGroup *game = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+    ZIRK::Channel *first = engine.play(sound);
+    first->setChannelGroup(game);
+    for (ZIRK::ChannelControl *paused : std::initializer_list<ZIRK::ChannelControl *>{first, game})
+    {
+        engine.renderBlocks(4);
+        EXPECT_FALSE(isVirtual(first));
+        EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
+        ZIRK::Channel *second = engine.play(sound);
+        EXPECT_FALSE(isVirtual(second));
+        EXPECT_EQ(second->stop(), ZIRK_OK);
+        EXPECT_EQ(paused->setPaused(false), ZIRK_OK);
+    }
+}
+
 // The mixer of a device goes on between two updates.
 TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
 {

@@ -419,6 +419,8 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
         if (!hasVoice() && isAmongHeard())
             ZIRK_TRY(claimVoice());
     }
+    else if (paused && !(mFlags & kChannelStarting))
+        ZIRK_TRY(updateSortKey()); // what starts before the next update may have its place
     ZIRK_TRY(activate(paused, groupPaused));
     return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? tellVirtual(false) : ZIRK_OK;
 }
