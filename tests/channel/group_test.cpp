@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <utility>
 
 namespace
@@ -100,6 +101,30 @@ TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
     EXPECT_EQ(level(), 2);
     other->setPaused(false);
     EXPECT_EQ(level(), 3);
+}
+
+// As music does that is to be heard in the game's menu.
+TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    const std::function<void()> leaves[] = {[&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
+                                            [&] { inner->release(); }};
+    for (const auto &leave : leaves)
+        for (const bool pausesFirst : {false, true})
+        {
+            SCOPED_TRACE(2 * (&leave - leaves) + pausesFirst);
+            engine.renderBlocks(2);
+            pausesFirst ? void(outer->setPaused(true)) : leave();
+            pausesFirst ? leave() : void(outer->setPaused(true));
+            EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
+            EXPECT_EQ(outer->setPaused(false), ZIRK_OK);
+            EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
+            if (&leave - leaves == 2)
+                ASSERT_EQ(engine->createChannelGroup("inner", &inner), ZIRK_OK);
+            EXPECT_EQ(outer->addGroup(inner), ZIRK_OK);
+            EXPECT_EQ(channel->setChannelGroup(inner), ZIRK_OK);
+        }
 }
 
 // As many hosts do behind addDSP.

@@ -163,6 +163,7 @@ private:
 
 // The unit that this one feeds in the tree of channels and groups; null at the top.
 const DSPI *nextInTree(const DSPI *unit);
+const DSPConnectionI *outputInTree(const DSPI *unit); // which leads there
 // The next unit of a chain, towards its sources; null at its end.
 DSPI *nextInChain(const DSPI *unit);
 // The same, but from a group's chain never into those that feed it.

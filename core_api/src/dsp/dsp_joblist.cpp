@@ -28,6 +28,11 @@ void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
         DSPI::runJobList(*this, head, length, tick);
     else
         DSPI::runClockList(*this, length, tick);
+    while (DSPI *unit = mLeftUnits.first())
+    {
+        mLeftUnits.unlink(unit);
+        unit->passSeamOn(tick);
+    }
 }
 
 ZIRK_RESULT DSPJobList::addJob(DSPClock *job)

@@ -4,6 +4,7 @@
 //     jobs.prepare(head, blockLength, tick);                                   clocks and windows of this block
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
 #pragma once
+#include "container/intrusivelist.h"
 #include "dsp/lastframe.h"
 #include "runtime/memory.h"
 #include "runtime/prefetch.h"
@@ -12,6 +13,7 @@
 class DSPI;
 class SystemCore;
 struct DSPClock;
+struct LeftBySound;
 
 struct DSPJobList
 {
@@ -39,10 +41,11 @@ struct DSPJobList
     int mCapacity = 0;
     int mGrowBy = 0;
     int mNumJobs = 0;
-    const DSPI *mHead = nullptr; // moves on when another unit becomes the first
-    LastFrame mSeam;             // between two heads: fades out in what the list gives
-    uint32_t mBuild = 0;         // names this list and the block in which it was built
-    bool mRebuilt = false;       // in this block
-    bool mIsInStep = false;      // runs beside the system's, once for each of its blocks
+    const DSPI *mHead = nullptr;                 // moves on when another unit becomes the first
+    LastFrame mSeam;                             // between two heads: fades out in what the list gives
+    IntrusiveList<DSPI, LeftBySound> mLeftUnits; // CRIT_DSP_GRAPH
+    uint32_t mBuild = 0;                         // names this list and the block in which it was built
+    bool mRebuilt = false;                       // in this block
+    bool mIsInStep = false;                      // runs beside the system's, once for each of its blocks
     std::atomic<bool> mChanged = true;
 };

@@ -27,6 +27,7 @@ class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
+struct LeftBySound;       // units that have lost an input since the last block
 struct InputConnections;  // a unit's inputs
 struct OutputConnections; // a unit's outputs
 
@@ -179,7 +180,8 @@ struct DSPClock
 
 class DSPI : public ListNode<DSPI, HostUnits>,
              public ListNode<DSPI, ReleaseList>,
-             public ListNode<DSPI, PendingParameters>
+             public ListNode<DSPI, PendingParameters>,
+             public ListNode<DSPI, LeftBySound>
 {
 public:
     DSPI() = default;
@@ -298,6 +300,7 @@ public:
     // Before it lets go, or without it in a block: what this unit heard last through the connection fades out.
     void leaveLastFrame(DSPConnectionI &connection) { leaveLastFrame(connection, mJob.mTick); }
     void leaveLastFrame(DSPConnectionI &connection, uint32_t last);
+    void loseSound(DSPConnectionI &connection);
 
     // Queued changes take effect first.
     ZIRK_RESULT getNumInputs(int &count);
@@ -324,6 +327,8 @@ public:
     static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
     // The same units as before, one block on.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
+    // Once the list is built: a unit that has lost an input and does not run in this block.
+    ZIRK_RESULT passSeamOn(uint32_t tick);
     // Runs the prepared jobs; `output` gets what the head made, in the channels that are asked for. `ended` is set when
     // a unit has come to the end of what it plays.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,

@@ -40,12 +40,18 @@ DSPI *nextInOwnChain(const DSPI *unit)
     return unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
 }
 
-[[gnu::hot]] const DSPI *nextInTree(const DSPI *unit)
+const DSPConnectionI *outputInTree(const DSPI *unit)
 {
     for (const DSPConnectionI *output : unit->mOutputs)
         if (output->isBranch() && output->isStandard())
-            return output->mOutputUnit;
+            return output;
     return nullptr;
+}
+
+[[gnu::hot]] const DSPI *nextInTree(const DSPI *unit)
+{
+    const DSPConnectionI *const output = outputInTree(unit);
+    return output ? output->mOutputUnit : nullptr;
 }
 
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
@@ -287,7 +293,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
             }
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
-    leaveLastFrame(*connection);
+    loseSound(*connection);
     remove(connection, free);
     return ZIRK_OK;
 }
@@ -307,7 +313,7 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
         while (DSPConnectionI *connection = connections.first())
         {
             if (fades)
-                connection->mOutputUnit->leaveLastFrame(*connection);
+                connection->mOutputUnit->loseSound(*connection);
             remove(connection, true);
         }
     };

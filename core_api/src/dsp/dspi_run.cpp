@@ -156,6 +156,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 
 void DSPI::releaseBuffers()
 {
+    IntrusiveList<DSPI, LeftBySound>::unlink(this);
     forgetSound();
     mOutputBuffer.release();
     mSidechainBuffer.release();

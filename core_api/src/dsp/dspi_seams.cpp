@@ -21,6 +21,7 @@
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
+#include "dsp/dsp_fader.h"
 
 #include <algorithm>
 
@@ -33,6 +34,16 @@ void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
     const LastFrame &given = connection.mInputUnit->mGave;
     if (mHasRun || given.mTick != LastFrame::kLongAgo) // else both were reset: whoever heard them has faded them out
         addToSeam(connection.heard(given, connection.mMixedOutputs), last);
+}
+
+// The same, of a sound that may go on elsewhere.
+void DSPI::loseSound(DSPConnectionI &connection)
+{
+    leaveLastFrame(connection);
+    if (!mHasSeam || !mSystem->mDSPJobList)
+        return;
+    IntrusiveList<DSPI, LeftBySound>::unlink(this);
+    mSystem->mDSPJobList->mLeftUnits.pushBack(this);
 }
 
 // Before the unit runs, all that has changed since its last block is in there.
@@ -49,6 +60,31 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
         return ZIRK_OK;
     ZIRK_TRY(makeRoom(mSeam.mNumChannels, length, tick));
     return mSeam.fadeInto(mOutputBuffer, length);
+}
+
+// A sound leaves a group, and that pauses before the next block: then nobody would hear the seam beside which the sound
+// rises where it goes on. So it fades out in the first unit above that runs. Of a group that is held, all that it gave
+// fades out there.
+ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
+{
+    if (mJob.mTick == tick || !hasSeam(tick - 1))
+        return ZIRK_OK;
+    LastFrame frame = mSeam;
+    DSPI *unit = this;
+    while (unit->mJob.mTick != tick)
+    {
+        const DSPConnectionI *const output = outputInTree(unit);
+        if (!output || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
+            return ZIRK_OK;
+        if (unit->isOwnersFader())
+            frame = static_cast<const DSPFader *>(unit)->mConnection->heard(frame);
+        frame = output->heard(frame, output->mMixedOutputs);
+        unit = output->mOutputUnit;
+    }
+    if (!unit->mJob.mClockIncrement)
+        return ZIRK_OK;
+    mHasSeam = false;
+    return unit->addToSeam(frame, unit->blockBefore(tick));
 }
 
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
