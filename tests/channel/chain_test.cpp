@@ -890,13 +890,19 @@ TEST(FirstSound, KeepsItsAttackBehindUnitsThatRunAllTheTime)
         {
             engine.renderBlocks(1); // the last one comes with the sound
             EXPECT_EQ(engine->createDSP(&description, &unit), ZIRK_OK);
-            EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, unit), ZIRK_OK);
+            EXPECT_EQ(
+                master->addDSP(&unit == units ? ZIRK_CHANNELCONTROL_DSP_TAIL : ZIRK_CHANNELCONTROL_DSP_HEAD, unit),
+                ZIRK_OK);
         }
         const Samples one = constant(1, 2 * kBlock);
         engine.play(engine.sound(stereo(one, one)));
         const Signal out = engine.renderBlocks(1);
         EXPECT_EQ(out.left(), constant(0.125f, kBlock));
         EXPECT_EQ(out.right(), constant(0.125f, kBlock));
+        engine.renderBlocks(4); // the sound has ended
+        EXPECT_EQ(master->setVolume(0.5f), ZIRK_OK);
+        engine.play(engine.sound(stereo(one, one)));
+        EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.0625f, kBlock));
         for (ZIRK::DSP *unit : units)
         {
             EXPECT_EQ(master->removeDSP(unit), ZIRK_OK);

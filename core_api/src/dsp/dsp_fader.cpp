@@ -362,6 +362,14 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // stereo hears the front pair as it is
 }
 
+// Up to the end of the last block: effects below it may run on when there is no sound.
+bool DSPFader::hasHeardSilence() const
+{
+    constexpr float kClearlyHeard = 0.1f;
+    return !mConnection->isSteady() && mGave.mTick + 1 == mJob.mTick && mGave.isSilent() && !mConnection->hasMatrix() &&
+           mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
+}
+
 [[gnu::hot]] ZIRK_RESULT DSPFader::query(uint32_t length, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle)
 {
     if (length)
@@ -369,7 +377,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     if (length && inputsIdle)
         mConnection->forgetSound(); // what comes next begins
     else if (length)
-        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0);
+        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || hasHeardSilence());
 
     const int inputs = out->buffernumchannels[0];
     const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;

@@ -89,6 +89,7 @@ private:
     void updateFadeState();
     int64_t distance(uint64_t clock) const;
     uint32_t followEnvelope(uint32_t at, uint32_t length);
+    bool hasHeardSilence() const;
 
     // Mixer.
     bool mIsFading = false;               // in this block; points that come during it are for the next one
