@@ -399,6 +399,39 @@ TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
         }
 }
 
+TEST(LiveUpdate, HearsOnceWhatItsAuthorTriggersInAnotherWay)
+{
+    enum Way
+    {
+        Triggered,
+        TimeLocked,
+        WithEvent
+    };
+    const auto with = [](Way way)
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t tone = bank.instrument(bank.waveform(constant(kTone, 4800)), event, {.loopCount = -1});
+        if (way == WithEvent)
+            event.instruments = {tone};
+        else
+            (way == TimeLocked ? event.timeLocked : event.triggered) = {{tone, 0, 480000}};
+        event.sustainPoints = {480000};
+        bank.add(event);
+        return bank;
+    };
+    for (const Way from : {Triggered, TimeLocked, WithEvent})
+        for (const Way to : {Triggered, TimeLocked, WithEvent})
+        {
+            EventRuntime runtime;
+            runtime.load(with(from));
+            EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+            runtime.renderBlocks(20);
+            push(runtime, with(to));
+            EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), kTone * kSide, 1e-4f) << from << " to " << to;
+        }
+}
+
 TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
 {
     const auto on = [](bool isOnTrack)

@@ -6,6 +6,32 @@
 #include "playback/bus.h"
 #include "runtime/firstfailure.h"
 
+namespace
+{
+enum class Way
+{
+    None, // or in a transition, by a condition, or in a playlist
+    Triggered,
+    TimeLocked,
+    WithEvent
+};
+
+// How an event comes to play an instrument.
+Way wayTo(const ZIRK_GUID &instrument, const EventModel &event, const TimelineModel &timeline)
+{
+    const auto isOn = [&](const DynamicArray<TriggerRecord> &places)
+    {
+        return std::any_of(places.begin(), places.end(),
+                           [&](const TriggerRecord &place) { return place.instrument == instrument; });
+    };
+    if (isOn(timeline.triggered()))
+        return Way::Triggered;
+    if (isOn(timeline.timeLocked()))
+        return Way::TimeLocked;
+    return event.mInstruments.contains(instrument) ? Way::WithEvent : Way::None;
+}
+} // namespace
+
 // What is new comes first, so that everything finds its place; what has gone goes last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
@@ -32,8 +58,20 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     result.note(mTriggeredInstruments.hotswapModels(lookup));
     result.note(mTimeLockedInstruments.hotswapModels(lookup));
 
+    const TimelineModel &timeline = mTimeline.timelineModel(), *timelineBefore = lookup.before(timeline);
     for (TriggerState *trigger : mTriggers)
+    {
         trigger->isOnTimeline = trigger->isInTransition = false;
+        const ZIRK_GUID id = trigger->model->mID;
+        const Way was = wayTo(id, before ? *before : mModel, timelineBefore ? *timelineBefore : timeline);
+        const Way now = wayTo(id, mModel, timeline);
+        if (was == Way::None || now == Way::None || was == now)
+            continue;
+        // It begins anew in its new way, and must not be heard twice.
+        result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
+        result.note(mTimeLockedInstruments.cutInstrumentsForModel(id));
+        trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
+    }
     result.note(registerTriggers());
     result.note(mTimeline.hotswapModels(lookup, horizon()));
     if (before && isTimelineActive())
