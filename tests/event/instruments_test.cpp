@@ -387,6 +387,35 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
+// Streamed music that is held until a scene begins: the scene's mood is heard from its first note on.
+TEST(Instruments, AnInnerEventBeginsWithWhatItIsToldInAPause)
+{
+    constexpr uint32_t kStreams = 2;
+    EventBank bank;
+    EventItem inner{.number = 200}, outer{.number = 100};
+    const uint32_t music = bank.next(), volume = bank.curve(music, 0, {{0, 0}, {1, -20}});
+    inner.parameters = {bank.parameter({.name = "Mood"}, {volume})};
+    inner.triggered = {
+        {bank.instrument(bank.waveform(constant(0.5f, 4800), kStreams), inner,
+                         {.loopCount = -1, .properties = {{.index = 0, .curves = {volume}}}, .number = music}),
+         0, 480000}};
+    bank.add(inner);
+    const uint32_t mood = bank.parameterOf(inner.parameters[0]);
+    outer.parameters = {bank.use(mood, {}, {})};
+    outer.triggered = {{bank.nested(inner.number, outer, {}, 100, {{mood, 0.0f}}), 0, 480000}};
+    bank.add(outer);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(outer.number);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+    runtime.renderBlocks(5);
+    EXPECT_EQ(instance->setParameterByName("Mood", 1), ZIRK_OK);
+    runtime.renderBlocks(5);
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+    EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSide, 1e-4f);
+}
+
 // Also when something else in it has a release of its own, and when what plays it has the fade.
 TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
 {

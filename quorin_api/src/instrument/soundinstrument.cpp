@@ -41,6 +41,8 @@ ClockTime SoundInstrumentInstance::toOwnClock(ClockTime time) const
 
 ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime time, float value)
 {
+    if (mStage.isWaiting()) // an inner event begins with what it has been told by then
+        time = 0;
     switch (index)
     {
     case PropertyIndex::Volume:
