@@ -1270,6 +1270,32 @@ TEST(Timeline, ALoopWhoseConditionEndsItStaysOverWhereverTheMusicGoes)
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
 }
 
+// The mixer comes there shortly after an update that has still seen the faded sound.
+TEST(Timeline, AFadedSoundIsBackAtOnceWhereTheMusicJumps)
+{
+    constexpr uint32_t kGain = 4, kMultiplies = 4;
+    constexpr int kJump = 40 * kBlock + 25, kRamp = 70;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t sound = bank.next();
+    event.curves = {bank.curve(sound, kGain, {{10000, 1}, {30000, 0}}, true)};
+    event.triggered = {
+        {bank.instrument(
+             bank.waveform(constant(0.5f, 96000)), event,
+             {.properties = {{.index = kGain, .curves = event.curves, .method = kMultiplies}}, .number = sound}),
+         0, 48000}};
+    event.markers = {{300, 5000, "start"}};
+    event.transitions = {{301, 300, kJump, kJump}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(44).left();
+    EXPECT_NEAR(heard[kJump - kRamp], 0.5f * kSide * (1 - float(kJump - kRamp - 10000) / 20000), 2e-3f);
+    for (int i = kJump + kRamp; i < int(heard.size()); ++i)
+        ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples behind the jump";
+}
+
 TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)
 {
     EventBank bank;

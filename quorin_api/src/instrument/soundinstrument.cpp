@@ -186,7 +186,8 @@ ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, Cl
     float volumes[9]; // where stretches meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kStretch);
-    *isLaidOut = std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
+    const bool hasJumped = hasBegun && volumes[0] != volume(); // the timeline, since now
+    *isLaidOut = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*isLaidOut)
         return result;
     gain->forgetDelivery();
