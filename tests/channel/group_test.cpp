@@ -2,6 +2,7 @@
 #include "support/offline_engine.h"
 #include "zirk_units.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -242,5 +243,27 @@ TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
         EXPECT_EQ(paused->release(), ZIRK_OK);
         EXPECT_EQ(other->release(), ZIRK_OK);
     }
+}
+
+// As a group does that flies away faster than its sound, for a moment.
+TEST(SlowGroups, GoOnWithWhatIsInThemWhenTheySpeedUpAgain)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *outer = nullptr, *inner = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("outer", &outer), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("inner", &inner), ZIRK_OK);
+    ASSERT_EQ(outer->addGroup(inner), ZIRK_OK);
+    ASSERT_EQ(inner->setPitch(0.5f), ZIRK_OK);
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL));
+    ASSERT_EQ(channel->setChannelGroup(inner), ZIRK_OK);
+    ASSERT_EQ(channel->setPaused(false), ZIRK_OK);
+    for (const float pitch : {0.000001f, 1.0f})
+    {
+        ASSERT_EQ(outer->setPitch(pitch), ZIRK_OK);
+        engine.renderBlocks(4);
+    }
+    EXPECT_NEAR(engine.renderBlocks(1).left().back(), std::sqrt(0.5f), 1e-3f);
+    EXPECT_EQ(inner->release(), ZIRK_OK);
+    EXPECT_EQ(outer->release(), ZIRK_OK);
 }
 } // namespace

@@ -78,6 +78,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     if (length)
     {
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
+        if (!unit.mClockIncrement && unit.mRate)
+            jobs.markChanged(); // too slow for the clock: what is below comes back when a pitch above rises again
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
