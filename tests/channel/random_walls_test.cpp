@@ -1,5 +1,5 @@
-// A wall, the listener, a group and a sound that starts all move in one frame, in any order: from its first sample on
-// the sound is as loud as the wall lets it be at the end of that frame.
+// A wall, the listener, a group and a sound that starts all move in one frame, in any order, or one by one before its
+// planned start: from its first sample on the sound is as loud as the wall lets it be then.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -17,7 +17,8 @@ class RandomWall
 public:
     explicit RandomWall(int seed)
         : mRandom(unsigned(seed)),
-          mEngine({.blockLength = 64u << below(5)}),
+          mBlockLength(64u << below(5)),
+          mEngine({.blockLength = mBlockLength}),
           mSound(mEngine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL))
     {
         const ZIRK_VECTOR corners[4] = {{0, -1e4f, -1e4f}, {0, 1e4f, -1e4f}, {0, 1e4f, 1e4f}, {0, -1e4f, 1e4f}};
@@ -33,7 +34,8 @@ public:
 
     void expectRightStart()
     {
-        const bool isGroup3D = below(2), startsPaused = below(2);
+        const bool isGroup3D = below(2), startsPaused = below(2), isPlanned = below(2);
+        int blocksBefore = isPlanned ? 5 : 0;
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(mGroup->setMode(isGroup3D ? ZIRK_3D : ZIRK_2D), ZIRK_OK);
         std::array<int, 4> steps = {0, 1, 2, 3};
@@ -48,6 +50,10 @@ public:
                 EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // as loud as near
                 EXPECT_EQ(channel->set3DAttributes(&at, nullptr), ZIRK_OK);
                 sound = at.x;
+                uint64_t clock = 0;
+                EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
+                if (isPlanned)
+                    EXPECT_EQ(channel->setDelay(clock + 5 * mBlockLength, 0, false), ZIRK_OK);
             }
             else if (step == 1)
             {
@@ -66,8 +72,14 @@ public:
                 EXPECT_EQ(mGroup->set3DAttributes(&at, nullptr), ZIRK_OK);
                 group = at.x;
             }
+            if (isPlanned && channel && below(2))
+            {
+                mEngine.renderBlocks(1);
+                --blocksBefore;
+            }
         }
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        mEngine.renderBlocks(blocksBefore);
         const auto passes = [&](float source) { return (source < wall) == (listener < wall) ? 1 : kPass; };
         const float expected = passes(sound) * (isGroup3D ? passes(group) : 1);
         const Signal out = mEngine.renderBlocks(2);
@@ -82,6 +94,7 @@ private:
     int below(int end) { return int(mRandom() % unsigned(end)); }
 
     std::mt19937 mRandom;
+    const unsigned mBlockLength;
     OfflineEngine mEngine;
     ZIRK::Sound *mSound;
     ZIRK::Geometry *mWall = nullptr;

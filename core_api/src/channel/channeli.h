@@ -130,7 +130,7 @@ public:
     // Samples over which a level may change now; 0 where it must jump.
     uint32_t ramp() const;
 
-    bool isNew() const override { return mFlags & kChannelIsNew; }
+    bool isNew() const override { return mFlags & kChannelIsNew || !hasBegun(); }
     // Has any of it been mixed, heard or not?
     bool hasBegun() const { return ownClock() > 0; }
 
