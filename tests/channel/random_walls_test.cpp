@@ -25,6 +25,11 @@ public:
         EXPECT_EQ(mEngine->createGeometry(1, 4, &mWall), ZIRK_OK);
         EXPECT_EQ(mWall->addPolygon(1 - kPass, 0, true, 4, corners, nullptr), ZIRK_OK);
         EXPECT_EQ(mEngine->createChannelGroup("", &mGroup), ZIRK_OK);
+        ZIRK::Channel *paused = nullptr; // nobody hears what is left of it
+        EXPECT_EQ(mEngine->playSound(mSound, mGroup, false, &paused), ZIRK_OK);
+        mEngine.renderBlocks(1);
+        EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
+        mEngine.renderBlocks(1);
     }
     ~RandomWall()
     {

@@ -625,11 +625,12 @@ ZIRK_RESULT ChannelGroupI::updatePaths()
 
 bool ChannelGroupI::hasChannel(bool isNew) const
 {
+    const auto counts = [isNew](const ChannelControlI &control) { return isNew || !(control.mFlags & kControlPaused); };
     for (const ChannelI *channel : mChannels)
-        if (channel->isNew() == isNew)
+        if (channel->isNew() == isNew && counts(*channel))
             return true;
     for (const ChannelGroupI *child : mGroups)
-        if (child->hasChannel(isNew))
+        if (counts(*child) && child->hasChannel(isNew))
             return true;
     return false;
 }

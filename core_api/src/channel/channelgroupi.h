@@ -94,7 +94,7 @@ private:
     void markPaused(bool parentPaused);
     void markOutOfTime(bool parentOutOfTime);
     void leaveUpdateQueue();
-    bool hasChannel(bool isNew) const; // at any depth
+    bool hasChannel(bool isNew) const; // at any depth: a new one, or another that is not paused
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
