@@ -128,6 +128,18 @@ TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
         }
 }
 
+TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(outer->setPaused(true), ZIRK_OK);
+    EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
+    engine.renderBlocks(2);
+    EXPECT_EQ(channel->setChannelGroup(master), ZIRK_OK);
+    EXPECT_EQ(outer->addGroup(inner), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
+}
+
 // As many hosts do behind addDSP.
 TEST_F(Groups, APauseLastsThoughANewUnitIsSwitchedOn)
 {

@@ -76,6 +76,9 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
         const DSPConnectionI *const output = outputInTree(unit);
         if (!output || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
             return ZIRK_OK;
+        const DSPI *const next = output->mOutputUnit;
+        if (!output->wasHeardIn(next->blockBefore(tick))) // it has moved: all that it gave fades out where it was
+            return ZIRK_OK;
         if (unit->isOwnersFader())
             frame = static_cast<const DSPFader *>(unit)->mConnection->heard(frame);
         frame = output->heard(frame, output->mMixedOutputs);
