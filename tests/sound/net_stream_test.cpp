@@ -558,6 +558,52 @@ TEST(SlowServer, LosesNoSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// The server takes its time to send what follows a silence. Who asks for the place meanwhile changes nothing.
+TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
+{
+    constexpr int kPeriod = 32000;
+    Samples song;
+    for (int i = 0; i < 5 * kPeriod; ++i)
+        song.push_back(float(i % kPeriod) / 32768);
+    const std::string wav = makeWav(mono(song), kRate);
+    std::atomic<bool> waits = false;
+    HttpServer server(
+        [&, serve = serveFile(wav)](HttpConnection &client)
+        {
+            while (waits)
+                client.pause(5);
+            serve(client);
+        });
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .hasPace = true, .flags = ZIRK_INIT_VOL0_VIRTUAL});
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &sound), ZIRK_OK);
+    ZIRK::Channel *const channel = engine.play(sound);
+    const auto isSilentForAWhile = [&]
+    {
+        engine.renderBlocks(2);
+        EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
+        engine.renderBlocks(60);
+        waits = true;
+        EXPECT_EQ(channel->setVolume(1), ZIRK_OK);
+        for (int i = 0; i < 20; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(2)))
+            engine.renderBlocks(1);
+    };
+    isSilentForAWhile();
+    waits = false;
+    float heard = 0;
+    EXPECT_TRUE(happens(
+        [&]
+        {
+            const Samples out = engine.renderBlocks(1).left();
+            heard = out.back();
+            return heard != 0 && heard == out.front() + 511 / 32768.0f;
+        }));
+    unsigned int position = 0;
+    EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(position % kPeriod, heard * 32768 + 1);
+    EXPECT_EQ(sound->release(), ZIRK_OK);
+}
+
 // The one that seeks waits for its server; the others play on, and go when the host wants it.
 TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
 {

@@ -235,6 +235,12 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         stream.mRing->mFilledTo = next.inRing + held;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
+    // Until now its place was told as if it waited, while a virtual voice goes on: from here on the ring counts.
+    if (waitsForData(stream) && mHold != Hold::Seek && here().loop == asked)
+    {
+        mPlace = next.inRing;
+        mPosition = positionOf(next.frame);
+    }
     learnLoopEnd(asked.points, next.loop.points);
     stream.mRing->mFilledTo = next.inRing + (result == ZIRK_OK ? ahead : held);
     recover();
