@@ -558,7 +558,8 @@ TEST(SlowServer, LosesNoSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The server takes its time to send what follows a silence. Who asks for the place meanwhile changes nothing.
+// The server takes its time to send what follows a silence. Who asks for the place meanwhile changes nothing, and the
+// end comes when it was planned.
 TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
 {
     constexpr int kPeriod = 32000;
@@ -601,6 +602,16 @@ TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
     unsigned int position = 0;
     EXPECT_EQ(channel->getPosition(&position, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(position % kPeriod, heard * 32768 + 1);
+
+    isSilentForAWhile();
+    uint64_t clock = 0;
+    EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
+    EXPECT_EQ(channel->setDelay(0, clock + 1000), ZIRK_OK);
+    engine.renderBlocks(5);
+    bool playing = true;
+    channel->isPlaying(&playing);
+    EXPECT_FALSE(playing);
+    waits = false;
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 

@@ -80,7 +80,9 @@ ZIRK_RESULT ChannelStream::followVoice()
     if (!has(kVoicePlaying) || mHold == Hold::Seek || mIsWhole)
         return ZIRK_OK;
     ZIRK_TRY(followPosition(stream));
-    return isOver(stream) ? finish() : ZIRK_OK;
+    bool playing = false; // it may have been planned to end, while the stream thread waits for its file
+    ZIRK_TRY(mDriven->isPlaying(&playing));
+    return !playing || isOver(stream) ? finish() : ZIRK_OK;
 }
 
 // --- What the ring has.
