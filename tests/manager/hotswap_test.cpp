@@ -457,6 +457,40 @@ TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
+TEST(LiveUpdate, EndsAnInnerEventThatIsExchangedJustBeforeItsEnd)
+{
+    constexpr int kBlocks = 20, kBlock = 512;
+    const auto with = [](uint32_t inner, bool isRemoved)
+    {
+        EventBank bank;
+        const uint32_t wave = bank.waveform(constant(kTone, 4800));
+        for (const uint32_t number : {200u, 300u})
+        {
+            EventItem loop{.number = number};
+            loop.instruments = {bank.instrument(wave, loop, {.loopCount = -1})};
+            loop.sustainPoints = {4800};
+            bank.add(loop);
+        }
+        EventItem outer{.number = 100};
+        const uint32_t nested = bank.nested(inner, outer);
+        if (!isRemoved)
+            outer.timeLocked = {{nested, 0, (kBlocks + 1) * kBlock}};
+        outer.sustainPoints = {480000};
+        bank.add(outer);
+        return bank;
+    };
+    for (const bool isRemoved : {false, true})
+    {
+        EventRuntime runtime;
+        runtime.load(with(200, false));
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(kBlocks)), kTone * kSide, 1e-4f);
+        push(runtime, with(200, isRemoved));
+        push(runtime, with(300, isRemoved));
+        EXPECT_EQ(levelOf(runtime.renderBlocks(20)), 0) << isRemoved;
+    }
+}
+
 // Streams need time before a start; what has lost its streams doesn't.
 TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
 {

@@ -318,10 +318,10 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-// The other event begins where this one is cut off.
+// The other event begins where this one is cut off, and ends where this one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInner()
 {
-    const ClockTime stop = getStopTime();
+    const ClockTime cut = getStopTime(), stop = mInner ? mInner->stopDelayClock() : 0;
     if (mInner)
     {
         mInner->mInstrument = nullptr;
@@ -336,5 +336,6 @@ ZIRK_RESULT EventInstrumentInstance::replaceInner()
     ZIRK_TRY(linkParameters());
     ZIRK_TRY(setupChannelFormat());
     ZIRK_TRY(applyPitch());
-    return startHook({.start = std::max(mStart, mNow), .stop = stop});
+    ZIRK_TRY(startHook({.start = std::max(mStart, mNow), .stop = stop}));
+    return cut ? setStopTime(cut, true) : ZIRK_OK;
 }
