@@ -42,7 +42,7 @@ Manager &managerOf(const EventRuntime &runtime)
     return *findObject<Manager>(uint32_t(reinterpret_cast<uintptr_t>(runtime.system())));
 }
 
-void push(EventRuntime &runtime, const EventBank &bank)
+template <class Bank> void push(EventRuntime &runtime, const Bank &bank)
 {
     const std::string path = testing::TempDir() + "update.bank";
     std::ofstream(path, std::ios::binary) << bank.bytes();
@@ -455,6 +455,46 @@ TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
     EXPECT_EQ(levelOf(runtime.renderBlocks(5)), 0);
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
+}
+
+// What names them hasn't changed.
+TEST(LiveUpdate, LeadsThroughWhatItsAuthorDeletesAndBringsBack)
+{
+    const float kHalf = 20 * std::log10(0.5f);
+    EventBank bank;
+    const uint32_t vca = bank.vca("vca:/Tones"), effects = bank.returnBus("bus:/Return", {});
+    const uint32_t group =
+        bank.groupBus("bus:/Group", {.volume = kHalf, .effects = {bank.send(effects, 0)}, .vcas = {vca}});
+    bank.inputBus(10, group);
+    EventItem event{.number = 100, .inputBus = 10};
+    event.triggered = {{bank.instrument(bank.waveform(constant(kTone, 480000)), event), 0, 480000}};
+    bank.add(event);
+    struct Part
+    {
+        const char *list;
+        uint32_t type, number;
+        float heardWithout;
+    };
+    for (const Part &part : {Part{"GBSS", 1, group, 1}, Part{"RBSS", 2, effects, 0.5f}, Part{"VCAS", 8, vca, 1.5f}})
+    {
+        SCOPED_TRACE(part.list);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
+        BankBytes without = bank.complete();
+        without.lists[part.list].clear();
+        without.flags = BankBytes::kHasLiveUpdate;
+        without.deleted = array({::bytes(id(part.number), part.type)});
+        push(runtime, without);
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), part.heardWithout * kTone * kSide, 1e-4f);
+        push(runtime, bank);
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.5f * kTone * kSide, 1e-4f);
+        ZIRK::Quorin::VCA *tones = nullptr;
+        EXPECT_EQ(runtime.system()->getVCA("vca:/Tones", &tones), ZIRK_OK);
+        EXPECT_EQ(tones->setVolume(0.5f), ZIRK_OK);
+        EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), 1.25f * kTone * kSide, 1e-4f);
+    }
 }
 
 TEST(LiveUpdate, EndsAnInnerEventThatIsExchangedJustBeforeItsEnd)

@@ -5,7 +5,6 @@
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "model/modulator.h"
-#include "model/vca.h"
 #include "runtime/firstfailure.h"
 
 ZIRK_RESULT Manager::receiveLiveUpdateBank(const char *path)
@@ -87,6 +86,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (mMasterBus && !mPlayback->mMasterBus)
         result.note(mPlayback->acquireMasterBus(*mMasterBus));
     result.note(mPlayback->hotswapModels(lookup));
+    result.note(mPlayback->onBankLoaded()); // an author may have brought back what he had deleted
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
@@ -179,18 +179,10 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
         });
     mHotswapBank->mModels.mLists[type].remove(&model);
     const BusModel *bus = modelAs<BusModel>(&model);
-    if (model.mType == ModelType::Event || (bus && bus->isGlobal()))
-    {
+    if (model.mType == ModelType::Event || model.mType == ModelType::VCA || (bus && bus->isGlobal()))
         mModels.destroy(&model); // with all that plays it
-        return ZIRK_OK;
-    }
-    // An event may still play it.
-    if (VCAModel *vca = modelAs<VCAModel>(&model))
-    {
-        vca->mPlayingShadow = nullptr;
-        vca->mShadow.reset();
-    }
-    mModels.forget(model);
+    else
+        mModels.forget(model); // an event may still play it
     return ZIRK_OK;
 }
 
