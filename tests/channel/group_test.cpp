@@ -140,6 +140,26 @@ TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
 }
 
+// It is heard nowhere at its new level.
+TEST_F(Groups, WhatMovesToALouderGroupAndPausesFadesOutWhereItWas)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
+    for (const bool pausesFirst : {false, true})
+    {
+        engine.renderBlocks(2);
+        pausesFirst ? channel->setPaused(true) : channel->setChannelGroup(master);
+        pausesFirst ? channel->setChannelGroup(master) : channel->setPaused(true);
+        const Samples heard = engine.renderBlocks(1).left();
+        EXPECT_NEAR(heard.front(), 0.1f, 1e-3f);
+        EXPECT_LT(difference(Samples(heard.begin(), heard.end() - 1), Samples(heard.begin() + 1, heard.end())), 3e-3f);
+        EXPECT_EQ(heard.back(), 0);
+        EXPECT_EQ(channel->setChannelGroup(inner), ZIRK_OK);
+        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+    }
+}
+
 // As many hosts do behind addDSP.
 TEST_F(Groups, APauseLastsThoughANewUnitIsSwitchedOn)
 {

@@ -527,6 +527,7 @@ private:
     bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
+    float levelAtTop(LastFrame frame) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
@@ -595,6 +596,8 @@ private:
     DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
     DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
     ZIRK_RESULT mLoggedFailure = ZIRK_OK;    // of a callback, the last one: the mixer
+    float mLevelLeft = 0;                    // of the last frame that it left where it was cut; see takeOffStopped
+    uint32_t mTickLeft = 0;                  // in which that frame was
 
 public:
     // At the end, since little of it is read in most blocks.

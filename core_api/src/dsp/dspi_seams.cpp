@@ -24,6 +24,7 @@
 #include "dsp/dsp_fader.h"
 
 #include <algorithm>
+#include <cmath>
 
 // Cuts an input: what this unit heard last through it fades out.
 void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
@@ -36,9 +37,37 @@ void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
         addToSeam(connection.heard(given, connection.mMixedOutputs), last);
 }
 
-// The same, of a sound that may go on elsewhere.
+// What is heard of a frame where a unit's output leads.
+static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
+{
+    const bool isFader = unit.isOwnersFader();
+    return output.heard(isFader ? static_cast<const DSPFader &>(unit).mConnection->heard(frame) : frame,
+                        output.mMixedOutputs);
+}
+
+// How loud that frame of an input is at the top of the tree.
+float DSPI::levelAtTop(LastFrame frame) const
+{
+    const DSPI *unit = this;
+    while (const DSPConnectionI *const output = outputInTree(unit))
+    {
+        frame = behind(*unit, *output, frame);
+        unit = output->mOutputUnit;
+    }
+    float energy = 0; // one channel may become several on the way
+    for (int channel = 0; channel < frame.mNumChannels; ++channel)
+        energy += frame.at(channel) * frame.at(channel);
+    return std::sqrt(energy);
+}
+
+// Cuts an input whose sound may go on elsewhere.
 void DSPI::loseSound(DSPConnectionI &connection)
 {
+    if (DSPI &source = *connection.mInputUnit; connection.wasHeardIn(mJob.mTick))
+    {
+        source.mLevelLeft = levelAtTop(connection.heard(source.mGave, connection.mMixedOutputs));
+        source.mTickLeft = source.mJob.mTick;
+    }
     leaveLastFrame(connection);
     if (!mHasSeam || !mSystem->mDSPJobList)
         return;
@@ -76,13 +105,11 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
         const DSPConnectionI *const output = outputInTree(unit);
         if (!output || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
             return ZIRK_OK;
-        const DSPI *const next = output->mOutputUnit;
+        DSPI *const next = output->mOutputUnit;
         if (!output->wasHeardIn(next->blockBefore(tick))) // it has moved: all that it gave fades out where it was
             return ZIRK_OK;
-        if (unit->isOwnersFader())
-            frame = static_cast<const DSPFader *>(unit)->mConnection->heard(frame);
-        frame = output->heard(frame, output->mMixedOutputs);
-        unit = output->mOutputUnit;
+        frame = behind(*unit, *output, frame);
+        unit = next;
     }
     if (!unit->mJob.mClockIncrement)
         return ZIRK_OK;
@@ -186,13 +213,16 @@ ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
-// heard before, and whoever led that.
+// heard before, and whoever led that. Where that was softer than here, it fades out instead.
 ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *lead = connection.mInputUnit;
     while (lead && !lead->mJob.mLeads)
         lead = nextInOwnChain(lead);
-    return takeOff(connection, lead ? *lead : *connection.mInputUnit, tick);
+    const DSPI &source = lead ? *lead : *connection.mInputUnit;
+    const bool wasSofter =
+        source.mTickLeft == source.mJob.mTick && levelAtTop(connection.heard(source.mGave)) > 1.01f * source.mLevelLeft;
+    return wasSofter ? ZIRK_OK : takeOff(connection, source, tick);
 }
 
 // Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
