@@ -422,7 +422,7 @@ void ChannelControlI::cancelOcclusion()
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
     const Occlusion before = mGeometryTarget;
-    const bool jumps = force || isNew();
+    const auto jumps = [&] { return force || isNew(); }; // a group looks for that in all that it holds
     bool answered = false;
     if (!mSystem->mHasGeometry)
         mGeometryTarget = {};
@@ -435,7 +435,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibility;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            if (jumps || mSystem->mMixesInUpdate) // which may be far ahead of the geometry thread
+            if (mSystem->mMixesInUpdate || jumps()) // which may be far ahead of the geometry thread
             {
                 geometry.cancelOcclusion(mOcclusionRequest); // it asks for an earlier place
                 ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
@@ -462,7 +462,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         if (target != oldTarget)
             speed = std::max(distance / smoothingMs, kSlowestOcclusion);
         const float step = speed * float(elapsedMs);
-        if (jumps || distance <= step + kSlowestOcclusion)
+        if (distance <= step + kSlowestOcclusion || jumps())
             return target;
         return current + std::copysign(step, target - current);
     };
