@@ -201,7 +201,7 @@ ZIRK_RESULT DSPI::beginAnew()
     for (const DSPConnectionI *input : mJob.mInputs)
         if (input->wasHeardIn(last) && input->mInputUnit->mGave.mTick == last &&
             !(input->mFlags & CONNECTION_SIDECHAIN))
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last, -1));
+            ZIRK_TRY(takeOff(*input, *input->mInputUnit, last + 1, input->mMixedOutputs));
     return ZIRK_OK;
 }
 
