@@ -40,7 +40,7 @@ DSPI *nextInOwnChain(const DSPI *unit)
     return unit->mJob.is(DSP_BUS) ? nullptr : nextInChain(unit);
 }
 
-const DSPConnectionI *outputInTree(const DSPI *unit)
+[[gnu::hot]] const DSPConnectionI *outputInTree(const DSPI *unit)
 {
     for (const DSPConnectionI *output : unit->mOutputs)
         if (output->isBranch() && output->isStandard())
