@@ -22,7 +22,7 @@
     return ZIRK_OK;
 }
 
-void DSPBufferHandle::giveBack()
+[[gnu::hot]] void DSPBufferHandle::giveBack()
 {
     mSystem->mDSPBufferPool.free(mData);
 }

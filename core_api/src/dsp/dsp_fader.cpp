@@ -363,10 +363,10 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
 }
 
 // Up to the end of the last block: effects below it may run on when there is no sound.
-bool DSPFader::hasHeardSilence() const
+[[gnu::hot]] bool DSPFader::hasHeardSilence() const
 {
     constexpr float kClearlyHeard = 0.1f;
-    return !mConnection->isSteady() && mGave.mTick + 1 == mJob.mTick && mGave.isSilent() && !mConnection->hasMatrix() &&
+    return !mConnection->hasMatrix() && !mConnection->isSteady() && mGave.mTick + 1 == mJob.mTick && mGave.isSilent() &&
            mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
 }
 

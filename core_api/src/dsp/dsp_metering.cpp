@@ -121,8 +121,6 @@ void DSPI::measure(uint32_t frames, BlockLevels *levels) const
 
 void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 {
-    if (!meters) [[likely]]
-        return;
     if (!mOutputBuffer.isEmpty())
         mSilentBlocks = 0;
     if (meters & METERS_INPUT)
@@ -133,8 +131,6 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
 // silent is left alone after a while: most are.
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame)
 {
-    if (!meters) [[likely]]
-        return;
     if (!mOutputBuffer.isEmpty())
         mSilentBlocks = 0;
     else if (mSilentBlocks == kMostSilentBlocks)

@@ -184,7 +184,8 @@ void DSPI::releaseBuffers()
 
     const int meters = mMeters.load(std::memory_order_relaxed); // a host may switch them within the block
     BlockLevels input;
-    meterInput(length, meters, &input);
+    if (meters) [[unlikely]]
+        meterInput(length, meters, &input);
     bool isSame = rests;
     if (query == ZIRK_OK)
     {
@@ -198,7 +199,8 @@ void DSPI::releaseBuffers()
         ZIRK_TRY(clearOutsideWindow(length));
         isSame = false;
     }
-    meterOutput(length, meters, input, isSame);
+    if (meters) [[unlikely]]
+        meterOutput(length, meters, input, isSame);
     mJob.set(DSP_IDLE, mOutputBuffer.isEmpty());
     return ZIRK_OK;
 }
@@ -267,7 +269,7 @@ void DSPI::settleLevels()
 
 // A unit need not say that it is silent, and many never do. It goes on running, but who waits for the end of all sound,
 // as events do, does not wait for it any longer than echoes last.
-void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
+[[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
     constexpr uint32_t kSeconds = 10;
     if (!inputsIdle || (isGenerator() && mDescription.mConstruct)) // the engine's own sources say it
@@ -360,7 +362,7 @@ DSPI::Format DSPI::busFormat() const
                : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
-bool DSPI::feedsBus() const
+[[gnu::hot]] bool DSPI::feedsBus() const
 {
     const DSPI *const next = nextInTree(this);
     return next && next->mJob.is(DSP_BUS);
