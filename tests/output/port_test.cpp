@@ -197,6 +197,45 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
     staysInStep(44100);
 }
 
+// The mixer is held up when its latest block is in the port already, but not in the main mix.
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
+{
+    LogCapture log;
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.framesPerRead = 480;
+    device.port.channels = 2;
+    start();
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, true), ZIRK_OK);
+    Samples rising(48000);
+    for (size_t i = 0; i < rising.size(); ++i)
+        rising[i] = float(i + 1) / 65536;
+    play(stereo(rising, rising), group);
+    playOn(8000);
+    static std::atomic<bool> holdsUp = false;
+    holdsUp = true;
+    const auto mixed = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *data)
+    {
+        auto &device = *static_cast<ScriptedDevice *>(data);
+        device.mixed += 512;
+        if (holdsUp.exchange(false))
+        {
+            device.mixed += device.framesPerRead; // it reads once more than it should
+            while (device.mixed >= device.read + device.framesPerRead)
+                ZIRK_OS_Time_Sleep(1);
+            device.mixed -= device.framesPerRead;
+        }
+        return ZIRK_OK;
+    };
+    ASSERT_EQ(system->setCallback(mixed, ZIRK_SYSTEM_CALLBACK_POSTMIX), ZIRK_OK);
+    playOn(8000);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    EXPECT_TRUE(log.contains("starvation"));
+    const Samples main = device.played.left(), port = device.port.left();
+    ASSERT_GT(*std::max_element(port.begin(), port.end()), 0.2f);
+    EXPECT_EQ(port, Samples(main.begin() + device.portStart, main.begin() + device.portStart + port.size()));
+}
+
 // Each sample of a sine follows from the two before it. A hole breaks the rule.
 static float largestBreak(const Samples &samples, double frequency, int rate)
 {

@@ -48,7 +48,7 @@ struct ScriptedDevice
 
     // Buffered: what the mixer has put into the ring at least, and what was read from it.
     std::atomic<int> mixed = 2048 - 512;
-    int read = 0;
+    std::atomic<int> read = 0;
 
     // Resamplers read whole blocks, a little ahead.
     void playWhatIsThere(ZIRK_OUTPUT_STATE *state)

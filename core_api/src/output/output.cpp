@@ -340,7 +340,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
 
     if (ring)
     {
-        stagePorts(frames);
+        stagePorts(frames, obtained);
         ring->advanceRead(obtained);
         ZIRK_TRY(mRingThread.wakeupThread());
     }

@@ -141,7 +141,7 @@ private:
     void freeObjects3D();
 
     ZIRK_RESULT connectPort(OutputPort *port, int rate);
-    void stagePorts(uint32_t frames);
+    void stagePorts(uint32_t frames, uint32_t obtained);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);
     static ZIRK_RESULT copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);

@@ -97,8 +97,8 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
 }
 
 // Keeps what each port plays beside the frames that the device has just read, until it asks for the port. What a device
-// did not fetch in time makes room for the new.
-void Output::stagePorts(uint32_t frames)
+// did not fetch in time makes room for the new. Where the main mix was not there yet, a port may be: it waits for it.
+void Output::stagePorts(uint32_t frames, uint32_t obtained)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
     for (OutputPort *info : mSystem->mPortList)
@@ -118,8 +118,10 @@ void Output::stagePorts(uint32_t frames)
         // From where the main mix has just been read: a port that missed a block would else lag behind it for good, and
         // read what the mixer already overwrites.
         ZIRK_PortHead_CopyReadCursor(info->head, *mSystem->mOutputRingBuffer);
-        ZIRK_PortHead_Read(info->head, staged, frames);
-        staging.write(staged, frames);
+        if (obtained > 0)
+            ZIRK_PortHead_Read(info->head, staged, obtained);
+        staging.write(staged, obtained);
+        staging.writeSilence(frames - obtained);
     }
 }
 
