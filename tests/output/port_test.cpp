@@ -298,6 +298,14 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
     }
 }
 
+// A controller may take its time.
+TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
+{
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.framesWhilePortOpens = 20 * 512;
+    playOnPort(true);
+}
+
 // The machine sleeps while a controller plays.
 TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
 {

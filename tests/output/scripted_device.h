@@ -32,6 +32,7 @@ struct ScriptedDevice
     int portStart = 0; // the first frame of `played` that it goes with
     ZIRK_RESULT portOpenAnswer = ZIRK_OK;
     ZIRK_RESULT portCloseAnswer = ZIRK_OK;
+    int framesWhilePortOpens = 0; // that a buffered one plays meanwhile
 
     // One input: `input` is what its microphone hears from the start of a recording on.
     int inputRate = 48000;
@@ -206,6 +207,10 @@ private:
             *rate = of(state).portRate;
             *channels = of(state).port.channels;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
+            const int wanted = of(state).read + of(state).framesWhilePortOpens;
+            for (int ms = 0; of(state).read < wanted && ms < 2000; ++ms)
+                ZIRK_OS_Time_Sleep(1);
+            EXPECT_GE(of(state).read, wanted) << "the main sound stops while a port opens";
             of(state).portOpen = of(state).portOpenAnswer == ZIRK_OK;
             return of(state).portOpenAnswer;
         };

@@ -73,8 +73,8 @@ public:
     // The callback of the system's output resampler, whose user data is the output.
     static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    // Ports. The caller holds CRIT_PORTS where the port is listed. One that is closed already stays so. `start` opens
-    // all that are listed.
+    // Ports. The caller holds CRIT_PORTS where the port is listed, else CRIT_PORT_OPENING. One that is closed already
+    // stays so. `start` opens all that are listed.
     bool isStarted() const { return mStarted; }
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
@@ -141,6 +141,7 @@ private:
     void freeObjects3D();
 
     ZIRK_RESULT connectPort(OutputPort *port, int rate);
+    OutputPort *findPort(int portId) const;
     void stagePorts(uint32_t frames, uint32_t obtained);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);

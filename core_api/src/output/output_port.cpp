@@ -142,29 +142,41 @@ ZIRK_RESULT Output::copyportResampleCallback(ZIRK_DSP_STATE *state, void *buffer
                     static_cast<float *>(buffer), *frames);
 }
 
+// The caller holds CRIT_PORTS.
+OutputPort *Output::findPort(int portId) const
+{
+    for (OutputPort *info : mSystem->mPortList)
+        if (info->portId == portId)
+            return info;
+    return nullptr;
+}
+
 ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames)
 {
     Output *output = from(state);
     SystemCrit lock{output->mSystem, CRIT_PORTS};
-    for (OutputPort *info : output->mSystem->mPortList)
+    OutputPort *info = output->findPort(portId);
+    if (!info) // the device may ask for a port before it has told that it is open
     {
-        if (info->portId != portId)
-            continue;
-        const uint64_t samples = uint64_t(info->channels) * frames;
-        const bool direct = info->format == ZIRK_SOUND_FORMAT_PCMFLOAT && uintptr_t(buffer) % 16 == 0;
-        float *mixed = direct ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
-        ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
-        int channels = info->channels;
-        if (info->staging && !info->isStaged) // it was opened between the device's read of the main mix and this one
-            std::fill_n(mixed, samples, 0.0f);
-        else if (info->resampler)
-            ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));
-        else
-            ZIRK_TRY(readPort(info, mixed, frames));
-        if (!direct)
-            ZIRK_TRY(convertPCM(buffer, mixed, info->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false,
-                                1.0f));
-        return ZIRK_OK;
+        lock.leave();
+        const SystemCrit opening{output->mSystem, CRIT_PORT_OPENING};
+        lock.enter();
+        info = output->findPort(portId);
     }
-    return ZIRK_ERR_BAD_HANDLE;
+    ZIRK_REQUIRE(info, ZIRK_ERR_BAD_HANDLE);
+    const uint64_t samples = uint64_t(info->channels) * frames;
+    const bool direct = info->format == ZIRK_SOUND_FORMAT_PCMFLOAT && uintptr_t(buffer) % 16 == 0;
+    float *mixed = direct ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
+    ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
+    int channels = info->channels;
+    if (info->staging && !info->isStaged) // it was opened between the device's read of the main mix and this one
+        std::fill_n(mixed, samples, 0.0f);
+    else if (info->resampler)
+        ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));
+    else
+        ZIRK_TRY(readPort(info, mixed, frames));
+    if (!direct)
+        ZIRK_TRY(
+            convertPCM(buffer, mixed, info->format, ZIRK_SOUND_FORMAT_PCMFLOAT, uint32_t(samples), 1, 1, false, 1.0f));
+    return ZIRK_OK;
 }

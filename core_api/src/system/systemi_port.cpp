@@ -46,12 +46,15 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     ZIRK_RESULT result = mMasterChannelGroup->mFader->addInput(created->head, &connection); // which always stays
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
-    // The device may ask for the port as soon as it is open: it waits here until the port is listed.
-    SystemCrit ports{this, CRIT_PORTS};
+    // The device may take its time, while the main mix plays on. It waits only if it asks for this port already.
+    const SystemCrit opening{this, CRIT_PORT_OPENING};
     if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());
     if (result == ZIRK_OK)
+    {
+        const SystemCrit ports{this, CRIT_PORTS};
         result = mPortList.pushBack(created.get());
+    }
     if (result != ZIRK_OK)
         created->head->release();
     ZIRK_TRY(result);
