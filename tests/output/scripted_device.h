@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <gtest/gtest.h>
 #include <map>
 
@@ -32,7 +33,8 @@ struct ScriptedDevice
     int portStart = 0; // the first frame of `played` that it goes with
     ZIRK_RESULT portOpenAnswer = ZIRK_OK;
     ZIRK_RESULT portCloseAnswer = ZIRK_OK;
-    int framesWhilePortOpens = 0; // that a buffered one plays meanwhile
+    int framesWhilePortOpens = 0;           // that a buffered one plays meanwhile
+    std::function<void()> beforePortIsRead; // after the main sound
 
     // One input: `input` is what its microphone hears from the start of a recording on.
     int inputRate = 48000;
@@ -68,6 +70,8 @@ struct ScriptedDevice
         const size_t before = played.samples.size();
         played.samples.resize(before + size_t(framesPerRead) * played.channels);
         EXPECT_EQ(state->readfrommixer(state, played.samples.data() + before, framesPerRead), answer);
+        if (beforePortIsRead)
+            beforePortIsRead();
         if (portOpen)
         {
             if (port.samples.empty())

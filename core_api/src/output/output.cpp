@@ -256,18 +256,11 @@ ZIRK_RESULT Output::mix(void *buffer, uint32_t frames)
     auto *mixed = static_cast<float *>(convert || !aligned ? mConversionBuffer.get(samples) : buffer);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
 
+    if (mDescription.openport)
+        beginPorts();
     ZIRK_RESULT result;
     if (DSPResampler *resampler = mSystem->mOutputResampler)
     {
-        {
-            SystemCrit ports{mSystem, CRIT_PORTS};
-            for (OutputPort *port : mSystem->mPortList)
-                if (port->syncResampler)
-                {
-                    port->resampler->synchronize(*resampler);
-                    port->syncResampler = false;
-                }
-        }
         int channels = mChannels;
         result = resampler->readInternal(mixed, &channels, frames);
     }

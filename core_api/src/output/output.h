@@ -34,7 +34,7 @@ struct OutputPort : ListNode<OutputPort>
     DSPResampler *resampler = nullptr; // when its rate is not the mixer's
     // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
     Owned<AudioRing> staging;
-    bool isStaged = false;      // from the device's first read of the main mix on
+    bool hasBegun = false;      // with a read of the main mix; until then it is silent
     bool syncResampler = false; // to the main output's, before the next read
     bool isBehind = false;      // the head has not written beside the main mix yet: silence
 };
@@ -142,6 +142,7 @@ private:
 
     ZIRK_RESULT connectPort(OutputPort *port, int rate);
     OutputPort *findPort(int portId) const;
+    void beginPorts();
     void stagePorts(uint32_t frames, uint32_t obtained);
 
     static ZIRK_RESULT copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer, uint32_t frames);

@@ -43,7 +43,7 @@ ZIRK_RESULT Output::openport(OutputPort *info)
 }
 
 // Builds what lies between the port's head and the device. Beside a main mix at the same rate both are read in step. At
-// another rate a resampler may want the next block before the main mix does: then the port stays one block behind.
+// another rate the port may want the next block before the main mix does: then it stays one block behind.
 ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
 {
     ZIRK_REQUIRE(info->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -69,8 +69,6 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
         info->staging->writeSilence(reserve);
         info->isBehind = !ZIRK_PortHead_IsInStep(info->head, *mSystem->mOutputRingBuffer);
     }
-    else
-        ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
     info->rate = rate;
     return ZIRK_OK;
 }
@@ -79,7 +77,7 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *info)
 {
     info->rate = 0;
     info->staging.reset();
-    info->isBehind = info->isStaged = info->syncResampler = false;
+    info->isBehind = info->hasBegun = info->syncResampler = false;
     return releaseResampler(info->resampler);
 }
 
@@ -96,6 +94,22 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     return result;
 }
 
+// A port that was opened since the device's last read of the main mix begins beside the next one.
+void Output::beginPorts()
+{
+    SystemCrit lock{mSystem, CRIT_PORTS};
+    for (OutputPort *info : mSystem->mPortList)
+    {
+        if (info->syncResampler)
+            info->resampler->synchronize(*mSystem->mOutputResampler);
+        info->syncResampler = false;
+        if (info->hasBegun || info->staging || !info->rate)
+            continue;
+        ZIRK_PortHead_ResetBuffer(info->head, info->rate == mSampleRate ? 0 : 1);
+        info->hasBegun = true;
+    }
+}
+
 // Keeps what each port plays beside the frames that the device has just read, until it asks for the port. What a device
 // did not fetch in time makes room for the new. Where the main mix was not there yet, a port may be: it waits for it.
 void Output::stagePorts(uint32_t frames, uint32_t obtained)
@@ -106,7 +120,7 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
         if (!info->staging)
             continue;
         AudioRing &staging = *info->staging;
-        info->isStaged = true;
+        info->hasBegun = true;
         if (const uint32_t room = staging.room(); room < frames)
             staging.skip(std::min(frames - room, staging.filled()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
@@ -169,7 +183,7 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     float *mixed = direct ? static_cast<float *>(buffer) : output->mPortBuffer.get(samples);
     ZIRK_REQUIRE(mixed, ZIRK_ERR_NO_MEMORY);
     int channels = info->channels;
-    if (info->staging && !info->isStaged) // it was opened between the device's read of the main mix and this one
+    if (!info->hasBegun)
         std::fill_n(mixed, samples, 0.0f);
     else if (info->resampler)
         ZIRK_TRY(info->resampler->readInternal(mixed, &channels, frames));
