@@ -2,6 +2,7 @@
 #include "support/offline_engine.h"
 #include "zirk_units.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 
@@ -143,21 +144,47 @@ TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)
 // It is heard nowhere at its new level.
 TEST_F(Groups, WhatMovesToALouderGroupAndPausesFadesOutWhereItWas)
 {
-    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::ChannelGroup *master = nullptr, *louder = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("louder", &louder), ZIRK_OK);
     EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
-    for (const bool pausesFirst : {false, true})
-    {
-        engine.renderBlocks(2);
-        pausesFirst ? channel->setPaused(true) : channel->setChannelGroup(master);
-        pausesFirst ? channel->setChannelGroup(master) : channel->setPaused(true);
-        const Samples heard = engine.renderBlocks(1).left();
-        EXPECT_NEAR(heard.front(), 0.1f, 1e-3f);
-        EXPECT_LT(difference(Samples(heard.begin(), heard.end() - 1), Samples(heard.begin() + 1, heard.end())), 3e-3f);
-        EXPECT_EQ(heard.back(), 0);
-        EXPECT_EQ(channel->setChannelGroup(inner), ZIRK_OK);
-        EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-    }
+    const std::function<void()> moves[] = {
+        [&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
+        [&] { louder->setVolume(1), channel->setChannelGroup(louder); }}; // in the same frame
+    for (const auto &move : moves)
+        for (const bool pausesFirst : {false, true})
+        {
+            SCOPED_TRACE(2 * (&move - moves) + pausesFirst);
+            EXPECT_EQ(louder->setPaused(true), ZIRK_OK); // so that it is as soft at once
+            EXPECT_EQ(louder->setVolume(0.1f), ZIRK_OK);
+            EXPECT_EQ(louder->setPaused(false), ZIRK_OK);
+            engine.renderBlocks(2);
+            pausesFirst ? void(channel->setPaused(true)) : move();
+            pausesFirst ? move() : void(channel->setPaused(true));
+            const Samples heard = engine.renderBlocks(1).left();
+            EXPECT_NEAR(heard.front(), 0.1f, 1e-3f);
+            EXPECT_LT(difference(Samples(heard.begin(), heard.end() - 1), Samples(heard.begin() + 1, heard.end())),
+                      3e-3f);
+            EXPECT_EQ(heard.back(), 0);
+            EXPECT_EQ(outer->addGroup(inner), ZIRK_OK);
+            EXPECT_EQ(channel->setChannelGroup(inner), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        }
+}
+
+TEST_F(Groups, WhatEndsInAGroupThatMovesToALouderOneLeavesNoClick)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::Channel *other = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(engine->playSound(ones, inner, false, &other), ZIRK_OK);
+    EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
+    EXPECT_NEAR(level(), 0.2f, 1e-6f);
+    EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
+    EXPECT_EQ(other->stop(), ZIRK_OK);
+    const Samples heard = engine.renderBlocks(1).left();
+    EXPECT_GE(*std::min_element(heard.begin(), heard.end()), 0.1f);
+    EXPECT_EQ(heard.back(), 1);
 }
 
 // As many hosts do behind addDSP.

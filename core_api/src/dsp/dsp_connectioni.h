@@ -76,6 +76,12 @@ public:
     void removeMatrixInternal(float volume, uint32_t ramp);
     // Ends the ramp at its target.
     void snapToTarget();
+    // The same, where the next sound begins: it will not hear the way there.
+    void settleUnheard()
+    {
+        if (mMixTick == kNever && !mFromSilence)
+            snapToTarget();
+    }
     // Before each block of a graph, with the clock of the unit whose output is carried, or that owns the connection.
     // Where nothing was heard in the block before, or before the unit was held, there is nothing to smooth: the sound
     // starts at the level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.

@@ -624,7 +624,8 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     {
         for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
             if (DSPI *const unit = connection->mOutputUnit;
-                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick))
+                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick) &&
+                !unit->wasSofter(*connection, *this, ownTick))
                 ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
         return ZIRK_OK;
     }
@@ -654,9 +655,10 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
         const bool joins = this->joins(*connection, tick);
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
-        // cable, and where that unit went on alone.
+        // cable, and where that unit went on alone. Where it was softer before, a part that has just ended would leave
+        // more behind than was heard of it.
         const bool rises = isLate || (sidechain && mJob.goesOn()) ||
-                           (joins && (hasFadedWithout(*unit, tick) ||
+                           (joins && (hasFadedWithout(*unit, tick) || unit->wasSofter(*connection, *this, tick) ||
                                       (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
         if (rises)
         {

@@ -40,9 +40,11 @@ void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
 // What is heard of a frame where a unit's output leads.
 static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
 {
-    const bool isFader = unit.isOwnersFader();
-    return output.heard(isFader ? static_cast<const DSPFader &>(unit).mConnection->heard(frame) : frame,
-                        output.mMixedOutputs);
+    if (!unit.isOwnersFader())
+        return output.heard(frame, output.mMixedOutputs);
+    DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
+    levels.settleUnheard();
+    return output.heard(levels.heard(frame), output.mMixedOutputs);
 }
 
 // How loud that frame of an input is at the top of the tree.
@@ -212,6 +214,13 @@ ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length
     return wasHeard && !output.isEmpty() ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
 }
 
+// Has what it gave last just been cut where it was softer than it is through this input?
+bool DSPI::wasSofter(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
+{
+    return source.mTickLeft == source.blockBefore(tick) &&
+           levelAtTop(connection.heard(source.mGave)) > 1.01f * source.mLevelLeft;
+}
+
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
 // heard before, and whoever led that. Where that was softer than here, it fades out instead.
 ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
@@ -220,9 +229,7 @@ ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick
     while (lead && !lead->mJob.mLeads)
         lead = nextInOwnChain(lead);
     const DSPI &source = lead ? *lead : *connection.mInputUnit;
-    const bool wasSofter =
-        source.mTickLeft == source.mJob.mTick && levelAtTop(connection.heard(source.mGave)) > 1.01f * source.mLevelLeft;
-    return wasSofter ? ZIRK_OK : takeOff(connection, source, tick);
+    return wasSofter(connection, source, tick) ? ZIRK_OK : takeOff(connection, source, tick);
 }
 
 // Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
