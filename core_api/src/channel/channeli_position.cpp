@@ -201,6 +201,8 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 
 bool ChannelI::isCalm() const
 {
+    if (!mOwnVoice.has(kVoiceVirtual)) // the mixer may not have taken it up yet
+        return false;
     if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibility | kControl3DChanged))
         return false;
     if (!mFader->mFadePointData.mSettled)
