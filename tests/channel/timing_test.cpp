@@ -452,30 +452,35 @@ TEST_F(Timing, WhatHasEndedWithItsGroupIsOverWhateverComesOfThat)
         }
 }
 
-TEST_F(Timing, WhatEndsInTheLastBlockBeforeAPauseIsOverInThePause)
+TEST_F(Timing, WhatEndsInTheLastBlockBeforeItsGroupStandsStillIsOver)
 {
     ZIRK::ChannelGroup *outer = nullptr, *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &outer), ZIRK_OK);
-    for (const bool isPlannedForGroup : {false, true})
-        for (const int last : {100, kBlock}) // frames of the last block
-        {
-            ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-            EXPECT_EQ(outer->addGroup(group), ZIRK_OK);
-            ZIRK::Channel *channel = playOnes();
-            channel->setChannelGroup(group);
-            ZIRK::ChannelControl *ending = channel;
-            if (isPlannedForGroup)
-                ending = group;
-            EXPECT_EQ(ending->setDelay(0, clockOf(ending) + uint64_t(kBlock + last), true), ZIRK_OK);
-            channel->setPaused(false);
-            EXPECT_EQ(render(2)[kBlock + last - 1], 1) << last;
-            outer->setPaused(true);
-            render(2);
-            bool isPlaying = false;
-            EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE) << last << isPlannedForGroup;
-            outer->setPaused(false);
-            EXPECT_EQ(group->release(), ZIRK_OK);
-        }
+    const std::function<void(bool)> standStill[] = {
+        [&](bool stands) { outer->setPaused(stands); },
+        [&](bool stands) { outer->setDelay(stands ? clockOf(outer) + 1000 * kBlock : 0, 0, false); }};
+    for (const auto &stand : standStill)
+        for (const bool isPlannedForGroup : {false, true})
+            for (const int last : {100, kBlock}) // frames of the last block
+            {
+                SCOPED_TRACE(testing::Message() << &stand - standStill << " " << isPlannedForGroup << " " << last);
+                ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+                EXPECT_EQ(outer->addGroup(group), ZIRK_OK);
+                ZIRK::Channel *channel = playOnes();
+                channel->setChannelGroup(group);
+                ZIRK::ChannelControl *ending = channel;
+                if (isPlannedForGroup)
+                    ending = group;
+                EXPECT_EQ(ending->setDelay(0, clockOf(ending) + uint64_t(kBlock + last), true), ZIRK_OK);
+                channel->setPaused(false);
+                EXPECT_EQ(render(2)[kBlock + last - 1], 1);
+                stand(true);
+                render(2);
+                bool isPlaying = false;
+                EXPECT_EQ(channel->isPlaying(&isPlaying), ZIRK_ERR_BAD_HANDLE);
+                stand(false);
+                EXPECT_EQ(group->release(), ZIRK_OK);
+            }
 }
 
 // A game's time scale goes to 0 and back.

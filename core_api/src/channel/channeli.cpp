@@ -368,7 +368,7 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (isStopped())
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->isPlaying(&playing));
-    if (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused) // no block comes that would end it
+    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime)) // no block would end it
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
     if (!playing && !isInternal()) // until the next update stops it, it is the first to be taken
