@@ -832,22 +832,30 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
 }
 
 // Between two updates, too: a device plays on there.
-TEST_F(VirtualVoices, GoAtOnceFromWhatPausesToWhatStarts)
+TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
 {
     ZIRK::ChannelGroup *game = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
     ZIRK::Channel *first = engine.play(sound);
     first->setChannelGroup(game);
-    for (ZIRK::ChannelControl *paused : std::initializer_list<ZIRK::ChannelControl *>{first, game})
+    const struct
     {
-        engine.renderBlocks(4);
-        EXPECT_FALSE(isVirtual(first));
-        EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
-        ZIRK::Channel *second = engine.play(sound);
-        EXPECT_FALSE(isVirtual(second));
-        EXPECT_EQ(second->stop(), ZIRK_OK);
-        EXPECT_EQ(paused->setPaused(false), ZIRK_OK);
-    }
+        const char *what;
+        std::function<ZIRK_RESULT(ZIRK::ChannelControl *, bool)> set;
+    } ways[] = {{"pause", [](ZIRK::ChannelControl *c, bool heard) { return c->setPaused(!heard); }},
+                {"mute", [](ZIRK::ChannelControl *c, bool heard) { return c->setMute(!heard); }},
+                {"volume", [](ZIRK::ChannelControl *c, bool heard) { return c->setVolume(heard ? 1 : 0.1f); }}};
+    for (const auto &[what, set] : ways)
+        for (ZIRK::ChannelControl *changed : std::initializer_list<ZIRK::ChannelControl *>{first, game})
+        {
+            engine.renderBlocks(4);
+            EXPECT_FALSE(isVirtual(first)) << what;
+            EXPECT_EQ(set(changed, false), ZIRK_OK);
+            ZIRK::Channel *second = engine.play(sound);
+            EXPECT_FALSE(isVirtual(second)) << what;
+            EXPECT_EQ(second->stop(), ZIRK_OK);
+            EXPECT_EQ(set(changed, true), ZIRK_OK);
+        }
 }
 
 // The mixer of a device goes on between two updates.

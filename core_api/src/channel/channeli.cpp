@@ -416,6 +416,8 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(applyVolume());
             ZIRK_TRY(updateSortKey());
         }
+        if (!hasVoice() && !isAmongHeard())
+            ZIRK_TRY(weighRivals());
         if (!hasVoice() && isAmongHeard())
             ZIRK_TRY(claimVoice());
     }

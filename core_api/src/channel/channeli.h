@@ -183,6 +183,7 @@ private:
     ZIRK_RESULT takeUpChanges();
     ZIRK_RESULT wantsVirtual(VoiceUse &use, bool *wanted);
     int poolType() const;
+    ZIRK_RESULT weighRivals();
     bool isAmongHeard() const;
     ZIRK_RESULT claimVoice();
     // And not about to lose it.

@@ -103,6 +103,8 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
+    if (hasVoice())
+        mSystem->mPlaying.setOutdated(true);
     change(kControlAudibility);
     return ZIRK_OK;
 }
@@ -184,6 +186,19 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
     }
     if (std::exchange(use.mVoices, use.mVoices + places) >= mSystem->mSoftwareChannels)
         log("All softwareChannels in use.");
+    return ZIRK_OK;
+}
+
+// Those that are heard may be softer by now, or muted, than the last update knew.
+ZIRK_RESULT ChannelI::weighRivals()
+{
+    PlayingChannels &playing = mSystem->mPlaying;
+    if (!playing.isOutdated())
+        return ZIRK_OK;
+    for (const int index : playing)
+        if (!playing.isSilent(index) && mSystem->mChannel[index].mFlags & kControlAudibility)
+            ZIRK_TRY(mSystem->mChannel[index].weigh());
+    playing.setOutdated(false);
     return ZIRK_OK;
 }
 

@@ -57,6 +57,10 @@ public:
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
+    // Has a level changed since the keys were set? Each update sets all of them, who starts before it those he needs.
+    void setOutdated(bool outdated) { mOutdated = outdated; }
+    bool isOutdated() const { return mOutdated; }
+
     // For the next update.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
@@ -122,5 +126,6 @@ private:
     int mCount = 0; // with gaps
     int mNumSilent = 0;
     bool mSorted = false; // and without any
+    bool mOutdated = false;
     std::atomic<bool> mAllQueued = false;
 };

@@ -149,6 +149,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
 
     const ZIRK_RESULT result = updateSoundGroups(elapsedMs); // whom they let be heard needs a voice at once
     mPlaying.sort();
+    mPlaying.setOutdated(false);
     VoiceUse use;
     const bool hasRoomForAll = mPlaying.count() <= mSoftwareChannels;
     const auto giveVoices = [&](std::span<const uint16_t> channels)
