@@ -103,7 +103,7 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    if (hasVoice())
+    if (!isInternal() && mSystem->mPlaying.hasVoice(int(mIndex))) // what has started since is weighed by that
         mSystem->mPlaying.setOutdated(true);
     change(kControlAudibility);
     return ZIRK_OK;
