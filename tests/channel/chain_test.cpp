@@ -276,16 +276,21 @@ TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
     }
 }
 
-// So with a bypass that ends or begins in the frame of the sound, however long it has been there.
+// So with a bypass that ends or begins in the frame of the sound, however long it has been there. A host's unit gives
+// silence while nothing plays.
 TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
 {
-    for (const bool isBypassed : {false, true})
+    Step none = {1, 0};
+    ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .read = read, .userdata = &none};
+    for (const auto &[isOfHost, isBypassed] : {std::pair{false, false}, {false, true}, {true, false}, {true, true}})
     {
         OfflineEngine engine;
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *unit = nullptr;
         EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+        EXPECT_EQ(isOfHost ? engine->createDSP(&description, &unit)
+                           : engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit),
+                  ZIRK_OK);
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         const Samples ones = constant(1, 2 * kBlock);

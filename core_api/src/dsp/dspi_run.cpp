@@ -213,7 +213,7 @@ void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
     const uint32_t last = blockBefore(mJob.mTick);
-    const bool begins = !mOutputBuffer.isEmpty() && mGotTick != last && mGave.mTick != last;
+    const bool begins = !mOutputBuffer.isEmpty() && mGotTick != last && (mGave.mTick != last || mGave.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
         return settleLevels();
