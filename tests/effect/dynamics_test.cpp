@@ -15,6 +15,20 @@ TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
     EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * most, 1e-4f);
 }
 
+// From one peak of the tone to the next the envelope falls by 0.4 dB, and may stay there while the sound joins.
+TEST(Limiter, KeepsToTheCeilingWhenItIsResetInALoudSound)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);
+    const Samples tone = sine(1000, 48000, 512 * 24, 0.9f);
+    rig.play(stereo(tone, tone));
+    for (int i = 0; i < 10; ++i)
+    {
+        EXPECT_LE(peak(rig.render(1024).left()), std::pow(10.0f, -0.3f + 0.5f / 20)) << i;
+        EXPECT_EQ(rig->reset(), ZIRK_OK);
+    }
+}
+
 TEST(Normalize, ReachesItsGainInTheFadeTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_NORMALIZE);

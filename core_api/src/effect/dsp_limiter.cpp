@@ -26,19 +26,21 @@ public:
 
     const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    // The envelope has gone on falling.
+    // The envelope has gone on falling. Where a sound goes on through a reset it waits: what was heard last fades out
+    // beside what comes in, and both together keep to the ceiling.
     void begin()
     {
-        const float decay = std::pow(keptEachFrame(), restedFrames());
+        mHeldFrames = mBeginsAnew ? kRampSamples : 0;
+        const float decay = mBeginsAnew ? 1 : std::pow(keptEachFrame(), restedFrames());
         for (float &peak : mPeak)
             peak *= decay;
         mGain.restart();
     }
-    void clear() { std::fill_n(mPeak, ZIRK_MAX_CHANNEL_WIDTH, 0.0f); }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
     {
-        const float keep = keptEachFrame();
+        const float kept = keptEachFrame();
+        const uint32_t held = std::exchange(mHeldFrames, 0);
         mGain.moveTo({decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_CEILING)),
                       decibelsToLinear(value<float>(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN))});
         const bool linked = value<bool>(ZIRK_DSP_LIMITER_LINKED_MODE);
@@ -48,6 +50,7 @@ public:
                     {
                         for (uint32_t frame = 0; frame < frames; ++frame, in += count, out += count)
                         {
+                            const float keep = frame < held ? 1 : kept;
                             for (int channel = 0; channel < (linked ? 1 : count); ++channel)
                                 mPeak[channel] *= keep;
                             for (int channel = 0; channel < count; ++channel)
@@ -79,6 +82,7 @@ private:
     }
 
     float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first when the channels are linked
+    uint32_t mHeldFrames = 0;                 // in the next block
     CurveRamp<Curve> mGain;
 };
 
