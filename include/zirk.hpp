@@ -221,7 +221,7 @@ public:
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* Plays a unit that makes sound, on one channel at a time: played again, it ends the one before at once. What a
        `read` callback makes counts as a signal for each speaker: of a mono one tell DSP::setChannelFormat before, or a
-       pan makes it 3 dB softer. */
+       pan makes it 3 dB softer, and a place in the 3D world 3 dB louder. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
     /* A channel by its number, 0 to maxchannels - 1, whatever it plays. Not the handle that playSound gave for it; both
        work. */
