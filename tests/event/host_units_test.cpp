@@ -61,6 +61,42 @@ TEST(HostUnits, StandInTheWayOfTheirEvent)
         EXPECT_LT(difference(heard(place), expected), 1e-5f) << place;
 }
 
+// It gives silence until then, and what was silent has nothing to fade in.
+TEST(HostUnits, LeaveTheAttackToWhatStartsInThePauseOfTheirBus)
+{
+    ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
+    description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int frames, int channels, int *)
+    {
+        std::copy_n(in, frames * unsigned(channels), out);
+        return ZIRK_OK;
+    };
+    EventBank bank;
+    BusItem item{.number = bank.next()};
+    item.postEffects = {bank.plugin("Own", {})};
+    bank.inputBus(10, bank.groupBus("bus:/Group", item));
+    EventItem event{.number = 100, .inputBus = 10};
+    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000)), event), 0, 48000}};
+    bank.add(event);
+    EventRuntime runtime;
+    EXPECT_EQ(runtime->registerPlugin(&description), ZIRK_OK);
+    runtime.renderBlocks(1);
+    runtime.load(bank);
+    ZIRK::Quorin::Bus *bus = nullptr;
+    EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
+    EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK); // so that it is there before the event
+    runtime.renderBlocks(4);
+    EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
+    runtime.renderBlocks(4);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(event.number);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+    EXPECT_EQ(bus->setPaused(false), ZIRK_OK);
+    const Samples heard = runtime.renderBlocks(4).left();
+    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    ASSERT_LT(first, heard.end() - 512);
+    EXPECT_NEAR(*first, first[500], 1e-4f);
+}
+
 // Events go on with what there is when they start. The second one has a parameter more, which the bank doesn't know.
 TEST(HostUnits, ArePluginsThatComeAndGo)
 {

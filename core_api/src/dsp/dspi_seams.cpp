@@ -123,7 +123,7 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 [[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
     return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixTick != connection.mOutputUnit->blockBefore(tick);
+           connection.mMixTick != connection.mOutputUnit->blockBefore(tick) && !mGave.isSilent();
 }
 
 // Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
