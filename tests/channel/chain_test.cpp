@@ -306,6 +306,29 @@ TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
     }
 }
 
+// What plays in the side chain of a new unit does not make the group's sound one that goes on.
+TEST(ChainEntrance, OfASoundHearsAUnitThatFollowsAnother)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *unit = nullptr, *key = nullptr;
+    const Samples ones = constant(1, 8 * kBlock);
+    ZIRK::Channel *const other = engine.play(engine.sound(stereo(ones, ones)));
+    EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    EXPECT_EQ(group->setVolume(0.5f), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);
+    EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
+    engine.renderBlocks(2);
+    EXPECT_EQ(other->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &key), ZIRK_OK);
+    EXPECT_EQ(unit->addInput(key, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
+    engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
+    EXPECT_EQ(engine.renderBlocks(1).left(), constant(1 + 0.5f * 0.25f, kBlock));
+    EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(unit->release(), ZIRK_OK);
+}
+
 // A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
 //
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it

@@ -428,7 +428,8 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     for (const DSPConnectionI *input : bottom->mJob.mInputs)
     {
         const DSPI *const source = input->mInputUnit;
-        hasSound |= source->isInSound() && (source->hasJustRun() || hasStoodStill(source)); // which goes on
+        hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
+                    (source->hasJustRun() || hasStoodStill(source)); // which goes on
     }
     const bool isNew = oldIndex < 0;
     if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
