@@ -81,3 +81,24 @@ TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)
         EXPECT_GT(peak(out), 0.01f);
     }
 }
+
+// A short sound has ended when somebody leaves a cave: what is still on its way to the first wall comes back all the
+// same.
+TEST(Reverb, KeepsWhatIsOnItsWayWhenTheDecayGetsShort)
+{
+    OfflineEngine engine;
+    ZIRK::ChannelGroup *group = nullptr;
+    ZIRK::DSP *reverb = nullptr;
+    EXPECT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_SFXREVERB, &reverb), ZIRK_OK);
+    EXPECT_EQ(reverb->setParameterFloat(EARLY_DELAY, 300), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(0, reverb), ZIRK_OK);
+    const Samples hit = constant(0.5f, 512);
+    engine.play(engine.sound(stereo(hit, hit)))->setChannelGroup(group);
+    engine.renderBlocks(2);
+    EXPECT_EQ(reverb->setParameterFloat(DECAY_TIME, 100), ZIRK_OK);
+    const Samples rest = engine.renderBlocks(40).left();
+    EXPECT_GT(peak(Samples(rest.begin() + 48 * 280, rest.end())), 0.05f);
+    EXPECT_EQ(group->release(), ZIRK_OK);
+    EXPECT_EQ(reverb->release(), ZIRK_OK);
+}

@@ -195,9 +195,13 @@ public:
             kLateTime[kLines - 1];
         const double fallDb = 60000 / (value<float>(ZIRK_DSP_SFXREVERB_DECAY_TIME) * mRate);
         if (!inputsIdle && wet > kSilenceDb)
+        {
             mTailDb = std::max(mTailDb, wet + preDelay * mRate * fallDb);
-        const bool sounded = std::exchange(mSounding, mTailDb > kTailEndDb);
+            mFramesToCome = uint32_t(preDelay * mRate);
+        }
+        const bool sounded = std::exchange(mSounding, mTailDb > kTailEndDb || mFramesToCome > 0);
         mTailDb -= frames * fallDb;
+        mFramesToCome -= std::min(mFramesToCome, frames);
         mIsStale |= sounded && !mSounding;
         return inputsIdle && !mSounding ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
     }
@@ -492,6 +496,7 @@ private:
     float mRate = 0;
     float mApplied[kRoomParameters] = {}; // parameters, as of the last block
     double mTailDb = kTailEndDb;
+    uint32_t mFramesToCome = 0; // until all that came in has left the pre-delay, however short the decay is by then
     bool mSounding = false;
     bool mBegins = true;
     GainRamp mDry, mFeed; // the second one: what enters the room
