@@ -1,7 +1,9 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
+#include <atomic>
 #include <functional>
+#include <thread>
 
 TEST(Distortion, BendsSamplesAlongItsCurve)
 {
@@ -127,4 +129,27 @@ TEST(Oscillator, KeepsItsFrequency)
             channel->stop();
             EXPECT_EQ(oscillator->release(), ZIRK_OK);
         }
+}
+
+// Whenever the new depth arrives, also in the midst of a block.
+TEST(Tremolo, GlidesToADepthThatIsDraggedByAnotherThread)
+{
+    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
+    rig->setParameterFloat(ZIRK_DSP_TREMOLO_DUTY, 0); // at its lowest gain all the time
+    const Samples ones = constant(1, 512 * 400);
+    rig.play(stereo(ones, ones));
+    std::atomic<bool> stops = false;
+    std::thread host(
+        [&]
+        {
+            for (int i = 0; !stops; ++i)
+                rig->setParameterFloat(ZIRK_DSP_TREMOLO_DEPTH, float(i % 2));
+        });
+    const Samples out = rig.render(512 * 399).left();
+    stops = true;
+    host.join();
+    float steepest = 0;
+    for (size_t i = 1; i < out.size(); ++i)
+        steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
+    EXPECT_LT(steepest, 0.01f); // 1 in 128 frames
 }

@@ -96,6 +96,7 @@ private:
         for (int channel = 0; channel < channels; ++channel)
             mOffset[channel] = -value<float>(ZIRK_DSP_TREMOLO_SPREAD) *
                                (row == std::end(kSpread) ? 5.0f / channels : (*row)[1 + channel]);
+        mDepth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
         mChannels = channels;
         mGlideLeft = kGlideFrames;
     }
@@ -103,14 +104,13 @@ private:
     float gainAt(float cycle) const
     {
         cycle -= std::floor(cycle);
-        const float depth = value<float>(ZIRK_DSP_TREMOLO_DEPTH);
         if (cycle < mRiseStart || cycle >= mFallEnd)
-            return 1 - depth;
+            return 1 - mDepth;
         if (cycle < mRiseEnd)
-            return 1 - depth + depth * edge((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
+            return 1 - mDepth + mDepth * edge((cycle - mRiseStart) / (mRiseEnd - mRiseStart));
         if (cycle < mFallStart)
             return 1;
-        return 1 - depth + depth * edge((mFallEnd - cycle) / (mFallEnd - mFallStart));
+        return 1 - mDepth + mDepth * edge((mFallEnd - cycle) / (mFallEnd - mFallStart));
     }
     float edge(float along) const
     {
@@ -128,6 +128,7 @@ private:
     int mGlideLeft = 0;
     bool mAtOnce = true; // there is no old curve
 
+    float mDepth = 0;
     float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // of a cycle
     float mEdge[kSegments + 1] = {};
 };
