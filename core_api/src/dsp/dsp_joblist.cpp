@@ -72,7 +72,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 
     unit.mParent = &parent;
     unit.mEnded = parent.mEnded;
-    unit.mEndsSoon = parent.mEndsSoon;
+    unit.mLastIncrement = parent.mLastIncrement;
     if (!increment)
         unit.mClockIncrement = 0;
     if (length)
@@ -90,7 +90,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         if (unit.mDelayEnd)
         {
             jobs.markChanged();
-            unit.mEndsSoon |= unit.mDelayEnd < end + DSPClock::kUnity;
+            if (unit.mDelayEnd < end + DSPClock::kUnity)
+                unit.mLastIncrement = increment;
             if (unit.mDelayEnd <= end)
             {
                 length = uint32_t(framesToCover(int64_t(unit.mDelayEnd - clock), increment));

@@ -128,7 +128,9 @@ struct DSPClock
     uint64_t mDelayEnd = 0;       // and after this one
     uint32_t mRate = kUnity;      // pitch
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
-    uint32_t mBlockOffset = 0;                  // the window of the current block in which the unit is heard
+    // Of the clock on which it ends in this block, or at the latest one of its samples behind it; else 0.
+    uint32_t mLastIncrement = 0;
+    uint32_t mBlockOffset = 0; // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
     Relaxed<uint32_t> mTick; // the mixer block that reached the unit last
     // The one before that, as the unit remembers it. A group that is held stands still with all below it, effects as
@@ -138,7 +140,6 @@ struct DSPClock
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
     bool mStopAtEnd = false;          // the end of the delay ends the unit
     bool mEnded = false;
-    bool mEndsSoon = false; // at the latest one sample of the clock behind the block
 
     bool mIsHeld = false;       // the head of a group
     bool mMayMissInput = false; // one that was heard in the last block, or would join, may not run in this one
