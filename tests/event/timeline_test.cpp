@@ -121,6 +121,43 @@ TEST(Timeline, LoopsHandOverOnTheSample)
     }
 }
 
+// However fast the event plays, and whatever the mixer's rate is: sounds that fill their places, and those of a
+// playlist.
+TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
+{
+    for (const int rate : {44100, 24000, 96000, 48000})
+        for (const float pitch : {1.0f, 0.83f, 1.35f})
+        {
+            EventBank bank;
+            EventItem inPlaces{.number = 100}, inList{.number = 101};
+            std::vector<uint32_t> entries;
+            uint32_t end = 0;
+            for (uint32_t length = 2000; length < 5000; length += 271)
+            {
+                const uint32_t sound = bank.waveform(constant(0.25f, int(length)));
+                inPlaces.triggered.push_back({bank.instrument(sound, inPlaces), end, length});
+                entries.push_back(bank.instrument(sound, inList, {.pitch = float(length % 7), .isEntry = true}));
+                end += length;
+            }
+            inList.triggered = {{bank.multi(entries, inList, 0, {.loopCount = -1}), 0, end}};
+            for (const EventItem &event : {inPlaces, inList})
+                bank.add(event);
+            for (const uint32_t event : {100u, 101u})
+            {
+                EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                     {.rate = rate});
+                runtime.load(bank);
+                ZIRK::Quorin::EventInstance *instance = runtime.create(event);
+                EXPECT_EQ(instance->setPitch(pitch), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                const int length = int(double(end) / pitch * rate / 48000) - 10;
+                const Samples heard = runtime.renderBlocks(length / 512).left();
+                EXPECT_LT(difference(heard, constant(0.25f * kSide, int(heard.size()))), 1e-4f)
+                    << rate << " Hz, event " << event << " at " << pitch;
+            }
+        }
+}
+
 // Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
 TEST(Timeline, NestedBarsLoopWithoutATick)
 {

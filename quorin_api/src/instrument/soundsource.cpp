@@ -433,7 +433,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 // 0 for what ends by itself: it may have begun later than planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
-    const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless;
+    const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless && !mEnd.isPunctual();
     const ClockTime stop = endsByItself ? 0 : mEnd.stop();
     return mSuccessor && (!stop || mSuccessor < stop) ? mSuccessor : stop;
 }

@@ -52,9 +52,15 @@ static ClockTime behind(double end)
     return saturate<uint64_t>(std::ceil(end - kNothing));
 }
 
+bool SoundEnd::isPunctual() const
+{
+    const ClockTime end = behind(own());
+    return mAsked && (end == mAsked || end == mAsked + 1);
+}
+
 ClockTime SoundEnd::stop() const
 {
-    if (!mAsked || mIsCut)
+    if (!mAsked || mIsCut || isPunctual())
         return mAsked;
     const double end = own();
     return end == kNever ? 0 : std::max(mAsked, behind(end));

@@ -38,6 +38,8 @@ public:
     void keepAt(double pace) { mIsMeasured &= pace == mPace; }
     bool isMeasured() const { return mIsMeasured; }
 
+    // It comes to its own end where it is asked to, but for a part of a sample, which belongs to what begins there.
+    bool isPunctual() const;
     // The clock at which its channel stops; 0: not yet known, or never.
     ClockTime stop() const;
     // It is still heard there.
