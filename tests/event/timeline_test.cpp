@@ -1486,3 +1486,29 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     expectLevel(0.55f, 3 * kTurn / 512);
 }
+
+// What has left its place gives way to what follows, and in a pause nothing follows.
+TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
+{
+    EventBank bank;
+    const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
+    bank.inputBus(10, music);
+    EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200}, inner{.number = 400};
+    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
+    bank.add(song);
+    bank.add({.number = 300, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot({.entries = {{music, 0, -20}}})});
+    inner.timeLocked = {{bank.nested(300, inner), 0, 48000}};
+    bank.add(inner);
+    scene.timeLocked = {{bank.nested(400, scene), 0, 48000}};
+    bank.add(scene);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(200);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(instance->setTimelinePosition(500), ZIRK_OK);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(20).left(0);
+    EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
+}

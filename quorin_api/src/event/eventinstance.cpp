@@ -444,7 +444,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
-        if (isHeard && isLeaving() && !mSnapshot) // the clock around it may stop a little earlier
+        if (isHeard && isLeaving() && !mSnapshot && !isStill()) // the clock around it may stop a little earlier
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
