@@ -292,3 +292,43 @@ TEST(CaptureSession, ChangesLevelsWithoutALostUpdate)
     ASSERT_EQ(replay->start(), ZIRK_OK);
     EXPECT_TRUE(soundOf(runtime.renderBlocks(60), int(played.size())) == played);
 }
+
+// One event starts anew in the frame of the first line; another one fades since it was stopped at its sustain point.
+TEST(CaptureSession, BeginsAmongEventsThatStartAnewAndThatEnd)
+{
+    Street street;
+    EventItem rise{.number = 300}, drone{.number = 301};
+    Samples rising(96000);
+    for (size_t i = 0; i < rising.size(); ++i)
+        rising[i] = 0.1f + float(i) / 96000;
+    rise.triggered = {{street.instrument(street.waveform(rising), rise), 0, 96000}};
+    street.add(rise);
+    const uint32_t own = street.next(), fade = street.envelope(own, 0, 0, 0, 0, 0, 0, 0, 2000, -80);
+    drone.instruments = {street.instrument(street.waveform(constant(0.5f, 4800)), drone,
+                                           {.loopCount = -1, .properties = {{0, {}, {fade}}}, .number = own})};
+    drone.sustainPoints = {4800};
+    street.add(drone);
+    const std::string bank = street.save("street.bank"), file = testing::TempDir() + "midst.txt";
+    constexpr int kBlocks = 20;
+    {
+        EventRuntime runtime;
+        Quorin::Bank *loaded = nullptr;
+        ASSERT_EQ(runtime->loadBankFile(bank.c_str(), 0, &loaded), ZIRK_OK);
+        Quorin::EventInstance *const first = runtime.create(300), *const second = runtime.create(301);
+        EXPECT_EQ(first->start(), ZIRK_OK);
+        EXPECT_EQ(second->start(), ZIRK_OK);
+        runtime.renderBlocks(100);
+        EXPECT_EQ(second->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        runtime.renderBlocks(2);
+        EXPECT_EQ(first->start(), ZIRK_OK);
+        ASSERT_EQ(runtime->startCommandCapture(file.c_str(), ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
+        runtime.renderBlocks(kBlocks);
+        ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
+    }
+    EventRuntime runtime;
+    Quorin::CommandReplay *replay = nullptr;
+    ASSERT_EQ(runtime->loadCommandReplay(file.c_str(), ZIRK_QUORIN_REPLAY_NORMAL, &replay), ZIRK_OK);
+    ASSERT_EQ(replay->start(), ZIRK_OK);
+    const float most = 0.1f + kBlocks * 512 / 96000.0f;
+    EXPECT_NEAR(peak(runtime.renderBlocks(kBlocks).left()), most * std::sqrt(0.5f), 0.02f);
+}

@@ -426,14 +426,15 @@ void printState(CommandPrinter &printer, Shadow &instance)
             print<SetProperty>(printer, handle, i, instance.mProperties[i]);
 
     const EventInstance &event = *instance.playing();
+    const bool startsAnew = !event.isStopped() && instance.mIsStartWanted && instance.mQueuedCommands.count > 0;
     const int position = int(event.timelinePosition() / kTicksPerMs);
-    if (position > 0)
+    if (position > 0 && !startsAnew)
         print<SetTimelinePosition>(printer, handle, position);
     if (event.isPaused())
         print<SetPaused>(printer, handle, true);
     if (!event.isStopped())
         print<Start>(printer, handle);
-    if (event.getPlaybackState() == ZIRK_QUORIN_PLAYBACK_STOPPING)
+    if (event.isStopping() || event.state() > EventInstance::State::Playing) // maybe at a sustain point
         print<Stop>(printer, handle, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     if (event.isReleased())
         print<Release>(printer, handle);
