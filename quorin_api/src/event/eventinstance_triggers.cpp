@@ -84,9 +84,13 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     // What was over at a halt stays so from there on. A jump may lead back to where it sounds.
     constexpr int64_t kRounding = 1;
     const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
-    const bool isOver = state.visit.wasOver && passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
+    const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
     state = {{begin, TriggerState::Visit::kOpen, scheduler.mPlaceStart}, state.visit};
-    return trigger->mayPlay() && !isOver ? scheduler.schedule(*trigger, slot) : ZIRK_OK;
+    if (!trigger->mayPlay() || (isBehindHalt && state.previous.wasOver))
+        return ZIRK_OK;
+    Scheduler own = scheduler;
+    own.mGoesOn = isBehindHalt && state.previous.wasHeard;
+    return own.schedule(*trigger, slot);
 }
 
 // Time-locked ones are cut; triggered ones play out, with their releases.
@@ -122,7 +126,10 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
             const bool isOver = trigger->instanceCount == 0 && trigger->mayPlay();
-            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver}}
+            bool isHeard = false;
+            for (const InstrumentInstance *instance : trigger->instances)
+                isHeard |= instance->isActive() && instance->mEventStart < clock;
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isHeard}}
                           : TriggerState::Slot{};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }

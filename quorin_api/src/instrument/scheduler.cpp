@@ -28,8 +28,9 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
     PlaybackCore &core = mStage.timeline().core();
     if (!core.hasRoomForInstrument())
         return ZIRK_OK;
-    bool plays;
-    ZIRK_TRY(drawWhetherItPlays(*trigger.model, &plays));
+    bool plays = true;
+    if (!mGoesOn)
+        ZIRK_TRY(drawWhetherItPlays(*trigger.model, &plays));
     if (!plays)
         return ZIRK_OK;
     ClockTime start = trigger.wantedStart = drawStart(*trigger.model), stop = 0;
@@ -73,7 +74,7 @@ ClockTime Scheduler::drawStart(const InstrumentModel &model) const
 {
     PlaybackCore &core = mStage.timeline().core();
     Ticks delay = 0;
-    if (model.mMaximumDelayMs > 0)
+    if (model.mMaximumDelayMs > 0 && !mGoesOn)
         delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
     return mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
 }

@@ -26,6 +26,7 @@ public:
     int64_t mPlaceStart = 0; // the clock there; see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
+    bool mGoesOn = false; // it was heard up to here already, and chance has no say
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;

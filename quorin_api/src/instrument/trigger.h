@@ -31,6 +31,7 @@ struct TriggerState : ListNode<TriggerState>
         ClockTime begin = 0, end = 0;
         int64_t placeStart = 0; // the clock where the place begins, which may be older than all clocks
         bool wasOver = false;   // a time-locked one had ended when the timeline halted there, and stays so
+        bool wasHeard = false;  // or it was heard then, and goes on behind that, whatever its chance
     };
     struct Slot
     {

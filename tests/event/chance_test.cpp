@@ -1,0 +1,70 @@
+// What plays by chance: as often as its author says, and as long as it would otherwise.
+#include "support/event_runtime.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr uint32_t kPass = 4800, kMark = 8; // ticks; a level that each pass of a loop has at its begin
+
+// Sounds of level 1, 2, 4 and so on tell by their sum which of them are there.
+uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)
+{
+    return bank.instrument(bank.waveform(constant(float(level) / 16, length)), event, {.probability = percent});
+}
+uint32_t levelsOf(float sample)
+{
+    return uint32_t(std::lround(sample * std::sqrt(2.0f) * 16));
+}
+} // namespace
+
+TEST(Chance, BringsAsManyAsItSaysInEachPassOfALoop)
+{
+    constexpr float kPercents[] = {10, 50, 75};
+    for (const bool isLocked : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100, .transitions = {{901, 900, kPass, kPass}}, .markers = {{900, 0, ""}}};
+        event.triggered = {{sound(bank, event, kMark, 600), 0, 600}};
+        for (uint32_t i = 0; i < 3; ++i)
+            (isLocked ? event.timeLocked : event.triggered)
+                .push_back({sound(bank, event, 1 << i, 2400, kPercents[i]), 1200, 2400});
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        const Samples out = runtime.renderBlocks(6000).left();
+        const size_t first = size_t(std::find_if(out.begin(), out.end(), [](float x) { return x != 0; }) - out.begin());
+        int passes = 0, came[3] = {}, both = 0;
+        for (size_t at = first + 2400; at < out.size(); at += kPass, ++passes)
+        {
+            const uint32_t levels = levelsOf(out[at]);
+            for (int i = 0; i < 3; ++i)
+                came[i] += levels >> i & 1;
+            both += (levels & 6) == 6;
+        }
+        for (int i = 0; i < 3; ++i) // five times what is usual
+            EXPECT_NEAR(float(came[i]) / float(passes), kPercents[i] / 100, 2.5f / std::sqrt(float(passes)));
+        EXPECT_NEAR(float(both) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
+    }
+}
+
+TEST(Chance, HasItsSayOnceWhereTheTimelineHalts)
+{
+    EventBank bank;
+    EventItem event{.number = 100, .sustainPoints = {4800}};
+    for (uint32_t i = 0; i < 4; ++i)
+        event.timeLocked.push_back({sound(bank, event, 1 << i, 48000, 50), 0, 48000});
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+    for (int turn = 0; turn < 20; ++turn)
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        const uint32_t before = levelsOf(runtime.renderBlocks(6).left().back());
+        runtime.renderBlocks(10);
+        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+        EXPECT_EQ(levelsOf(runtime.renderBlocks(6).left().back()), before);
+    }
+}
