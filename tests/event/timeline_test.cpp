@@ -1512,3 +1512,34 @@ TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
     const Samples out = runtime.renderBlocks(20).left(0);
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
 }
+
+// What is late overlaps what follows: twice the same would be heard as twice as much.
+TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
+{
+    constexpr uint32_t kTurn = 24000;
+    EventBank bank;
+    const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
+    bank.inputBus(10, music);
+    EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200};
+    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
+    bank.add(song);
+    bank.add({.number = 300,
+              .flags = 3,
+              .inputBus = 0,
+              .snapshot = bank.snapshot({.entries = {{music, 0, -6}}, .scalesVolumes = true})});
+    scene.timeLocked = {{bank.nested(300, scene), 0, kTurn}};
+    scene.markers = {{900, 0, "Begin"}};
+    scene.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
+    bank.add(scene);
+    EventRuntime runtime;
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+    runtime.renderBlocks(50);
+    for (int turn = 0; turn < 20; ++turn)
+    {
+        letHang(runtime, 40);
+        const Samples out = runtime.renderBlocks(21 + turn % 7).left();
+        EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * std::sqrt(0.5f) * 0.501f, 1e-3f) << turn;
+    }
+}

@@ -126,10 +126,11 @@ public:
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
-    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade); // of an event within an event
-    ZIRK_RESULT fadeOutAtStop();                                     // once its volume has moved
-    bool forgetStop(ClockTime clock);                                // see InstrumentInstance
-    ZIRK_RESULT overlapSuccessor();                                  // the same
+    // Of an event within an event. It may end so much behind the beginning of what follows.
+    ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
+    ZIRK_RESULT fadeOutAtStop();      // once its volume has moved
+    bool forgetStop(ClockTime clock); // see InstrumentInstance
+    ZIRK_RESULT overlapSuccessor();   // the same
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null for other events

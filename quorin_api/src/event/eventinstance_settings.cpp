@@ -105,10 +105,10 @@ ZIRK_RESULT EventInstance::setPaused(bool paused)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade)
+ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap)
 {
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    mOverlap = 0;
+    mOverlap = overlap;
     if (end && fade)
     {
         constexpr double kRounding = 2; // between its clock and that one
@@ -156,8 +156,7 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
     const ClockTime cut = mTimeline.mCut;
-    ZIRK_TRY(setDelay(start, stop + kFadeClocks, true));
-    mOverlap = kFadeClocks;
+    ZIRK_TRY(setDelay(start, stop + kFadeClocks, true, kFadeClocks));
     mTimeline.mCut = cut;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
         manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn

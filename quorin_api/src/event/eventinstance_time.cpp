@@ -115,7 +115,8 @@ bool EventInstance::isLeaving() const
 
 bool EventInstance::hasLeft() const
 {
-    return (mFadeStopClock && mParentClock + mOverlap >= mFadeStopClock) || (mParent && mParent->hasLeft());
+    const ClockTime overlap = isStill() ? 0 : mOverlap; // in a pause nothing follows
+    return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (mParent && mParent->hasLeft());
 }
 
 // The clock of the group around one, on which that is planned. Any group further out may still wait for its own start.

@@ -146,7 +146,8 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     if (end && end <= clock)
         return ZIRK_OK;
     const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    return mInner->setDelay(start, std::max(cut ? cutAt(clock) : clock, start + 1), cut);
+    const ClockTime stop = cut ? cutAt(clock) : clock; // a late one fades under what follows
+    return mInner->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
 }
 
 bool EventInstrumentInstance::forgetStop(ClockTime clock)
