@@ -416,6 +416,46 @@ TEST(LateStream, IsNotWhatWaitsForALoad)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
+// The thread that updates all events calls as a host does.
+TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
+{
+    SleepyFile file(0.25f);
+    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    SystemI *system = nullptr;
+    ASSERT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
+    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING, &info, &stream), ZIRK_OK);
+    const auto isReady = [&]
+    {
+        ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
+        return stream->getOpenState(&state, nullptr, nullptr, nullptr) == ZIRK_OK && state == ZIRK_OPENSTATE_READY;
+    };
+    ASSERT_TRUE(happens(isReady));
+    file.sleep(true);
+
+    struct Calls
+    {
+        ZIRK::Channel *channel;
+        std::atomic<bool> areMade = false;
+    } calls{engine.play(stream)};
+    const auto make = [](void *argument)
+    {
+        Calls &calls = *static_cast<Calls *>(argument);
+        EXPECT_EQ(calls.channel->setPosition(5 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        EXPECT_EQ(calls.channel->stop(), ZIRK_OK);
+        calls.areMade = true;
+        return ZIRK_OK;
+    };
+    Thread events;
+    ASSERT_EQ(events.initThread("events", make, &calls, ZIRK_THREAD_TYPE_QUORIN_UPDATE, false, 0, system, false),
+              ZIRK_OK);
+    EXPECT_TRUE(happens([&] { return calls.areMade.load(); }));
+    file.sleep(false);
+    EXPECT_EQ(events.closeThread(), ZIRK_OK);
+    EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
 // Who mixes ahead of time refills on the host's thread. While another seeks, the file is not its own.
 TEST(LateStream, TakesANewLoopWhileItSeeks)
 {

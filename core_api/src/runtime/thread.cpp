@@ -105,7 +105,9 @@ void Thread::run()
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
-    gWorksFor = mType >= 0 ? mOwner : nullptr;
+    // The thread that updates events makes the calls of a host, and waits for no file either.
+    const bool callsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
+    gWorksFor = callsAsHost ? nullptr : mOwner;
     mRunning = true;
     mRunning.notify_one();
 
