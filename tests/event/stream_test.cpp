@@ -1,5 +1,6 @@
 // Events that play from the file of their bank, while that goes.
 #include "support/event_runtime.h"
+#include "support/happens.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -11,12 +12,19 @@ namespace
 class HostFile
 {
 public:
-    HostFile(const EventBank &bank, ZIRK::Quorin::System *system) : mBytes(bank.bytes())
+    HostFile(const EventBank &bank, ZIRK::Quorin::System *system, int readMs = 5)
+        : mBytes(bank.bytes()), mReadMs(readMs), mSystem(system)
     {
         system->getCoreSystem(&mEngine);
         ZIRK_QUORIN_BANK_INFO info = {sizeof(info), this, 0, open, close, read, seek};
         EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
         mIsSlow = true;
+    }
+    ~HostFile() // streams read on until they stop
+    {
+        mIsSlow = false;
+        EXPECT_EQ(mSystem->unloadAll(), ZIRK_OK);
+        EXPECT_TRUE(happens([&] { return mSystem->update() == ZIRK_OK && mOpen == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
     std::atomic<bool> isRead = false; // since it is loaded
@@ -32,10 +40,12 @@ private:
     {
         *size = unsigned(static_cast<HostFile *>(file)->mBytes.size());
         *handle = new Place{*static_cast<HostFile *>(file), 0};
+        ++static_cast<HostFile *>(file)->mOpen;
         return ZIRK_OK;
     }
     static ZIRK_RESULT close(void *handle, void *)
     {
+        --static_cast<Place *>(handle)->file.mOpen;
         delete static_cast<Place *>(handle);
         return ZIRK_OK;
     }
@@ -50,7 +60,7 @@ private:
         if (place.file.mIsSlow)
         {
             place.file.isRead = true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            std::this_thread::sleep_for(std::chrono::milliseconds(place.file.mReadMs));
             int playing = 0, heard = 0;
             EXPECT_EQ(place.file.mEngine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
         }
@@ -61,6 +71,9 @@ private:
     }
 
     const std::string mBytes;
+    const int mReadMs;
+    ZIRK::Quorin::System *const mSystem;
+    std::atomic<int> mOpen = 0;
     ZIRK::System *mEngine = nullptr;
     std::atomic<bool> mIsSlow = false;
 };
@@ -101,25 +114,43 @@ TEST(Stream, OpensToItsEndWhileItsBankGoes)
     }
 }
 
-// The disk needs longer than the event can wait. Layers of music must stay together.
+// The disk needs longer than the event can wait, and maybe longer to find the new place. Layers of music must stay
+// together.
 TEST(Stream, ALateLayerGoesInWhereItWouldBe)
 {
-    EventBank bank;
-    EventItem event{.number = 100};
-    event.timeLocked = {{bank.instrument(bank.waveform(count(240000), 2), event), 0, 240000}};
-    bank.add(event);
-    EventRuntime runtime(kStreamFlags, kStreamDevice);
-    HostFile file(bank, runtime.system());
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    int frames = 40 * 512;
-    float last = runtime.renderBlocks(40).left().back();
-    EXPECT_EQ(last, 0);
-    for (; last == 0 && frames < 240000; frames += 512)
+    struct Case
     {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
-        last = runtime.renderBlocks(1).left().back();
+        int readMs;
+        bool isPlaylist; // of two sounds, the first of which is over by then
+    };
+    for (const auto &[readMs, isPlaylist] : {Case{5, false}, {70, false}, {5, true}})
+    {
+        SCOPED_TRACE(testing::Message() << readMs << isPlaylist);
+        const int length = isPlaylist ? 10000 : 240000;
+        EventBank bank;
+        EventItem event{.number = 100};
+        const auto sound = [&](bool isEntry)
+        {
+            const Samples samples = count(length);
+            return bank.instrument(bank.waveform(stereo(samples, samples), 2), event, {.isEntry = isEntry});
+        };
+        const uint32_t layer =
+            isPlaylist ? bank.multi({sound(true), sound(true)}, event, 0, {.loopCount = -1}) : sound(false);
+        event.timeLocked = {{layer, 0, 240000}};
+        bank.add(event);
+        EventRuntime runtime(kStreamFlags, kStreamDevice);
+        HostFile file(bank, runtime.system(), readMs);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        int frames = 40 * 512;
+        float last = runtime.renderBlocks(40).left().back();
+        EXPECT_EQ(last, 0);
+        for (; last == 0 && frames < 240000; frames += 512)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
+            last = runtime.renderBlocks(1).left().back();
+        }
+        EXPECT_NEAR(last * 262144, (frames - 1 - kStreamWaits) % length, 8); // of 16 bits
     }
-    EXPECT_NEAR(last * std::sqrt(2.0f) * 262144, frames - 1 - kStreamWaits, 8); // of 16 bits
 }
 
 // The file is opened near that place: in whole ms.

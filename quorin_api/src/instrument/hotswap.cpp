@@ -109,6 +109,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrume
         tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     cutChannel();
     mChannel = nullptr;
+    mSoughtClock = 0;
     mInfo = {};
     mEnd.forget();
     mSuccessor = 0;

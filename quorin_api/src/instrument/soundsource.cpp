@@ -34,9 +34,12 @@ SoundTiming SoundSourceInstrumentInstance::timing()
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
 {
+    const ClockTime before = mNow;
     if (mPlace.playlist)
-        return mPlace.group->getDSPClock(&mNow, nullptr);
-    mNow = mPlace.track->clock();
+        ZIRK_TRY(mPlace.group->getDSPClock(&mNow, nullptr));
+    else
+        mNow = mPlace.track->clock();
+    mHasWaited |= mNow > before;
     return ZIRK_OK;
 }
 
@@ -79,17 +82,26 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     if (!ready)
         return ZIRK_OK;
     ZIRK_TRY(mResource->getInfo(&mInfo));
-    if (mStart && mNow > mStart && !goInLate())
+    if (isLate() && !goInLate())
     {
-        mSourceState = SourceState::Stopped;
+        mSourceState = mPlace.playlist ? SourceState::Missed : SourceState::Stopped;
         return ZIRK_OK;
     }
-    ZIRK_TRY(createChannel());
-    ZIRK_TRY(placeChannel());
-    const ZIRK_RESULT moved = applyStartOffset();
-    if (moved == ZIRK_ERR_NOT_YET_READY)
-        return ZIRK_OK;
-    ZIRK_TRY(moved);
+    if (!mSoughtClock)
+    {
+        if (!mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK)
+        {
+            ZIRK_TRY(createChannel());
+            ZIRK_TRY(placeChannel());
+        }
+        const ZIRK_RESULT moved = applyStartOffset();
+        if (moved == ZIRK_ERR_NOT_YET_READY)
+            return ZIRK_OK;
+        ZIRK_TRY(moved);
+        mSoughtClock = std::max<ClockTime>(mNow, 1);
+        if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
+            return ZIRK_OK; // a stream seeks in the background, and may get there too late
+    }
     mSourceState = SourceState::Playing;
     mIsPlaying = true;
     ZIRK_TRY(setDelaysIfReady());
@@ -120,16 +132,23 @@ ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
     return ZIRK_OK;
 }
 
+// From the end to that place. What it leaves out itself takes no time.
+double SoundSourceInstrumentInstance::clocksBehindEnd(uint64_t place) const
+{
+    const uint64_t all = SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
+    if (mInfo.length == 0 || mBegin.loopCount == kEndless || place <= all)
+        return 0;
+    const ClockTime late = mBegin.keepsTime ? clocksBetween(wantedStart().start, mStart) : 0;
+    return std::min(double(place - all) * clocksPerSample(), double(mCore.mRate.clocks(wantedStart().offset) + late));
+}
+
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
     const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mBegin.percent * 0.01);
     const uint64_t offset = uint64_t(mBegin.offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond + percent;
     if (offset == 0)
         return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
-    if (const uint64_t all = SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
-        mInfo.length && mBegin.loopCount != kEndless && offset > all)
-        mBehindEnd = std::min(double(offset - all) * clocksPerSample(), // what it leaves out itself takes no time
-                              double(mCore.mRate.clocks(wantedStart().offset)));
+    mBehindEnd = clocksBehindEnd(offset);
     const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
     // A stream that has played before goes back to its start first. The host would hear of a refusal.
@@ -154,11 +173,18 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
     return false;
 }
 
+// What comes while its clock runs has to be there before the mixer comes to its start, maybe with the next block.
+bool SoundSourceInstrumentInstance::isLate() const
+{
+    const bool mayMissIt = mHasWaited && !mCore.mEngine->mMixesInUpdate;
+    return mStart && mNow + (mayMissIt ? mStage.scheduleDelay(Change::Cut) : 0) > mStart;
+}
+
 // Finds its new start. False when it would be over by then.
 bool SoundSourceInstrumentInstance::goInLate()
 {
     const ClockTime delay = mStage.scheduleDelay();
-    if (delay && !mReturnClock)
+    if (delay && !mReturnClock && mNow > mStart)
         ZIRK_LOG(
             ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "startChannelIfReady",
             "Loading delay exceeded. Instrument %s started %.2fms later than expected, sound may play at incorrect "
@@ -168,14 +194,16 @@ bool SoundSourceInstrumentInstance::goInLate()
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
     if (!mBegin.keepsTime && !mReturnClock && !(isStream && startsWithOthers()))
     {
-        mStart = mNow; // a shot, or a line of dialogue, keeps its beginning
+        mStart = std::max(mStart, mNow); // a shot, or a line of dialogue, keeps its beginning
         return true;
     }
-    const ClockTime start = mNow + mStage.scheduleDelay(Change::Seek); // when it can be heard for certain
+    const ClockTime sought = std::exchange(mSoughtClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
+    const ClockTime start = mNow + took + mStage.scheduleDelay(Change::Seek); // when it can be heard for certain
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
     const uint64_t place = mBegin.offset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
+    mBehindEnd = clocksBehindEnd(place);
     return mBegin.loopCount == kEndless || mInfo.length == 0 ||
            place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
 }
@@ -197,6 +225,7 @@ void SoundSourceInstrumentInstance::waitToReturn()
     mReturnClock = now + mReturnPause + 1;
     mSourceState = SourceState::Waiting;
     mChannel = nullptr;
+    mSoughtClock = 0;
     mEnd.forget();
 }
 
@@ -258,7 +287,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 
 bool SoundSourceInstrumentInstance::isPlaying()
 {
-    return mIsPlaying || mSourceState == SourceState::Loading || mSourceState == SourceState::Waiting;
+    return mIsPlaying || mSourceState == SourceState::Loading || mSourceState == SourceState::Waiting ||
+           (mSourceState == SourceState::Missed && mNow < mStart);
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::tellHost(uint32_t callback)
@@ -445,10 +475,10 @@ ZIRK_RESULT SoundSourceInstrumentInstance::fadeOutAtStop()
 
 EndTime SoundSourceInstrumentInstance::getEndTime()
 {
-    if (!mChannel)
-        return {EndTime::Unknown, 0};
-    if (mBehindEnd > 0)
+    if (mBehindEnd > 0 || mSourceState == SourceState::Missed)
         return {EndTime::Known, mStart, -mBehindEnd};
+    if (!mChannel || mSourceState == SourceState::Loading)
+        return {EndTime::Unknown, 0};
     measureEnd();
     if (!mEnd.asked() && (mBegin.loopCount == kEndless || !mResource->isFinite()))
         return {EndTime::Never, 0};

@@ -39,7 +39,8 @@ private:
         Stopped,
         Loading,
         Playing,
-        Waiting // to come back
+        Waiting, // to come back
+        Missed   // over before its data came: its playlist goes on from there
     };
     struct VolumePoint // before there is a channel
     {
@@ -63,6 +64,7 @@ private:
     ZIRK_RESULT beginLoad();
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
+    bool isLate() const;
     bool goInLate();
     bool isEndless() const;
     void waitToReturn();
@@ -70,6 +72,7 @@ private:
     ZIRK_RESULT createChannel();
     ZIRK_RESULT placeChannel();
     ZIRK_RESULT applyStartOffset();
+    double clocksBehindEnd(uint64_t place) const;
     ZIRK_RESULT setDelaysIfReady();
     ClockTime channelStop() const;
     ZIRK_RESULT playOut();
@@ -86,7 +89,9 @@ private:
     bool mIsPlaying = false; // the channel, as the last pass found it
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    InstrumentStart mBegin; // with its own offsets; a late one, or a loop that leaves, changes them
+    InstrumentStart mBegin;     // with its own offsets; a late one, or a loop that leaves, changes them
+    bool mHasWaited = false;    // for its data, while its clock went on
+    ClockTime mSoughtClock = 0; // when its channel was sent to its place; 0: not yet
     SoundEnd mEnd;
     double mBehindEnd = 0;    // so many clocks its start lies there; see EndTime
     ClockTime mSuccessor = 0; // another sound begins there, where this one ends; 0: none
