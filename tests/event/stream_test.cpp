@@ -153,6 +153,41 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
     }
 }
 
+// One layer is in memory. The other one learns from the files where its third sound begins.
+TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
+{
+    const Samples sound = count(40000), none = silence(40000);
+    EventBank bank;
+    EventItem event{.number = 100};
+    for (const bool isStream : {false, true})
+    {
+        std::vector<uint32_t> sounds;
+        for (int i = 0; i < 3; ++i)
+            sounds.push_back(
+                bank.instrument(bank.waveform(isStream ? stereo(sound, none) : stereo(none, sound), isStream ? 2 : 1),
+                                event, {.isEntry = true}));
+        event.timeLocked.push_back({bank.multi(sounds, event, 0, {.loopCount = -1}), 0, 240000});
+    }
+    bank.add(event);
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    HostFile file(bank, runtime.system());
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(20);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
+    runtime.renderBlocks(2);
+    EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+    for (int i = 0; i < 50; ++i)
+    {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        runtime.renderBlocks(1);
+    }
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+    const Signal out = runtime.renderBlocks(20);
+    EXPECT_GT(peak(out.left()), 0.05f);
+    EXPECT_LT(difference(out.left(), out.right()), 1e-5f);
+}
+
 // The file is opened near that place: in whole ms.
 TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
 {

@@ -413,6 +413,11 @@ ZIRK_RESULT EventInstance::updatePlaying()
         {
             result.note(mTimeline.hastenSeek(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
+            if (mModel.scheduleDelayMode() == EventModel::Streaming) // files open meanwhile, also where it was sought
+            {
+                result.note(mTimeLockedInstruments.update(clock(), horizon()));
+                result.note(mTriggeredInstruments.update(clock(), horizon()));
+            }
         }
         return result;
     }
