@@ -457,6 +457,41 @@ TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
+// It would never end.
+TEST(LiveUpdate, BeginsNothingInAnEventThatFadesOut)
+{
+    const auto with = [](bool hasMore, bool isOnTimeline)
+    {
+        EventBank bank;
+        EventItem event{.number = 100}, inner{.number = 200};
+        const uint32_t wave = bank.waveform(constant(kTone, 4800));
+        event.instruments = {bank.instrument(wave, event, {.loopCount = -1})};
+        inner.instruments = {bank.instrument(wave, inner, {.loopCount = -1})};
+        inner.sustainPoints = {4800};
+        bank.add(inner);
+        const uint32_t more = bank.nested(200, event);
+        if (hasMore && isOnTimeline)
+            event.triggered = {{more, 0, 480000}};
+        else if (hasMore)
+            event.instruments.push_back(more);
+        event.sustainPoints = {480000};
+        bank.add(event);
+        return bank;
+    };
+    for (const bool isOnTimeline : {false, true})
+    {
+        EventRuntime runtime;
+        runtime.load(with(false, isOnTimeline));
+        ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(20);
+        EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
+        push(runtime, with(true, isOnTimeline));
+        runtime.renderBlocks(10);
+        EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED) << isOnTimeline;
+    }
+}
+
 // What names them hasn't changed.
 TEST(LiveUpdate, LeadsThroughWhatItsAuthorDeletesAndBringsBack)
 {

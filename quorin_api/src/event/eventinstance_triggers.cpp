@@ -73,6 +73,8 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool timeLocked, TimelineSlot slot)
 {
+    if (!goesOn()) // a live update has brought it about
+        return ZIRK_OK;
     // It is there, unless a host moves the event in a callback before that has followed a live update.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
