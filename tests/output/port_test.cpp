@@ -301,32 +301,44 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
 // The device plays while a group comes to its port: it may be between its two reads.
 TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
 {
-    LogCapture log;
-    device.rate = 44100;
-    device.framesPerRead = 441;
-    device.port.channels = 1;
-    device.portFramesPerRead = 480;
-    start();
-    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
-    sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
-    ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-    for (int time = 0; time < 20; ++time) // a block has another rest each time
+    const struct
     {
-        device.beforePortIsRead = [&]
+        int rate, frames, portFrames;
+    } cases[] = {{44100, 441, 480}, {12000, 300, 1200}}; // the second takes up to three blocks of the mixer at once
+    for (const auto &c : cases)
+    {
+        LogCapture log;
+        device.rate = c.rate;
+        device.framesPerRead = c.frames;
+        device.port.channels = 1;
+        device.portFramesPerRead = c.portFrames;
+        start();
+        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+        sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
+        ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
+        for (int time = 0; time < 20; ++time) // a block has another rest each time
         {
-            device.beforePortIsRead = nullptr;
-            EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
-        };
-        device.port.samples.clear();
-        update(20);
-        const Samples all = device.port.left();
-        const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        EXPECT_GT(all.end() - first, 8000);
-        EXPECT_LT(largestBreak(Samples(first, all.end()), 200, 48000), 0.02f) << time;
-        EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
-        update(1);
+            device.beforePortIsRead = [&]
+            {
+                device.beforePortIsRead = nullptr;
+                EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+            };
+            device.port.samples.clear();
+            update(20);
+            const Samples all = device.port.left();
+            const auto first =
+                std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
+            EXPECT_GT(all.end() - first, 8000);
+            EXPECT_LT(largestBreak(Samples(first, all.end()), 200, 48000), 0.02f) << c.rate << ", " << time;
+            EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
+            update(1);
+        }
+        EXPECT_FALSE(log.contains("starvation")) << log.text();
+        if (&c == std::end(cases) - 1)
+            break;
+        EXPECT_EQ(std::exchange(sounds, {}).front()->release(), ZIRK_OK);
+        EXPECT_EQ(system->release(), ZIRK_OK);
     }
-    EXPECT_FALSE(log.contains("starvation")) << log.text();
 }
 
 // A controller may take its time.

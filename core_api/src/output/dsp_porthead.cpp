@@ -1,9 +1,11 @@
 #include "output/dsp_porthead.h"
-#include "output/outputringbuffer.h"
+#include "dsp/dsp_connectioni.h"
+#include "output/output.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 // A port with one speaker plays the sum of all those of the mixer, as loud as they are together: a sound that comes
 // from one of them keeps its level, and so does one that comes from all. The sum alone would be right for the first,
@@ -54,6 +56,8 @@ struct PortHead
 {
     OutputRingBuffer ring;
     SingleSpeaker single;
+    bool hasRun = false; // since the ring was reset
+    bool fadesIn = false;
 };
 
 static PortHead *headOf(const ZIRK_DSP_STATE *state)
@@ -83,6 +87,13 @@ static ZIRK_RESULT reset(ZIRK_DSP_STATE *)
     return ZIRK_OK;
 }
 
+static void fadeIn(float *samples, uint32_t frames, size_t channels)
+{
+    for (uint32_t frame = 0; frame < frames; ++frame)
+        for (size_t channel = 0; channel < channels; ++channel)
+            *samples++ *= float(frame) / float(frames);
+}
+
 static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                            ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION op)
 {
@@ -106,6 +117,9 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     else
         memcpy(block, in->buffers[0], stored);
     memset(static_cast<char *>(block) + stored, 0, ring.blockSizeBytes() - stored);
+    headOf(state)->hasRun = true;
+    if (std::exchange(headOf(state)->fadesIn, false))
+        fadeIn(static_cast<float *>(block), std::min(length, kRampSamples), ring.bytesPerSample() / sizeof(float));
     ring.writeAdvance();
     std::copy_n(in->buffers[0], length * uint32_t(channels), out->buffers[0]);
     return ZIRK_OK;
@@ -117,11 +131,15 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const main = system.mOutputRingBuffer;
-    if (ring.fits(system.mDSPBlockSize, system.mBlocksAhead, frameBytes) && (!main || ring.isInStep(*main)))
+    // As long as the main one, since they share positions. Without that, it holds what the device reads at once, at its
+    // own rate, and what it has left of two blocks before.
+    const uint32_t blocks =
+        main ? system.mBlocksAhead : 4 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
+    headOf(state)->hasRun = false;
+    if (ring.fits(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.isInStep(*main)))
         return ZIRK_OK; // what was mixed ahead waits, as in the main one
     ring.freeBuffer();
-    // As long as the main one, since they share positions.
-    return ring.init(system.mDSPBlockSize, system.mBlocksAhead, frameBytes, 0);
+    return ring.init(system.mDSPBlockSize, blocks, frameBytes, 0);
 }
 
 static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)
@@ -129,9 +147,12 @@ static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)
     return ZIRK_OK;
 }
 
+// What was mixed already is dropped, with the beginning of what plays, maybe: the rest fades in.
 void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 {
-    OutputRingBuffer &ring = *ringOf(&unit->mState);
+    PortHead &head = *headOf(&unit->mState);
+    head.fadesIn = std::exchange(head.hasRun, false);
+    OutputRingBuffer &ring = head.ring;
     ring.reset();
     for (; silentBlocks > 0; --silentBlocks)
     {

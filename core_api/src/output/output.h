@@ -34,9 +34,8 @@ struct OutputPort : ListNode<OutputPort>
     DSPResampler *resampler = nullptr; // when its rate is not the mixer's
     // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
     Owned<AudioRing> staging;
-    bool hasBegun = false;      // with a read of the main mix; until then it is silent
-    bool syncResampler = false; // to the main output's, before the next read
-    bool isBehind = false;      // the head has not written beside the main mix yet: silence
+    bool hasBegun = false; // with a read of the main mix; until then it is silent
+    bool isBehind = false; // the head has not written beside the main mix yet: silence
 };
 
 class Output

@@ -53,11 +53,8 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
     else
         ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
     if (rate != mSystem->mDSPSampleRate)
-    {
         ZIRK_TRY(createResampler(mSystem, mSystem->mDSPBlockSize, info->channels, mSystem->mDSPSampleRate, rate,
                                  copyportResampleCallback, info, &info->resampler));
-        info->syncResampler = mSystem->mOutputResampler && rate == mSampleRate;
-    }
     const uint32_t blockLength = mSystem->mDSPBlockSize;
     const bool inStep = rate == mSampleRate;
     if (mSystem->mOutputRingBuffer)
@@ -77,7 +74,7 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *info)
 {
     info->rate = 0;
     info->staging.reset();
-    info->isBehind = info->hasBegun = info->syncResampler = false;
+    info->isBehind = info->hasBegun = false;
     return releaseResampler(info->resampler);
 }
 
@@ -100,13 +97,14 @@ void Output::beginPorts()
     SystemCrit lock{mSystem, CRIT_PORTS};
     for (OutputPort *info : mSystem->mPortList)
     {
-        if (info->syncResampler)
-            info->resampler->synchronize(*mSystem->mOutputResampler);
-        info->syncResampler = false;
-        if (info->hasBegun || info->staging || !info->rate)
+        if (info->hasBegun || !info->rate)
             continue;
-        ZIRK_PortHead_ResetBuffer(info->head, info->rate == mSampleRate ? 0 : 1);
         info->hasBegun = true;
+        const bool inStep = info->rate == mSampleRate;
+        if (inStep && info->resampler)
+            info->resampler->synchronize(*mSystem->mOutputResampler);
+        if (!info->staging)
+            ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
     }
 }
 
@@ -117,10 +115,9 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
     SystemCrit lock{mSystem, CRIT_PORTS};
     for (OutputPort *info : mSystem->mPortList)
     {
-        if (!info->staging)
+        if (!info->staging || !info->hasBegun)
             continue;
         AudioRing &staging = *info->staging;
-        info->hasBegun = true;
         if (const uint32_t room = staging.room(); room < frames)
             staging.skip(std::min(frames - room, staging.filled()));
         float *staged = mPortBuffer.get(uint64_t(frames) * uint32_t(info->channels));
