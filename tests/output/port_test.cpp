@@ -341,6 +341,25 @@ TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
     }
 }
 
+TEST_F(PortTest, FadesOutWhereItsDevicePlaysOnUntilItIsClosed)
+{
+    device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
+    device.readsPortToItsEnd = true;
+    device.port.channels = 1;
+    start();
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    ASSERT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+    sounds.push_back(makeSound(system, mono(sine(100, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
+    ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
+    playOn(8000);
+    EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
+    const Samples heard = device.port.left();
+    EXPECT_GT(peak(heard), 0.45f);
+    EXPECT_LE(largestStep(heard), 0.02f);
+    EXPECT_EQ(heard.back(), 0);
+}
+
 // A controller may take its time.
 TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
 {

@@ -2,6 +2,7 @@
 // what it played; a buffered one is driven by its own thread.
 #pragma once
 #include "output/output_description.h"
+#include "support/happens.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
 #include "system/pluginfactory.h"
@@ -33,6 +34,7 @@ struct ScriptedDevice
     int portStart = 0; // the first frame of `played` that it goes with
     ZIRK_RESULT portOpenAnswer = ZIRK_OK;
     ZIRK_RESULT portCloseAnswer = ZIRK_OK;
+    bool readsPortToItsEnd = false;         // a buffered one, before it closes it
     int framesWhilePortOpens = 0;           // that a buffered one plays meanwhile
     std::function<void()> beforePortIsRead; // after the main sound
 
@@ -221,7 +223,12 @@ private:
         d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
         {
             EXPECT_EQ(id, 7);
+            const auto playOn = [state](int frames)
+            { return happens([state, end = of(state).read + frames] { return of(state).read >= end; }); };
+            const bool readsOn = of(state).readsPortToItsEnd;
+            EXPECT_TRUE(!readsOn || playOn(4096));
             of(state).portOpen = false;
+            EXPECT_TRUE(!readsOn || playOn(1)) << "no read is under way";
             return of(state).portCloseAnswer;
         };
 

@@ -9,6 +9,7 @@
 #include "output/output_description.h"
 #include "output/outputringbuffer.h"
 #include "output/workbuffer.h"
+#include "runtime/relaxed.h"
 #include "runtime/thread.h"
 #include "zirk_dsp.h"
 
@@ -23,8 +24,8 @@ struct OutputPort : ListNode<OutputPort>
 {
     ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
     uint64_t portIndex = 0;
-    int portId = -1;    // the device's number; -1 while it is closed there
-    int references = 0; // groups that feed it
+    Relaxed<int> portId = -1; // the device's number; -1 while it is closed there
+    int references = 0;       // groups that feed it
     DSPI *head = nullptr;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     int channels = 0;

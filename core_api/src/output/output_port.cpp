@@ -78,16 +78,17 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *info)
     return releaseResampler(info->resampler);
 }
 
+// The device may read it until then: what has just left it fades out there.
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
     if (info->portId == -1)
         return ZIRK_OK;
     FirstFailure result;
-    result.note(info->head->setActive(false));
-    const int id = std::exchange(info->portId, -1);
     if (mDescription.closeport)
-        result.note(mDescription.closeport(&mState, id));
+        result.note(mDescription.closeport(&mState, info->portId));
+    info->portId = -1;
+    result.note(info->head->setActive(false));
     return result;
 }
 

@@ -66,13 +66,13 @@ ZIRK_RESULT SystemI::releasePort(OutputPort *port)
 {
     if (--port->references > 0)
         return ZIRK_OK;
+    FirstFailure result;
+    result.note(mOutput->closeport(port));
     {
         SystemCrit ports{this, CRIT_PORTS};
         IntrusiveList<OutputPort>::unlink(port);
     }
     const Owned<OutputPort> last(port);
-    FirstFailure result;
-    result.note(mOutput->closeport(port));
     result.note(Output::disconnectPort(port));
     result.note(port->head->release());
     return result;
