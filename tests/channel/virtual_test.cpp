@@ -630,6 +630,28 @@ TEST(NoVoices, LeaveTheLoopCountAsItIsWhenThereIsOneAgain)
     EXPECT_EQ(count, 2);
 }
 
+TEST(NoVoices, LetALoopEndOnItsWayBackWhenThereIsOneAgain)
+{
+    OfflineEngine engine{{.softwareChannels = 1}};
+    const auto sound = [&](int blocks)
+    { return engine.sound(mono(constant(1, blocks * kBlock)), 48000, ZIRK_LOOP_BIDIRECTIONAL); };
+    ZIRK::Channel *other = engine.play(sound(100));
+    other->setPriority(0);
+    ZIRK::Channel *channel = engine.play(sound(10));
+    engine.renderBlocks(14);
+    channel->setPaused(true);
+    engine.renderBlocks(1);
+    other->stop();
+    engine.renderBlocks(1);
+    unsigned int before = 0, after = 0;
+    EXPECT_EQ(channel->getPosition(&before, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    channel->setPaused(false);
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
+    engine.renderBlocks(1);
+    EXPECT_EQ(channel->getPosition(&after, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(after, before + kBlock) << "forwards";
+}
+
 TEST(NoVoices, LetEverythingPlayUnheard)
 {
     OfflineEngine engine{{.softwareChannels = 0}};

@@ -162,7 +162,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 
     next->mLoopCount = getLoopCount();
     next->mTurns = mTurns.load();
-    if (mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
+    if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
         next->mDirection = mDirection;
     next->setPositionInternal(position);
     next->mIsOver = mIsOver;
