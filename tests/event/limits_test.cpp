@@ -1,5 +1,6 @@
 // Limits on how many events or instruments play: only what is heard counts.
 #include "support/event_runtime.h"
+#include "support/make_sound.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -596,4 +597,30 @@ TEST(Limits, OfChannelsWaitInAPause)
         runtime.renderBlocks(kLong);
         EXPECT_EQ(changes == 0, isPaused) << changes;
     }
+}
+
+// Who has lost its channel to more important sounds comes back when one of them has ended, not at the cost of one.
+TEST(Limits, OfChannelsLeaveImportantSoundsTheirs)
+{
+    EventBank bank;
+    EventItem wind{.number = 100, .priority = 200};
+    wind.instruments = {bank.instrument(bank.waveform(constant(0.1f, 4800)), wind, {.loopCount = -1})};
+    bank.add(wind);
+    EventRuntime runtime; // with 128 channels
+    runtime.load(bank);
+    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+    runtime.renderBlocks(4);
+
+    ZIRK::System *engine = nullptr;
+    ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    ZIRK::Sound *const voice = makeSound(engine, mono(constant(0, 4800)), ZIRK_LOOP_NORMAL); // of priority 128
+    std::vector<ZIRK::Channel *> voices(128);
+    for (ZIRK::Channel *&channel : voices)
+    {
+        EXPECT_EQ(engine->playSound(voice, nullptr, false, &channel), ZIRK_OK);
+        EXPECT_EQ(channel->setVolume(0), ZIRK_OK); // it needs no voice of the mixer
+    }
+    EXPECT_EQ(runtime.renderBlocks(4 * 48000 / kBlock).left().back(), 0);
+    EXPECT_EQ(voices[5]->stop(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(4).left().back(), 0.1f * kSide, 1e-4f);
 }

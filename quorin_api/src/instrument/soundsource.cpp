@@ -1,4 +1,5 @@
 #include "instrument/soundsource.h"
+#include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "core/speakers.h"
 #include "core/systemcore.h"
@@ -229,6 +230,20 @@ void SoundSourceInstrumentInstance::waitToReturn()
     mEnd.forget();
 }
 
+// A free one at once; another's only when it is time, and not from what matters more.
+bool SoundSourceInstrumentInstance::findsChannel() const
+{
+    const SystemCore &engine = *mCore.mEngine;
+    SystemLockScope scope;
+    ChannelGroupI *group;
+    ZIRK_CHECK(ChannelGroupI::validate(mPlace.group, &group, &scope) == ZIRK_OK);
+    const bool isTime = mCore.mMasterClock >= mReturnClock;
+    if (!engine.mFreeList.isEmpty())
+        return isTime || mResource->isDataAvailable();
+    const int least = engine.mPlaying.leastImportant();
+    return isTime && least >= 0 && engine.mChannel[least].mPriority >= int(mStage.channelPriority());
+}
+
 // Where nobody hears it, it leaves the channels to others, and comes back as soon as somebody does.
 ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
 {
@@ -237,7 +252,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
         cancel();
     else if (mStage.isStill() || mPlace.group->getAudibility(&audibility) != ZIRK_OK || audibility <= 0)
         mReturnClock = 1;
-    else if (mCore.mMasterClock >= mReturnClock)
+    else if (findsChannel())
     {
         mSourceState = SourceState::Loading;
         if (bool ready; mResource->isReady(&ready) != ZIRK_OK)

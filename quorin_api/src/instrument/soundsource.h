@@ -68,6 +68,7 @@ private:
     bool goInLate();
     bool isEndless() const;
     void waitToReturn();
+    bool findsChannel() const;
     ZIRK_RESULT returnIfHeard();
     ZIRK_RESULT createChannel();
     ZIRK_RESULT placeChannel();
