@@ -418,6 +418,7 @@ public:
     ZIRK_RESULT lockChannelGroup();
     ZIRK_RESULT unlockChannelGroup();
     /* It belongs to the runtime: don't release it. A pitch that is set on it stays: so a game runs faster, or slower.
+       Its `stop` ends sounds, not events, whose loops begin again: for them there is stopAllEvents.
        ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the update after the first `getBus`; until then
        getVolume gives a `finalvolume` of 1. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
