@@ -1,0 +1,84 @@
+// What a host plays in the groups of buses goes the same way as events do. Turned over, at the same clock, it takes
+// away what an event plays, whatever happens to the buses meanwhile.
+#include "support/event_runtime.h"
+#include "support/make_sound.h"
+#include "support/stress.h"
+#include "zirk_units.h"
+
+#include <random>
+
+TEST(RandomHostSounds, SoundLikeThoseOfEvents)
+{
+    constexpr uint32_t kEvent = 100, kInput = 10;
+    constexpr int kSounds = 5, kFrames = 30;
+    for (const int seed : Seeds(40))
+    {
+        std::mt19937 random{uint32_t(seed)};
+        const auto below = [&](int end) { return int(random() % uint32_t(end)); };
+        EventBank bank;
+        bank.inputBus(kInput, bank.groupBus("bus:/Inner", bank.groupBus("bus:/Outer")));
+        EventItem event{.number = kEvent, .inputBus = kInput};
+        event.triggered = {{bank.instrument(bank.waveform(constant(0, 480)), event)}}; // tells when it starts
+        Samples tones[kSounds];
+        uint32_t places[kSounds];
+        for (int i = 0; i < kSounds; ++i)
+        {
+            tones[i] = sine(100 + float(below(400)), 48000, 2000 + below(18000), 0.1f);
+            places[i] = 4800 + uint32_t(below(30000));
+            event.triggered.push_back({bank.instrument(bank.waveform(tones[i]), event), places[i]});
+        }
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+
+        ZIRK::System *engine = nullptr;
+        ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        ZIRK::Quorin::Bus *buses[2] = {};
+        ZIRK::ChannelGroup *groups[2] = {}, *played = nullptr;
+        ZIRK::Quorin::EventInstance *instance = runtime.create(kEvent);
+        ASSERT_EQ(runtime->getBus("bus:/Inner", &buses[0]), ZIRK_OK);
+        ASSERT_EQ(runtime->getBus("bus:/Outer", &buses[1]), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(1);
+        for (int i = 0; i < 2; ++i)
+            ASSERT_EQ(buses[i]->getChannelGroup(&groups[i]), ZIRK_OK);
+        ASSERT_EQ(instance->getChannelGroup(&played), ZIRK_OK);
+        ZIRK::Channel *channel = nullptr;
+        uint64_t start = 0, end = 0;
+        ASSERT_EQ(played->getChannel(0, &channel), ZIRK_OK);
+        ASSERT_EQ(channel->getDelay(&start, &end), ZIRK_OK);
+        for (int i = 0; i < kSounds; ++i)
+        {
+            ZIRK::Sound *sound = makeSound(engine, mono(tones[i]), ZIRK_DEFAULT);
+            ASSERT_EQ(engine->playSound(sound, groups[0], true, &channel), ZIRK_OK);
+            EXPECT_EQ(channel->setDelay(start + places[i], 0), ZIRK_OK);
+            EXPECT_EQ(channel->setVolume(-1), ZIRK_OK);
+            EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
+        }
+
+        ZIRK::DSP *echo = nullptr;
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &echo), ZIRK_OK);
+        for (int frame = 0; frame < kFrames; ++frame)
+        {
+            const int which = below(2), call = below(7);
+            const float value = float(below(100)) / 100;
+            if (call == 0)
+                EXPECT_EQ(buses[which]->setVolume(value), ZIRK_OK);
+            else if (call == 1)
+                EXPECT_EQ(buses[which]->setPaused(value < 0.4f), ZIRK_OK);
+            else if (call == 2)
+                EXPECT_EQ(groups[which]->setPaused(value < 0.4f), ZIRK_OK);
+            else if (call == 3)
+                EXPECT_EQ(groups[which]->setPitch(0.5f + value), ZIRK_OK);
+            else if (call == 4)
+                EXPECT_EQ(groups[which]->setPan(2 * value - 1), ZIRK_OK);
+            else if (call == 5)
+                EXPECT_EQ(groups[which]->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, echo), ZIRK_OK);
+            for (const float sample : runtime.renderBlocks(1 + below(5)).samples)
+                ASSERT_NEAR(sample, 0, 5e-4f) << "seed " << seed << ", frame " << frame;
+        }
+        for (ZIRK::ChannelGroup *group : groups)
+            group->removeDSP(echo);
+        EXPECT_EQ(echo->release(), ZIRK_OK);
+    }
+}
