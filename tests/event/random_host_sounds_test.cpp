@@ -62,18 +62,14 @@ TEST(RandomHostSounds, SoundLikeThoseOfEvents)
         {
             const int which = below(2), call = below(7);
             const float value = float(below(100)) / 100;
-            if (call == 0)
-                EXPECT_EQ(buses[which]->setVolume(value), ZIRK_OK);
-            else if (call == 1)
-                EXPECT_EQ(buses[which]->setPaused(value < 0.4f), ZIRK_OK);
-            else if (call == 2)
-                EXPECT_EQ(groups[which]->setPaused(value < 0.4f), ZIRK_OK);
-            else if (call == 3)
-                EXPECT_EQ(groups[which]->setPitch(0.5f + value), ZIRK_OK);
-            else if (call == 4)
-                EXPECT_EQ(groups[which]->setPan(2 * value - 1), ZIRK_OK);
-            else if (call == 5)
-                EXPECT_EQ(groups[which]->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, echo), ZIRK_OK);
+            const ZIRK_RESULT result = call == 0   ? buses[which]->setVolume(value)
+                                       : call == 1 ? buses[which]->setPaused(value < 0.4f)
+                                       : call == 2 ? groups[which]->setPaused(value < 0.4f)
+                                       : call == 3 ? groups[which]->setPitch(0.5f + value)
+                                       : call == 4 ? groups[which]->setPan(2 * value - 1)
+                                       : call == 5 ? groups[which]->addDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, echo)
+                                                   : ZIRK_OK;
+            EXPECT_EQ(result, ZIRK_OK);
             for (const float sample : runtime.renderBlocks(1 + below(5)).samples)
                 ASSERT_NEAR(sample, 0, 5e-4f) << "seed " << seed << ", frame " << frame;
         }

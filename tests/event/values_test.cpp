@@ -460,11 +460,11 @@ TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
     drone.runtime.renderBlocks(4);
     for (const bool startsFirst : {false, true})
     {
-        if (startsFirst)
-            EXPECT_EQ(next->start(), ZIRK_OK);
+        const ZIRK_RESULT before = startsFirst ? next->start() : ZIRK_OK;
         EXPECT_EQ(now->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-        if (!startsFirst)
-            EXPECT_EQ(next->start(), ZIRK_OK);
+        const ZIRK_RESULT behind = startsFirst ? ZIRK_OK : next->start();
+        EXPECT_EQ(before, ZIRK_OK);
+        EXPECT_EQ(behind, ZIRK_OK);
         const Samples heard = drone.runtime.renderBlocks(8).left();
         const auto [least, most] = std::minmax_element(heard.begin(), heard.end());
         EXPECT_NEAR(*least / *most, 1, 1e-3f) << startsFirst;
