@@ -3,6 +3,7 @@
 #include "support/log_capture.h"
 
 #include <algorithm>
+#include <thread>
 
 namespace
 {
@@ -366,6 +367,44 @@ TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     device.framesWhilePortOpens = 20 * 512;
     playOnPort(true);
+}
+
+// A device's own thread asks for a port as soon as it is open, and the next port opens when that thread has its sound.
+TEST_F(PortTest, TwoPortsOpenOneRightBehindTheOtherWhileTheFirstIsRead)
+{
+    device.port.channels = 2;
+    start();
+    ZIRK::ChannelGroup *second = nullptr;
+    ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    ASSERT_EQ(system->createChannelGroup("second", &second), ZIRK_OK);
+    for (int time = 0; time < 20; ++time)
+    {
+        std::thread reader;
+        std::atomic<bool> isRead = false;
+        device.whilePortOpens = [&](ZIRK_OUTPUT_STATE *state, int id)
+        {
+            if (id == 8)
+            {
+                EXPECT_TRUE(happens([&] { return isRead.load(); }));
+                return;
+            }
+            reader = std::thread(
+                [&, state, id]
+                {
+                    alignas(16) float buffer[2 * 64];
+                    EXPECT_EQ(state->copyport(state, id, buffer, 64), ZIRK_OK);
+                    isRead = true;
+                });
+            ZIRK_OS_Time_Sleep(5);
+        };
+        EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 3, group, false), ZIRK_OK);
+        EXPECT_EQ(system->attachChannelGroupToPort(ZIRK_PORT_TYPE_CONTROLLER, 4, second, false), ZIRK_OK);
+        reader.join();
+        EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
+        EXPECT_EQ(system->detachChannelGroupFromPort(second), ZIRK_OK);
+        if (HasFailure())
+            break;
+    }
 }
 
 // The machine sleeps while a controller plays.

@@ -37,6 +37,7 @@ struct ScriptedDevice
     bool readsPortToItsEnd = false;         // a buffered one, before it closes it
     int framesWhilePortOpens = 0;           // that a buffered one plays meanwhile
     std::function<void()> beforePortIsRead; // after the main sound
+    std::function<void(ZIRK_OUTPUT_STATE *, int id)> whilePortOpens;
 
     // One input: `input` is what its microphone hears from the start of a recording on.
     int inputRate = 48000;
@@ -206,10 +207,10 @@ private:
                 return ZIRK_OK;
             };
 
-        d.openport = [](ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t, int *id, int *rate, int *channels,
+        d.openport = [](ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE, uint64_t index, int *id, int *rate, int *channels,
                         ZIRK_SOUND_FORMAT *format)
         {
-            *id = 7;
+            *id = 4 + int(index);
             *rate = of(state).portRate;
             *channels = of(state).port.channels;
             *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
@@ -218,11 +219,13 @@ private:
                 ZIRK_OS_Time_Sleep(1);
             EXPECT_GE(of(state).read, wanted) << "the main sound stops while a port opens";
             of(state).portOpen = of(state).portOpenAnswer == ZIRK_OK;
+            if (of(state).whilePortOpens)
+                of(state).whilePortOpens(state, *id);
             return of(state).portOpenAnswer;
         };
         d.closeport = [](ZIRK_OUTPUT_STATE *state, int id)
         {
-            EXPECT_EQ(id, 7);
+            EXPECT_TRUE(id == 7 || id == 8);
             const auto playOn = [state](int frames)
             { return happens([state, end = of(state).read + frames] { return of(state).read >= end; }); };
             const bool readsOn = of(state).readsPortToItsEnd;

@@ -39,6 +39,5 @@ enum Crit : int
     CRIT_SOUNDGROUP = 23,
     CRIT_STREAM_CALLBACK = 24, // the host makes or watches the data of one stream at a time; inside CRIT_STREAM_UPDATE
     CRIT_SETTINGS = 25,        // what a host sets in one call, and others take as a whole; inside all others
-    CRIT_PORT_OPENING = 26,    // while a device opens a port, which may take it a while; outside CRIT_PORTS
-    CRIT_MAX = 27
+    CRIT_MAX = 26
 };

@@ -237,6 +237,7 @@ public:
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
+    Relaxed<bool> mOpensPort;            // one that is not listed yet, though the device may know it already
     OwnedArray<char> mMixFileName;       // of the outputs to files, as the host gave it; null for the usual name
     int mMixFiles = 0;                   // that have been begun, and must not be written over
     PluginFactory *mPluginFactory = nullptr;

@@ -73,8 +73,8 @@ public:
     // The callback of the system's output resampler, whose user data is the output.
     static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    // Ports. The caller holds CRIT_PORTS where the port is listed, else CRIT_PORT_OPENING. One that is closed already
-    // stays so. `start` opens all that are listed.
+    // Ports. The caller holds CRIT_PORTS where a port that opens is listed. One that is closed already stays so.
+    // `start` opens all that are listed.
     bool isStarted() const { return mStarted; }
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);

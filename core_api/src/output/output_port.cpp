@@ -6,6 +6,7 @@
 #include "output/dsp_porthead.h"
 #include "output/output.h"
 #include "runtime/firstfailure.h"
+#include "runtime/os.h"
 
 #include <algorithm>
 #include <utility>
@@ -168,10 +169,12 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     Output *output = from(state);
     SystemCrit lock{output->mSystem, CRIT_PORTS};
     OutputPort *info = output->findPort(portId);
-    if (!info) // the device may ask for a port before it has told that it is open
+    // The device may ask for a port before it has told that it is open. Meanwhile it may keep the next one from
+    // opening, so this must not wait for that one, too.
+    while (!info && output->mSystem->mOpensPort)
     {
         lock.leave();
-        const SystemCrit opening{output->mSystem, CRIT_PORT_OPENING};
+        ZIRK_OS_Time_Sleep(1);
         lock.enter();
         info = output->findPort(portId);
     }

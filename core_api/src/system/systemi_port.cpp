@@ -47,13 +47,14 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
     // The device may take its time, while the main mix plays on. It waits only if it asks for this port already.
-    const SystemCrit opening{this, CRIT_PORT_OPENING};
+    mOpensPort = true;
     if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());
-    if (result == ZIRK_OK)
     {
         const SystemCrit ports{this, CRIT_PORTS};
-        result = mPortList.pushBack(created.get());
+        if (result == ZIRK_OK)
+            result = mPortList.pushBack(created.get());
+        mOpensPort = false;
     }
     if (result != ZIRK_OK)
         created->head->release();
