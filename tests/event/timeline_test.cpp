@@ -158,6 +158,40 @@ TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
         }
 }
 
+// Places are whole ticks, and sounds with a pitch of their own end between two of them.
+TEST(Timeline, SoundsOfAnyPitchNeitherOverlapNorFadeWhereTheyJoin)
+{
+    EventBank bank;
+    EventItem triggered{.number = 100}, locked{.number = 101};
+    uint32_t end = 0;
+    for (int i = 0; i < 300; ++i)
+    {
+        const int frames = 500 + 7 * i;
+        const float pitch = float(i % 13 - 6);
+        const uint32_t sound = bank.waveform(constant(0.25f, frames));
+        const auto length = uint32_t(std::lround(frames / std::exp2(pitch / 12)));
+        triggered.triggered.push_back({bank.instrument(sound, triggered, {.pitch = pitch}), end, length});
+        locked.timeLocked.push_back({bank.instrument(sound, locked, {.pitch = pitch}), end, length});
+        end += length;
+    }
+    for (const EventItem &event : {triggered, locked})
+    {
+        bank.add(event);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.rate = 44100});
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(event.number)->start(), ZIRK_OK);
+        const Samples heard = runtime.renderBlocks(int(double(end) * 44100 / 48000) / 512 - 1).left();
+        int doubled = 0, faded = 0;
+        for (size_t i = 1; i < heard.size(); ++i)
+        {
+            doubled += heard[i] > 0.251f * kSide;
+            faded += std::max(heard[i - 1], heard[i]) < 0.249f * kSide;
+        }
+        EXPECT_EQ(doubled, 0) << event.number;
+        EXPECT_EQ(faded, 0) << event.number;
+    }
+}
+
 // Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
 TEST(Timeline, NestedBarsLoopWithoutATick)
 {

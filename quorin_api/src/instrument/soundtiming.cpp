@@ -52,10 +52,14 @@ static ClockTime behind(double end)
     return saturate<uint64_t>(std::ceil(end - kNothing));
 }
 
+// A place ends on a whole tick, which may lie half of one before the end of the sound that fills it, and on the clock
+// before that.
+constexpr ClockTime kRounding = 2;
+
 bool SoundEnd::isPunctual() const
 {
     const ClockTime end = behind(own());
-    return mAsked && (end == mAsked || end == mAsked + 1);
+    return mAsked && end >= mAsked && end <= mAsked + kRounding;
 }
 
 ClockTime SoundEnd::stop() const
@@ -68,7 +72,7 @@ ClockTime SoundEnd::stop() const
 
 bool SoundEnd::fades() const
 {
-    return isCut() && behind(own()) > mAsked + 1;
+    return isCut() && behind(own()) > mAsked + kRounding;
 }
 
 EndTime SoundEnd::time() const

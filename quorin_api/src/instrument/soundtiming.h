@@ -38,7 +38,7 @@ public:
     void keepAt(double pace) { mIsMeasured &= pace == mPace; }
     bool isMeasured() const { return mIsMeasured; }
 
-    // It comes to its own end where it is asked to, but for a part of a sample, which belongs to what begins there.
+    // It comes to its own end where it is asked to, but for what rounding leaves: that belongs to what begins there.
     bool isPunctual() const;
     // The clock at which its channel stops; 0: not yet known, or never.
     ClockTime stop() const;
