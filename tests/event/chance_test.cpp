@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
+
 namespace
 {
 constexpr uint32_t kPass = 4800, kMark = 8; // ticks; a level that each pass of a loop has at its begin
@@ -67,4 +69,31 @@ TEST(Chance, HasItsSayOnceWhereTheTimelineHalts)
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
         EXPECT_EQ(levelsOf(runtime.renderBlocks(6).left().back()), before);
     }
+}
+
+// Also where it has brought what still waits for its own delay there.
+TEST(Chance, HasItsSayOnceForWhatComesBehindAHalt)
+{
+    EventBank bank;
+    EventItem event{.number = 100, .sustainPoints = {4800}};
+    for (uint32_t i = 0; i < 4; ++i)
+    {
+        const uint32_t layer = bank.waveform(constant(float(1 << i) / 16, 48000));
+        const InstrumentItem item{.probability = 50, .minimumDelay = 60, .maximumDelay = 70};
+        event.timeLocked.push_back({bank.instrument(layer, event, item), 2400, 40000});
+    }
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *const instance = runtime.create(100);
+    constexpr int kTurns = 100;
+    int came = 0;
+    for (int turn = 0; turn < kTurns; ++turn)
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        EXPECT_EQ(levelsOf(runtime.renderBlocks(16).left().back()), 0u);
+        EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+        came += std::popcount(levelsOf(runtime.renderBlocks(12).left().back()));
+    }
+    EXPECT_NEAR(float(came) / (4 * kTurns), 0.5f, 0.125f); // five times what is usual
 }

@@ -91,7 +91,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     if (!trigger->mayPlay() || (isBehindHalt && state.previous.wasOver))
         return ZIRK_OK;
     Scheduler own = scheduler;
-    own.mGoesOn = isBehindHalt && state.previous.wasHeard;
+    own.mGoesOn = isBehindHalt && state.previous.wasBrought;
+    own.mWait = state.previous.wait;
     return own.schedule(*trigger, slot);
 }
 
@@ -128,11 +129,13 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
             const bool isOver = trigger->instanceCount == 0 && trigger->mayPlay();
-            bool isHeard = false;
+            bool isBrought = false;
             for (const InstrumentInstance *instance : trigger->instances)
-                isHeard |= instance->isActive() && instance->mEventStart < clock;
-            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isHeard}}
-                          : TriggerState::Slot{};
+                isBrought |= instance->isActive();
+            const ClockTime wait = trigger->wantedStart - std::min(clock, trigger->wantedStart);
+            slot = isHalt
+                       ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isBrought, wait}}
+                       : TriggerState::Slot{};
             result.note(stopInstruments(*trigger, clock, kMainSlot, true));
         }
     return result;

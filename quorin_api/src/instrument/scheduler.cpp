@@ -73,8 +73,10 @@ ZIRK_RESULT Scheduler::drawWhetherItPlays(const InstrumentModel &model, bool *pl
 ClockTime Scheduler::drawStart(const InstrumentModel &model) const
 {
     PlaybackCore &core = mStage.timeline().core();
+    if (mGoesOn)
+        return mAnchor.clockAt(mStart, core.mRate) + mWait;
     Ticks delay = 0;
-    if (model.mMaximumDelayMs > 0 && !mGoesOn)
+    if (model.mMaximumDelayMs > 0)
         delay = toUInt32(core.random(model.mMinimumDelayMs, model.mMaximumDelayMs) * kTicksPerMs);
     return mAnchor.clockAt(addTicks(mStart, delay), core.mRate);
 }

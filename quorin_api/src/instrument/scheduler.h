@@ -26,7 +26,8 @@ public:
     int64_t mPlaceStart = 0; // the clock there; see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
-    bool mGoesOn = false; // it was heard up to here already, and chance has no say
+    bool mGoesOn = false; // chance has brought it already
+    ClockTime mWait = 0;  // and left it so much of its delay
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;

@@ -29,9 +29,10 @@ struct TriggerState : ListNode<TriggerState>
     {
         static constexpr ClockTime kOpen = UINT64_MAX; // the end is not known yet
         ClockTime begin = 0, end = 0;
-        int64_t placeStart = 0; // the clock where the place begins, which may be older than all clocks
-        bool wasOver = false;   // a time-locked one had ended when the timeline halted there, and stays so
-        bool wasHeard = false;  // or it was heard then, and goes on behind that, whatever its chance
+        int64_t placeStart = 0;  // the clock where the place begins, which may be older than all clocks
+        bool wasOver = false;    // a time-locked one had ended when the timeline halted there, and stays so
+        bool wasBrought = false; // or chance had brought it, and it goes on behind that
+        ClockTime wait = 0;      // with so much left of its delay
     };
     struct Slot
     {
