@@ -85,7 +85,9 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(mResource->getInfo(&mInfo));
     if (isLate() && !goInLate())
     {
-        mSourceState = mPlace.playlist ? SourceState::Missed : SourceState::Stopped;
+        stopNow(); // also the channel that still seeks
+        if (mPlace.playlist)
+            mSourceState = SourceState::Missed;
         return ZIRK_OK;
     }
     if (!mSoughtClock)
