@@ -1452,20 +1452,28 @@ TEST(Timeline, AThousandThatOnlyJumpShareALimit)
     EXPECT_LT(jumpsOf(1000), 500 * alone);
 }
 
+constexpr uint32_t kDuckedBus = 10, kMusicBus = 50, kDuck = 300;
+
+// Event 100 plays a level of 0.5 on a bus. The event kDuck has a snapshot that turns the bus down.
+static void addDuckedMusic(EventBank &bank, const SnapshotItem &duck)
+{
+    bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}, .number = kMusicBus});
+    bank.inputBus(kDuckedBus, kMusicBus);
+    EventItem song{.number = 100, .inputBus = kDuckedBus};
+    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
+    bank.add(song);
+    bank.add({.number = kDuck, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(duck)});
+}
+
 // Music is planned ahead: the snapshot waits for its place, however deep it lies.
 TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
 {
-    constexpr uint32_t kBegin = 24000, kDuck = 300, kInner = 400;
+    constexpr uint32_t kBegin = 24000, kInner = 400;
     for (const char *where : {"the event itself", "an inner event", "a playlist"})
     {
         EventBank bank;
-        const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
-        bank.inputBus(10, music);
-        EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200}, inner{.number = kInner};
-        song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
-        bank.add(song);
-        bank.add(
-            {.number = kDuck, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot({.entries = {{music, 0, -20}}})});
+        addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}});
+        EventItem scene{.number = 200}, inner{.number = kInner};
         inner.timeLocked = {{bank.nested(kDuck, inner), 0, 48000}};
         bank.add(inner);
         const std::string in = where;
@@ -1487,17 +1495,10 @@ TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
 // At half its intensity a snapshot is heard when it counts twice, or too early.
 TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
 {
-    constexpr uint32_t kDuck = 300, kTurn = 24000;
+    constexpr uint32_t kTurn = 24000;
     EventBank bank;
-    const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
-    bank.inputBus(10, music);
-    EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200};
-    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
-    bank.add(song);
-    bank.add({.number = kDuck,
-              .flags = 3,
-              .inputBus = 0,
-              .snapshot = bank.snapshot({.entries = {{music, 0, -20}}, .intensity = 50})});
+    addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
+    EventItem scene{.number = 200};
     scene.timeLocked = {{bank.nested(kDuck, scene), 0, kTurn}};
     scene.markers = {{900, 0, "Begin"}};
     scene.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
@@ -1525,13 +1526,9 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
 TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
 {
     EventBank bank;
-    const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
-    bank.inputBus(10, music);
-    EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200}, inner{.number = 400};
-    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
-    bank.add(song);
-    bank.add({.number = 300, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot({.entries = {{music, 0, -20}}})});
-    inner.timeLocked = {{bank.nested(300, inner), 0, 48000}};
+    addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}});
+    EventItem scene{.number = 200}, inner{.number = 400};
+    inner.timeLocked = {{bank.nested(kDuck, inner), 0, 48000}};
     bank.add(inner);
     scene.timeLocked = {{bank.nested(400, scene), 0, 48000}};
     bank.add(scene);
@@ -1552,16 +1549,9 @@ TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
 {
     constexpr uint32_t kTurn = 24000;
     EventBank bank;
-    const uint32_t music = bank.groupBus("bus:/Music", {.properties = {{.index = 0, .type = 1}}});
-    bank.inputBus(10, music);
-    EventItem song{.number = 100, .inputBus = 10}, scene{.number = 200};
-    song.instruments = {bank.instrument(bank.waveform(constant(0.5f, 4800)), song, {.loopCount = -1})};
-    bank.add(song);
-    bank.add({.number = 300,
-              .flags = 3,
-              .inputBus = 0,
-              .snapshot = bank.snapshot({.entries = {{music, 0, -6}}, .scalesVolumes = true})});
-    scene.timeLocked = {{bank.nested(300, scene), 0, kTurn}};
+    addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
+    EventItem scene{.number = 200};
+    scene.timeLocked = {{bank.nested(kDuck, scene), 0, kTurn}};
     scene.markers = {{900, 0, "Begin"}};
     scene.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
     bank.add(scene);
