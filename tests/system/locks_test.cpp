@@ -54,6 +54,29 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
               ZIRK_OK);
 }
 
+// A host that renders offline updates again and again, and has the lock nearly all the time.
+TEST(SystemLocks, AHostThatNeverRestsLetsFileCallbacksIn)
+{
+    OfflineEngine engine;
+    SystemI *system = inside(engine);
+    const auto work = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
+    { return ZIRK_OS_Time_Sleep(5); };
+    ASSERT_EQ(engine->setCallback(work, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
+    std::atomic<bool> isOver = false;
+    std::thread disk(
+        [&]
+        {
+            const FileCallbackScope scope(system);
+            int playing = 0, heard = 0;
+            for (int i = 0; i < 5; ++i)
+                EXPECT_EQ(engine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+            isOver = true;
+        });
+    while (!isOver)
+        EXPECT_EQ(engine->update(), ZIRK_OK);
+    disk.join();
+}
+
 TEST(SystemLocks, GeometryGoesWithoutAnUpdateWhereNoneMayRun)
 {
     OfflineEngine engine;

@@ -168,15 +168,22 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
     constexpr uint32_t kFilePatienceMs = 200;
     if (!FileCallbackScope::isInside(this)) [[likely]]
         return ZIRK_OS_CriticalSection_Enter(lock);
-    bool entered = false;
-    for (const uint32_t start = nowMs();; ZIRK_OS_Time_Sleep(1))
+    bool entered = false, starves = false;
+    ZIRK_RESULT result = ZIRK_OK;
+    for (const uint32_t start = nowMs(); result == ZIRK_OK; ZIRK_OS_Time_Sleep(1))
     {
-        ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
+        result = ZIRK_OS_CriticalSection_TryEnter(lock, &entered);
         if (entered)
-            return ZIRK_OK;
-        if (nowMs() - start > kFilePatienceMs)
-            return refuseLock();
+            break;
+        const uint32_t waited = nowMs() - start;
+        if (waited > kFilePatienceMs)
+            result = refuseLock();
+        else if (!starves && waited > kFilePatienceMs / 4)
+            ++mStarved, starves = true;
     }
+    if (starves)
+        --mStarved;
+    return result;
 }
 
 // Waits like all others, but not for one that waits for this thread.
@@ -202,6 +209,8 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
+    if (mStarved && !isMixing()) [[unlikely]]
+        ZIRK_OS_Time_Sleep(2); // a host that calls without a pause would never let them in
     return ZIRK_OK;
 }
 

@@ -216,6 +216,7 @@ public:
     std::atomic<bool> mStopsOutput = false; // and waits for the threads that mix
     std::atomic<bool> mCloses = false;      // and refuses calls; set under the API lock
     std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
+    mutable std::atomic<int> mStarved = 0;  // file callbacks that have waited long for a host's lock
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 
