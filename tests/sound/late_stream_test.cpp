@@ -54,12 +54,18 @@ struct SleepyFile
     ZIRK_RESULT read(unsigned int from, void *buffer, unsigned int size, unsigned int *got)
     {
         *got = 0;
+        isRead = true;
         if (ejected)
             return ZIRK_ERR_MEDIA_EJECTED;
         *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
         std::memcpy(buffer, bytes.data() + from, *got);
         if (slowness)
             ZIRK_OS_Time_Sleep(slowness);
+        if (ZIRK::System *const engine = asked)
+        {
+            int playing = 0, heard = 0;
+            EXPECT_EQ(engine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
+        }
         position = from + *got;
         return *got == size ? ZIRK_OK : ZIRK_ERR_FILE_EOF;
     }
@@ -116,7 +122,9 @@ struct SleepyFile
     const std::string bytes;
     std::atomic<unsigned int> position = 0;
     std::atomic<int> slowness = 0; // ms for each read
+    std::atomic<bool> isRead = false;
     std::atomic<bool> ejected = false;
+    std::atomic<ZIRK::System *> asked = nullptr; // with each read
     bool sleeps = false;
     std::mutex mutex;
     std::condition_variable awake;
@@ -492,6 +500,35 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     file.sleep(false);
     ASSERT_TRUE(happens(isReady));
     EXPECT_EQ(peak(engine.renderBlocks(3 * kRate / 512).left()), 0);
+    EXPECT_EQ(stream->release(), ZIRK_OK);
+}
+
+// The host's update waits for the thread that refills the stream, and that for the host's file.
+TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
+{
+    SleepyFile file(0.25f);
+    OfflineEngine engine({.hasPace = true});
+    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK::Sound *stream = nullptr;
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),
+              ZIRK_OK);
+    ZIRK::Channel *channel = nullptr;
+    ASSERT_TRUE(happens([&] { return engine->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
+    engine.renderBlocks(2);
+    file.asked = engine.system();
+    file.slowness = 20;
+    int held = 0;
+    for (unsigned int end = 18000; end > 8000 && held < 3; end -= 400) // the ring already has what comes behind it
+    {
+        file.isRead = false;
+        EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+        for (int ms = 0; ms < 10 && !file.isRead; ++ms) // some of it still lies in the file's buffer
+            ZIRK_OS_Time_Sleep(1);
+        held += file.isRead;
+        EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0.25f);
+    }
+    EXPECT_GT(held, 0);
+    file.asked = nullptr;
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 

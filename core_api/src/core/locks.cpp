@@ -4,6 +4,7 @@
 #include "runtime/global.h"
 #include "runtime/os.h"
 
+#include <algorithm>
 #include <utility>
 
 // Follows which locks each thread holds and stops at the first one that breaks the order of core/locks.h, before a
@@ -168,21 +169,19 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
     constexpr uint32_t kFilePatienceMs = 200;
     if (!FileCallbackScope::isInside(this)) [[likely]]
         return ZIRK_OS_CriticalSection_Enter(lock);
-    bool entered = false, starves = false;
     ZIRK_RESULT result = ZIRK_OK;
-    for (const uint32_t start = nowMs(); result == ZIRK_OK; ZIRK_OS_Time_Sleep(1))
+    bool entered = false;
+    for (const uint32_t start = nowMs();; ZIRK_OS_Time_Sleep(1))
     {
         result = ZIRK_OS_CriticalSection_TryEnter(lock, &entered);
-        if (entered)
-            break;
-        const uint32_t waited = nowMs() - start;
-        if (waited > kFilePatienceMs)
+        if (result == ZIRK_OK && !entered && nowMs() - start > kFilePatienceMs)
             result = refuseLock();
-        else if (!starves && waited > kFilePatienceMs / 4)
-            ++mStarved, starves = true;
+        if (result != ZIRK_OK || entered)
+            break;
+        uint32_t nobody = 0;
+        mFileWaitsSince.compare_exchange_strong(nobody, std::max(start, 1u));
     }
-    if (starves)
-        --mStarved;
+    mFileWaitsSince = 0; // others say so again
     return result;
 }
 
@@ -209,8 +208,10 @@ ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 ZIRK_RESULT SystemCore::leaveMainUpdateLock()
 {
     ZIRK_TRY(leaveCrit(CRIT_API));
-    if (mStarved && !isMixing()) [[unlikely]]
-        ZIRK_OS_Time_Sleep(2); // a host that calls without a pause would never let them in
+    // A host that calls without a pause would never let file callbacks in.
+    constexpr uint32_t kFrameMs = 20;
+    if (const uint32_t since = mFileWaitsSince; since && nowMs() - since > kFrameMs && !isMixing()) [[unlikely]]
+        ZIRK_OS_Time_Sleep(kLetInMs);
     return ZIRK_OK;
 }
 

@@ -216,7 +216,10 @@ public:
     std::atomic<bool> mStopsOutput = false; // and waits for the threads that mix
     std::atomic<bool> mCloses = false;      // and refuses calls; set under the API lock
     std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
-    mutable std::atomic<int> mStarved = 0;  // file callbacks that have waited long for a host's lock
+    // When a file callback came that waits for a lock of hosts; 0 when none does. Who has the API lock and waits for
+    // the disk leaves it to that for kLetInMs.
+    mutable std::atomic<uint32_t> mFileWaitsSince = 0;
+    static constexpr uint32_t kLetInMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;
     ZIRK_ADVANCEDSETTINGS mAdvancedSettings = {};
 

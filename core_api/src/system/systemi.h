@@ -269,6 +269,7 @@ private:
     ZIRK_RESULT measureStreams();
     void markFinishedStreams();
     void waitForSeeks();
+    void waitForReader();
 
     ZIRK_RESULT applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted);
 

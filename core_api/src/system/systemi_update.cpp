@@ -3,6 +3,7 @@
 #include "channel/channeli.h"
 #include "channel/channelstream.h"
 #include "channel/lateends.h"
+#include "core/apilockpause.h"
 #include "dsp/dsp_metering.h"
 #include "dsp/dspi.h"
 #include "output/output.h"
@@ -14,6 +15,7 @@
 #include "system/systemi.h"
 
 #include <algorithm>
+#include <optional>
 
 constexpr uint32_t kStreamPauseMs = 10; // of the stream thread
 
@@ -43,15 +45,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
 
-    const bool isTimeStopped = mMixesInUpdate && mTimeStops > 0;
-    if (mOutput && !mMixerSuspended && !isMixing() && !isTimeStopped)
-    {
-        mUpdateMeter.setPaused(true);
-        if (mMixesInUpdate)
-            waitForSeeks();
+    const auto outputIsDue = [this]
+    { return mOutput && !mMixerSuspended && !isMixing() && !(mMixesInUpdate && mTimeStops > 0); };
+    mUpdateMeter.setPaused(true);
+    if (mMixesInUpdate && outputIsDue())
+        waitForSeeks();
+    if (outputIsDue())
         result.note(mOutput->update());
-        mUpdateMeter.setPaused(false);
-    }
+    mUpdateMeter.setPaused(false);
     if (updateDevices && !mMixerSuspended) // a callback may have done that meanwhile
         result.note(updateDriver(true));
     result.note(finishRecordings(updateDevices));
@@ -280,9 +281,18 @@ void SystemI::waitForSeeks()
                 return true;
         return false;
     };
-    const DiskLoan loan; // that thread may be reading
     for (const uint32_t start = nowMs(); isAnyHeldUp() && nowMs() - start < kPatienceMs;)
-        ZIRK_OS_Time_Sleep(0);
+        waitForReader();
+}
+
+// A moment, for a thread that may be reading, and whose file callback may want the lock that the calling one has.
+void SystemI::waitForReader()
+{
+    const DiskLoan loan;
+    std::optional<APILockPause> pause;
+    if (mFileWaitsSince)
+        pause.emplace(this);
+    ZIRK_OS_Time_Sleep(pause ? kLetInMs : 0);
 }
 
 // Waits for the mixer's call, and goes on where the stream thread hangs on a slow file. When the system closes, each
@@ -318,8 +328,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
         if (!isFree && waits)
         {
             list.leave();
-            const DiskLoan loan; // that thread may be reading
-            ZIRK_OS_Time_Sleep(0);
+            waitForReader();
             list.enter();
             continue;
         }
