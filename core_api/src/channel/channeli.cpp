@@ -240,6 +240,8 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     takeVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
     ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
+    // The callbacks of what was stopped for this play may have played the stream and sent it elsewhere.
+    ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_TRY(prepare(group));
 
     float frequency;
