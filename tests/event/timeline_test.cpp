@@ -582,6 +582,27 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
     }
 }
 
+// Music whose sections are loops: as long as their section, or several times in it.
+TEST(Timeline, ALoopThatHasComeRoundBeginsAnewWithoutAHole)
+{
+    constexpr int kSection = 24000;
+    for (const int length : {kSection, kSection / 3})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t loop = bank.waveform(constant(0.5f, length));
+        event.timeLocked = {{bank.instrument(loop, event, {.loopCount = -1}), 0, kSection}};
+        event.markers = {{50, 0, "again"}};
+        event.transitions = {{51, 50, kSection, kSection}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        const Samples heard = runtime.renderBlocks(150).left();
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << length;
+    }
+}
+
 TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
 {
     EventBank bank;

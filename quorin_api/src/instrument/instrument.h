@@ -111,6 +111,8 @@ public:
     bool forgetRelease(ClockTime clock); // the same where it was to begin a release there
     // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
     virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
+    // It begins anew there: a loop that has just come round goes over to that without a fade.
+    virtual ZIRK_RESULT meetSuccessor() { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Playlists and events know their end when they have planned all that they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }

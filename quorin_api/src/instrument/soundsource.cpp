@@ -449,6 +449,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
     return setDelaysIfReady();
 }
 
+ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor()
+{
+    const ClockTime stop = mEnd.stop();
+    if (!mChannel || !mEnd.fades() || !mEnd.goesRound())
+        return ZIRK_OK;
+    mEnd.join();
+    return unlessGone(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
+}
+
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)
 {
     if (sparesReleases && isReleasing())

@@ -20,6 +20,7 @@ public:
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
     ZIRK_RESULT overlapSuccessor() override;
+    ZIRK_RESULT meetSuccessor() override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
     ZIRK_RESULT makeWay(ClockTime clock) override;

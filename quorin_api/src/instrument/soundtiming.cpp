@@ -70,9 +70,16 @@ ClockTime SoundEnd::stop() const
     return end == kNever ? 0 : std::max(mAsked, behind(end));
 }
 
+// An endless loop whose only pass fills its place is as complete there as a sound that doesn't loop.
 bool SoundEnd::fades() const
 {
-    return isCut() && behind(own()) > mAsked + kRounding;
+    const ClockTime end = behind(mLast);
+    return isCut() && !mIsJoined && (end > mAsked + kRounding || (mPass > 0 && end < mAsked));
+}
+
+bool SoundEnd::goesRound() const
+{
+    return mPass > 0 && std::fabs(std::remainder(double(mAsked) - mLoopEnd, mPass)) <= kRounding;
 }
 
 EndTime SoundEnd::time() const

@@ -27,6 +27,7 @@ public:
     {
         mAsked = clock;
         mIsCut = cut;
+        mIsJoined = false;
     }
     ClockTime asked() const { return mAsked; } // 0: nobody has
     bool isCut() const { return mAsked && mIsCut; }
@@ -42,8 +43,10 @@ public:
     bool isPunctual() const;
     // The clock at which its channel stops; 0: not yet known, or never.
     ClockTime stop() const;
-    // It is still heard there.
+    // It is still heard there, and nothing takes it up.
     bool fades() const;
+    bool goesRound() const; // a pass of its endless loop ends where it is asked to
+    void join() { mIsJoined = true; }
     // When the next sound may follow. `Unknown` also for what never ends.
     EndTime time() const;
 
@@ -53,6 +56,7 @@ private:
 
     ClockTime mAsked = 0;
     bool mIsCut = false;
+    bool mIsJoined = false;
     bool mIsMeasured = false;
     double mPace = 0;
     double mLast = kNever; // its own end if it doesn't return to an endless loop any more
