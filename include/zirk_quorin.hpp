@@ -142,7 +142,7 @@ public:
     /* Values outside the parameter's range become its nearest end. `ignoreseekspeed` gets there at once.
        ZIRK_ERR_BAD_ARGUMENT when it is read-only. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
-    /* The value that has this label. */
+    /* The value that has this label, in the same case. */
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
     /* Up to 32 at once. Either all can be set, or none is; entries with an ID of 0 are left out. */
     ZIRK_RESULT setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
