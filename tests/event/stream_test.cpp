@@ -23,11 +23,14 @@ public:
     ~HostFile() // streams read on until they stop
     {
         mIsSlow = false;
+        readable = UINT_MAX;
         EXPECT_EQ(mSystem->unloadAll(), ZIRK_OK);
         EXPECT_TRUE(happens([&] { return mSystem->update() == ZIRK_OK && mOpen == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
-    std::atomic<bool> isRead = false; // since it is loaded
+    std::atomic<bool> isRead = false;              // since it is loaded
+    std::atomic<unsigned int> readable = UINT_MAX; // what lies behind has to wait
+    std::atomic<bool> isWaiting = false;           // for that
 
 private:
     struct Place
@@ -57,6 +60,11 @@ private:
     static ZIRK_RESULT read(void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
     {
         Place &place = *static_cast<Place *>(handle);
+        while (place.position >= place.file.readable)
+        {
+            place.file.isWaiting = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
         if (place.file.mIsSlow)
         {
             place.file.isRead = true;
@@ -151,6 +159,37 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
         }
         EXPECT_NEAR(last * 262144, (frames - 1 - kStreamWaits) % length, 8); // of 16 bits
     }
+}
+
+// As a layer beside another one it is sent to where it would be by then, and the disk takes longer for that than there
+// is left of it.
+TEST(Stream, EndsWhereItFindsItsPlaceTooLate)
+{
+    constexpr uint32_t kLength = 4 * 48000;
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.triggered = {{bank.instrument(bank.waveform(count(kLength), 2), event), 0, kLength}};
+    event.timeLocked = {{bank.instrument(bank.waveform(silence(480)), event, {.loopCount = -1}), 0, kLength}};
+    bank.add(event);
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    HostFile file(bank, runtime.system());
+    EXPECT_EQ(file.bank->loadSampleData(), ZIRK_OK);
+    EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
+    file.readable = 0;
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(3 * 48000 / 512);
+    EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until the file is open
+    runtime.renderBlocks(2);
+    file.readable = unsigned(bank.bytes().size() / 2);
+    file.isWaiting = false;
+    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && file.isWaiting; }));
+    EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+    runtime.renderBlocks(2 * 48000 / 512);
+    file.readable = UINT_MAX;
+    const auto hasEnded = [&] { return stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED; };
+    EXPECT_TRUE(happens([&] { return runtime->update() == ZIRK_OK && hasEnded(); }));
+    EXPECT_EQ(peak(runtime.rendered()), 0);
 }
 
 // One layer is in memory. The other one learns from the files where its third sound begins.

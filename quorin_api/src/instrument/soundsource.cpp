@@ -200,6 +200,7 @@ bool SoundSourceInstrumentInstance::goInLate()
         mStart = std::max(mStart, mNow); // a shot, or a line of dialogue, keeps its beginning
         return true;
     }
+    mBegin.keepsTime = true; // also when the others are over before it has found its place
     const ClockTime sought = std::exchange(mSoughtClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
     const ClockTime start = mNow + took + mStage.scheduleDelay(Change::Seek); // when it can be heard for certain
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
