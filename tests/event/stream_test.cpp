@@ -18,7 +18,7 @@ public:
         system->getCoreSystem(&mEngine);
         ZIRK_QUORIN_BANK_INFO info = {sizeof(info), this, 0, open, close, read, seek};
         EXPECT_EQ(system->loadBankCustom(&info, ZIRK_QUORIN_LOAD_BANK_NORMAL, &bankOf(*this)), ZIRK_OK);
-        mIsSlow = true;
+        mIsSlow = readMs > 0;
     }
     ~HostFile() // streams read on until they stop
     {
@@ -262,6 +262,56 @@ TEST(Stream, OfflineTimeWaitsForTheDisk)
     const Samples heard = runtime.renderBlocks(40).left();
     const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
     EXPECT_EQ(first - heard.begin(), kStreamWaits);
+}
+
+// The disk stands still at first. Each section has its own level, and the last one is still to come.
+TEST(Stream, SectionsFollowEachOtherAfterAStall)
+{
+    for (const int loopCount : {0, -1})
+    {
+        SCOPED_TRACE(loopCount);
+        constexpr uint32_t kSection = 48000;
+        EventBank bank;
+        EventItem event{.number = 100};
+        for (uint32_t i = 0; i < 4; ++i)
+        {
+            const Samples sound = constant(0.1f * float(i + 1), kSection);
+            const uint32_t section =
+                bank.instrument(bank.waveform(stereo(sound, sound), 2), event, {.loopCount = loopCount});
+            event.triggered.push_back({section, i * kSection, kSection});
+        }
+        bank.add(event);
+        EventRuntime runtime(kStreamFlags, kStreamDevice);
+        HostFile file(bank, runtime.system(), 0);
+        file.readable = 0;
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks((kStreamWaits + 2 * kSection + 3 * kSection / 4) / 512);
+        EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until a file is open
+        runtime.renderBlocks(2);
+        file.readable = UINT_MAX;
+        ZIRK::System *engine = nullptr;
+        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+        int channels = 0;
+        EXPECT_TRUE(happens(
+            [&] {
+                return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channels, nullptr) == ZIRK_OK &&
+                       channels > 0;
+            }));
+        EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
+        const auto play = [&](uint32_t frames)
+        {
+            float loudest = 0;
+            for (uint32_t i = 0; i < frames / 512; ++i)
+            {
+                std::this_thread::sleep_for(std::chrono::milliseconds(5)); // as a device does
+                loudest = std::max(loudest, peak(runtime.renderBlocks(1).left()));
+            }
+            return loudest;
+        };
+        EXPECT_LT(play(kSection / 4), 0.301f); // the others are over
+        EXPECT_NEAR(play(2 * kSection), 0.4f, 1e-3f);
+    }
 }
 
 // A line of dialogue has no place to keep up with: it is heard from its beginning, however long it took to open.

@@ -176,6 +176,21 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
     return false;
 }
 
+// Sections of music follow each other. After a long stall of the disk one that began late would sound on while the next
+// ones have their turn.
+bool SoundSourceInstrumentInstance::runsIntoNext() const
+{
+    const TimelineModel &timeline = mStage.timeline().timelineModel();
+    const Ticks late = mCore.mRate.ticks(clocksBetween(mStart, mNow)), bearable = kTicksPerSecond / 2;
+    const auto isOwn = [&](const TriggerRecord &place) { return place.instrument == mModel.mID; };
+    const auto own = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
+    if (mIsPlaylistChild || late <= bearable || own == timeline.triggered().end())
+        return false;
+    const auto isNext = [&](const TriggerRecord &place)
+    { return own->end() <= place.start && place.start < own->end() + late - bearable; };
+    return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isNext);
+}
+
 // What comes while its clock runs has to be there before the mixer comes to its start, maybe with the next block.
 bool SoundSourceInstrumentInstance::isLate() const
 {
@@ -195,7 +210,7 @@ bool SoundSourceInstrumentInstance::goInLate()
             IDText(mModel.mID).text, double(mCore.mRate.seconds(mNow - mStart)) * 1000,
             double(mCore.mRate.seconds(delay)) * 1000);
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
-    if (!mBegin.keepsTime && !mReturnClock && !(isStream && startsWithOthers()))
+    if (!mBegin.keepsTime && !mReturnClock && !(isStream && (startsWithOthers() || runsIntoNext())))
     {
         mStart = std::max(mStart, mNow); // a shot, or a line of dialogue, keeps its beginning
         return true;
@@ -208,8 +223,9 @@ bool SoundSourceInstrumentInstance::goInLate()
     mStart = start;
     const uint64_t place = mBegin.offset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
     mBehindEnd = clocksBehindEnd(place);
-    return mBegin.loopCount == kEndless || mInfo.length == 0 ||
-           place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
+    if (mBegin.loopCount == kEndless)
+        return !mEnd.asked() || mStart < mEnd.asked();
+    return mInfo.length == 0 || place < SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
 }
 
 bool SoundSourceInstrumentInstance::isEndless() const

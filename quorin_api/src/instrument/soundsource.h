@@ -65,6 +65,7 @@ private:
     ZIRK_RESULT beginLoad();
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
+    bool runsIntoNext() const;
     bool isLate() const;
     bool goInLate();
     bool isEndless() const;
