@@ -582,24 +582,32 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
     }
 }
 
-// Music whose sections are loops: as long as their section, or several times in it.
-TEST(Timeline, ALoopThatHasComeRoundBeginsAnewWithoutAHole)
+// Music whose section is a loop, once or several times.
+TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
 {
-    constexpr int kSection = 24000;
-    for (const int length : {kSection, kSection / 3})
+    constexpr uint32_t kSection = 24000;
+    const struct
+    {
+        int length;
+        uint32_t destination;
+        int sections;
+    } cases[] = {{24000, 0, 1}, {8000, 0, 1}, {8000, 8000, 1}, {24000, 5000, 1}, {8000, 5000, 1}, {8000, 0, 2}};
+    for (const auto &[length, destination, sections] : cases)
     {
         EventBank bank;
         EventItem event{.number = 100};
-        const uint32_t loop = bank.waveform(constant(0.5f, length));
-        event.timeLocked = {{bank.instrument(loop, event, {.loopCount = -1}), 0, kSection}};
-        event.markers = {{50, 0, "again"}};
-        event.transitions = {{51, 50, kSection, kSection}};
+        const uint32_t loop = bank.waveform(constant(0.5f, length)), end = sections * kSection;
+        for (uint32_t start = 0; start < end; start += kSection)
+            event.timeLocked.push_back({bank.instrument(loop, event, {.loopCount = -1}), start, kSection});
+        event.markers = {{50, destination, "again"}};
+        event.transitions = {{51, 50, end, end}};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        const Samples heard = runtime.renderBlocks(150).left();
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << length;
+        const Samples heard = runtime.renderBlocks(200).left();
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
+            << length << " back to " << destination << " of " << sections;
     }
 }
 

@@ -109,10 +109,9 @@ public:
     // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
     virtual bool forgetStop(ClockTime) { return false; }
     bool forgetRelease(ClockTime clock); // the same where it was to begin a release there
-    // It goes on elsewhere in its sound, where it fades in: then it fades behind its stop, not before it.
-    virtual ZIRK_RESULT overlapSuccessor() { return ZIRK_OK; }
-    // It begins anew there: a loop that has just come round goes over to that without a fade.
-    virtual ZIRK_RESULT meetSuccessor() { return ZIRK_OK; }
+    // The same sound begins at its stop, so far from its beginning. Where that fades in, this one fades behind its
+    // stop, not before it. A loop that has just come round goes over to its own beginning without a fade.
+    virtual ZIRK_RESULT meetSuccessor(Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Playlists and events know their end when they have planned all that they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }

@@ -265,12 +265,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     return fadeOutAtStop();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor()
+ZIRK_RESULT PlaylistInstrumentInstance::meetSuccessor(Ticks offset)
 {
-    if (!mIsCut || mFadesAtStop)
+    if (offset == 0 || !mIsCut || mFadesAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->overlapSuccessor());
+        ZIRK_TRY(child->meetSuccessor(offset));
     mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }

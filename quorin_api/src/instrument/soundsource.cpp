@@ -23,6 +23,11 @@ double SoundSourceInstrumentInstance::clocksPerSample() const
     return rate > 0 ? mCore.mRate.hz / rate : 0;
 }
 
+uint64_t SoundSourceInstrumentInstance::sampleAt(Ticks offset) const
+{
+    return uint64_t(offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
+}
+
 SoundTiming SoundSourceInstrumentInstance::timing()
 {
     unsigned int position = 0;
@@ -148,7 +153,7 @@ double SoundSourceInstrumentInstance::clocksBehindEnd(uint64_t place) const
 ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
 {
     const uint64_t percent = saturate<uint64_t>(double(mInfo.length) * mBegin.percent * 0.01);
-    const uint64_t offset = uint64_t(mBegin.offset) * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond + percent;
+    const uint64_t offset = sampleAt(mBegin.offset) + percent;
     if (offset == 0)
         return unlessGone(mChannel->setLoopCount(mBegin.loopCount));
     mBehindEnd = clocksBehindEnd(offset);
@@ -221,7 +226,7 @@ bool SoundSourceInstrumentInstance::goInLate()
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
-    const uint64_t place = mBegin.offset * toUInt32(mInfo.defaultFrequency) / kTicksPerSecond;
+    const uint64_t place = sampleAt(mBegin.offset);
     mBehindEnd = clocksBehindEnd(place);
     if (mBegin.loopCount == kEndless)
         return !mEnd.asked() || mStart < mEnd.asked();
@@ -456,23 +461,24 @@ bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK; // which takes a fade at the end away
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::overlapSuccessor()
+ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor(Ticks offset)
 {
     const ClockTime stop = mEnd.stop();
-    if (!mChannel || !mEnd.fades())
+    if (!mChannel || !mEnd.couldGoOn())
+        return ZIRK_OK;
+    const uint64_t place = sampleAt(saturate<Ticks>(double(offset) * pace()));
+    const bool fadesIn =
+        offset && (mBegin.loopCount != kEndless || SoundTiming::from(mInfo, place, kEndless).position != 0);
+    if (!fadesIn && !mEnd.goesRound())
         return ZIRK_OK;
     ZIRK_TRY(unlessGone(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
+    if (!fadesIn)
+    {
+        mEnd.join();
+        return ZIRK_OK;
+    }
     mEnd.ask(stop + kFadeClocks, true);
     return setDelaysIfReady();
-}
-
-ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor()
-{
-    const ClockTime stop = mEnd.stop();
-    if (!mChannel || !mEnd.fades() || !mEnd.goesRound())
-        return ZIRK_OK;
-    mEnd.join();
-    return unlessGone(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::fadeOut(bool sparesReleases)

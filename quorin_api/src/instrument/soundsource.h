@@ -19,8 +19,7 @@ public:
     ClockTime getStopTime() const override { return mEnd.stop(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT overlapSuccessor() override;
-    ZIRK_RESULT meetSuccessor() override;
+    ZIRK_RESULT meetSuccessor(Ticks offset) override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
     ZIRK_RESULT makeWay(ClockTime clock) override;
@@ -83,7 +82,8 @@ private:
     bool isCutAtStop() const;
     void measureEnd();
     ZIRK_RESULT moveEnd();
-    double clocksPerSample() const; // at the present pitch; 0 when it stands still
+    double clocksPerSample() const;        // at the present pitch; 0 when it stands still
+    uint64_t sampleAt(Ticks offset) const; // of the sound, at its own pace
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);
 

@@ -70,16 +70,21 @@ ClockTime SoundEnd::stop() const
     return end == kNever ? 0 : std::max(mAsked, behind(end));
 }
 
-// An endless loop whose only pass fills its place is as complete there as a sound that doesn't loop.
-bool SoundEnd::fades() const
+bool SoundEnd::couldGoOn() const
 {
-    const ClockTime end = behind(mLast);
-    return isCut() && !mIsJoined && (end > mAsked + kRounding || (mPass > 0 && end < mAsked));
+    return isCut() && behind(own()) > mAsked + kRounding;
 }
 
 bool SoundEnd::goesRound() const
 {
     return mPass > 0 && std::fabs(std::remainder(double(mAsked) - mLoopEnd, mPass)) <= kRounding;
+}
+
+// An endless loop whose only pass fills its place is as complete there as a sound that doesn't loop.
+bool SoundEnd::fades() const
+{
+    const ClockTime end = behind(mLast);
+    return couldGoOn() && !mIsJoined && (end < mAsked || end > mAsked + kRounding);
 }
 
 EndTime SoundEnd::time() const

@@ -43,10 +43,10 @@ public:
     bool isPunctual() const;
     // The clock at which its channel stops; 0: not yet known, or never.
     ClockTime stop() const;
-    // It is still heard there, and nothing takes it up.
+    bool couldGoOn() const;           // it is cut off before its own end
+    bool goesRound() const;           // where a pass of its endless loop ends
+    void join() { mIsJoined = true; } // the next one goes on from there
     bool fades() const;
-    bool goesRound() const; // a pass of its endless loop ends where it is asked to
-    void join() { mIsJoined = true; }
     // When the next sound may follow. `Unknown` also for what never ends.
     EndTime time() const;
 

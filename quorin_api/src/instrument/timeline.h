@@ -170,14 +170,14 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    struct Joint // where a sound, or an event within this one, goes on in its middle or begins anew
+    struct Joint // where a sound, or an event within this one, begins again, or goes on in its middle
     {
         ZIRK_GUID piece;
         ClockTime clock;
-        bool isAnew;
+        Ticks offset; // from its beginning
         bool operator==(const Joint &) const = default;
     };
-    ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, bool isAnew, DynamicArray<Joint> &joints);
+    ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset, DynamicArray<Joint> &joints);
     ZIRK_RESULT joinPieces(DynamicArray<Joint> &joints);
     ZIRK_RESULT joinAllAround(Ticks destination, ClockTime clock);
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);

@@ -388,8 +388,7 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
     DynamicArray<Joint> joints;
     for (const TriggerRecord &place : mModel.timeLocked())
         if (window.contains(place.start) && place.start > 0)
-            if (const InstrumentModel *model = mCore.mLookup->find(place.instrument); model && model->mStartOffset)
-                ZIRK_TRY(addJoint(place.instrument, anchor.clockAt(place.start, mCore.mRate), false, joints));
+            ZIRK_TRY(addJoint(place.instrument, anchor.clockAt(place.start, mCore.mRate), 0, joints));
     ZIRK_TRY(joinPieces(joints));
     return locked != ZIRK_OK ? locked : triggered;
 }
@@ -404,11 +403,11 @@ static ZIRK_GUID pieceOf(const InstrumentModel &model)
     return model.mID;
 }
 
-ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, bool isAnew,
+ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset,
                                        DynamicArray<Joint> &joints)
 {
     const InstrumentModel *model = mCore.mLookup->find(next);
-    return model ? joints.pushBack({pieceOf(*model), clock, isAnew}) : ZIRK_OK;
+    return model ? joints.pushBack({pieceOf(*model), clock, addTicks(offset, model->mStartOffset)}) : ZIRK_OK;
 }
 
 // What is cut off where it begins again in its middle: the first piece fades out behind its end, not before it, while
@@ -419,7 +418,7 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
         return ZIRK_OK;
     const auto isPieceBefore = [](const Joint &a, const Joint &b) { return isBefore(a.piece, b.piece); };
     const auto isEarlier = [&](const Joint &a, const Joint &b)
-    { return a.piece == b.piece ? std::pair(a.clock, a.isAnew) < std::pair(b.clock, b.isAnew) : isPieceBefore(a, b); };
+    { return a.piece == b.piece ? std::pair(a.clock, a.offset) < std::pair(b.clock, b.offset) : isPieceBefore(a, b); };
     std::sort(joints.begin(), joints.end(), isEarlier);
     ZIRK_TRY(joints.resize(int(std::unique(joints.begin(), joints.end()) - joints.begin())));
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
@@ -428,11 +427,11 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
         const ClockTime stop = instance->getStopTime();
         if (!stop)
             continue;
-        const Joint piece = {pieceOf(instance->instrumentModel()), 0, false};
+        const Joint piece = {pieceOf(instance->instrumentModel()), 0, 0};
         const auto [first, last] = std::equal_range(joints.begin(), joints.end(), piece, isPieceBefore);
         const auto isEnd = [&](const Joint &joint) { return manager.clockFor(*instance, joint.clock) == stop; };
         if (const Joint *joint = std::find_if(first, last, isEnd); joint != last)
-            ZIRK_TRY(joint->isAnew ? instance->meetSuccessor() : instance->overlapSuccessor());
+            ZIRK_TRY(instance->meetSuccessor(joint->offset));
     }
     return ZIRK_OK;
 }
@@ -443,7 +442,7 @@ ZIRK_RESULT TimelineInstance::joinAllAround(Ticks destination, ClockTime clock)
     DynamicArray<Joint> joints;
     for (const TriggerRecord &place : mModel.timeLocked())
         if (place.start <= destination && destination < place.end())
-            ZIRK_TRY(addJoint(place.instrument, clock, place.start == destination, joints));
+            ZIRK_TRY(addJoint(place.instrument, clock, destination - place.start, joints));
     return joinPieces(joints);
 }
 
