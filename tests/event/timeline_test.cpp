@@ -582,7 +582,7 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
     }
 }
 
-// Music whose section is a loop, once or several times.
+// Music whose section is a loop, once or several times, also in an event of its own.
 TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
 {
     constexpr uint32_t kSection = 24000;
@@ -591,14 +591,19 @@ TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
         int length;
         uint32_t destination;
         int sections;
-    } cases[] = {{24000, 0, 1}, {8000, 0, 1}, {8000, 8000, 1}, {24000, 5000, 1}, {8000, 5000, 1}, {8000, 0, 2}};
-    for (const auto &[length, destination, sections] : cases)
+        bool isInner;
+    } cases[] = {{24000, 0, 1},   {8000, 0, 1}, {8000, 8000, 1},    {24000, 5000, 1},
+                 {8000, 5000, 1}, {8000, 0, 2}, {8000, 0, 1, true}, {24000, 0, 1, true}};
+    for (const auto &[length, destination, sections, isInner] : cases)
     {
         EventBank bank;
-        EventItem event{.number = 100};
+        EventItem event{.number = 100}, inner{.number = 200, .flags = 0};
         const uint32_t loop = bank.waveform(constant(0.5f, length)), end = sections * kSection;
+        const auto play = [&](EventItem &in) { return bank.instrument(loop, in, {.loopCount = -1}); };
+        inner.timeLocked = {{play(inner), 0, kSection}};
+        bank.add(inner);
         for (uint32_t start = 0; start < end; start += kSection)
-            event.timeLocked.push_back({bank.instrument(loop, event, {.loopCount = -1}), start, kSection});
+            event.timeLocked.push_back({isInner ? bank.nested(inner.number, event) : play(event), start, kSection});
         event.markers = {{50, destination, "again"}};
         event.transitions = {{51, 50, end, end}};
         bank.add(event);
@@ -607,7 +612,7 @@ TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
         start(runtime);
         const Samples heard = runtime.renderBlocks(200).left();
         EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
-            << length << " back to " << destination << " of " << sections;
+            << length << " back to " << destination << " of " << sections << (isInner ? ", inner" : "");
     }
 }
 
