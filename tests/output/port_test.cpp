@@ -304,14 +304,17 @@ TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
 {
     const struct
     {
-        int rate, frames, portFrames;
-    } cases[] = {{44100, 441, 480}, {12000, 300, 1200}}; // the second takes up to three blocks of the mixer at once
+        int rate, frames, portRate, portFrames;
+    } cases[] = {{44100, 441, 48000, 480},
+                 {12000, 300, 48000, 1200}, // takes up to three blocks of the mixer at once
+                 {22050, 235, 44100, 470}}; // where the block is new, its port wants the next one first
     for (const auto &c : cases)
     {
         LogCapture log;
         device.rate = c.rate;
         device.framesPerRead = c.frames;
         device.port.channels = 1;
+        device.portRate = c.portRate;
         device.portFramesPerRead = c.portFrames;
         start();
         ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
@@ -329,8 +332,8 @@ TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
             const Samples all = device.port.left();
             const auto first =
                 std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-            EXPECT_GT(all.end() - first, 8000);
-            EXPECT_LT(largestBreak(Samples(first, all.end()), 200, 48000), 0.02f) << c.rate << ", " << time;
+            EXPECT_GT(all.end() - first, 16 * c.portFrames);
+            EXPECT_LT(largestBreak(Samples(first, all.end()), 200, c.portRate), 0.02f) << c.rate << ", " << time;
             EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_OK);
             update(1);
         }

@@ -34,6 +34,8 @@ public:
     ZIRK_RESULT readInternal(float *out, int *channels, uint32_t frames);
     // Reads on exactly where `other` reads.
     void synchronize(const DSPResampler &other);
+    // Is the next frame one of the first `frames` that it got when it last read its source?
+    bool hasJustRead(int frames) const { return mResampleFilled && frameOf(mResamplePosition) < frames; }
 
     ReadCallback mReadCallback = nullptr;
 

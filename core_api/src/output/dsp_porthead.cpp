@@ -132,9 +132,9 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const main = system.mOutputRingBuffer;
     // As long as the main one, since they share positions. Without that, it holds what the device reads at once, at its
-    // own rate, and what it has left of two blocks before.
+    // own rate, and what it has left of three blocks before.
     const uint32_t blocks =
-        main ? system.mBlocksAhead : 4 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
+        main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasRun = false;
     if (ring.fits(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.isInStep(*main)))
         return ZIRK_OK; // what was mixed ahead waits, as in the main one

@@ -61,9 +61,10 @@ ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
     if (mSystem->mOutputRingBuffer)
     {
         const uint32_t reserve = inStep ? 0 : blockLength + kResamplerLookahead;
+        const uint32_t room = mSystem->mBlocksAhead * blockLength + reserve + (inStep ? 0 : blockLength);
         info->staging = make<AudioRing>();
         ZIRK_REQUIRE(info->staging, ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(info->staging->init(mSystem->mBlocksAhead * blockLength + reserve, info->channels));
+        ZIRK_TRY(info->staging->init(room, info->channels));
         info->staging->writeSilence(reserve);
         info->isBehind = !ZIRK_PortHead_IsInStep(info->head, *mSystem->mOutputRingBuffer);
     }
@@ -93,10 +94,14 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     return result;
 }
 
-// A port that was opened since the device's last read of the main mix begins beside the next one.
+// A port that was opened since the device's last read of the main mix begins beside the next one. Where the main mix
+// has just got a block, and so gets the next one late, the port stays two behind.
 void Output::beginPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
+    const DSPResampler *const main = mSystem->mOutputResampler;
+    const int margin = int(kResamplerLookahead) + mSystem->mDSPSampleRate / mSampleRate;
+    const bool isEarly = main && main->hasJustRead(margin);
     for (OutputPort *info : mSystem->mPortList)
     {
         if (info->hasBegun || !info->rate)
@@ -106,7 +111,9 @@ void Output::beginPorts()
         if (inStep && info->resampler)
             info->resampler->synchronize(*mSystem->mOutputResampler);
         if (!info->staging)
-            ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1);
+            ZIRK_PortHead_ResetBuffer(info->head, inStep ? 0 : 1 + isEarly);
+        else if (isEarly && !inStep)
+            info->staging->writeSilence(mSystem->mDSPBlockSize);
     }
 }
 
