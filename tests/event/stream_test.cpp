@@ -227,6 +227,27 @@ TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
     EXPECT_LT(difference(out.left(), out.right()), 1e-5f);
 }
 
+// Only an open file says how long it is. After one round of them it is known which comes there.
+TEST(Stream, APlaylistFindsAFarPlaceSoon)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    std::vector<uint32_t> sounds;
+    for (int i = 0; i < 4; ++i)
+        sounds.push_back(bank.instrument(bank.waveform(constant(0.5f, 10000), 2), event, {.isEntry = true}));
+    event.timeLocked = {{bank.multi(sounds, event, 0, {.loopCount = -1}), 0, 1'000'000}};
+    bank.add(event);
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    HostFile file(bank, runtime.system(), 1);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(instance->setTimelinePosition(12000), ZIRK_OK);
+    int silent = 0;
+    for (; silent < 300 && peak(runtime.renderBlocks(1).left()) == 0; ++silent)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
+    EXPECT_LT(silent, 100);
+}
+
 // The file is opened near that place: in whole ms.
 TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
 {

@@ -80,10 +80,19 @@ ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
 }
 
 // What was to begin long ago has had many rounds. Once the length of one is known, in clocks, the others need not be
-// laid out.
-void MultiInstrumentInstance::skipRounds(double length)
+// laid out. Streams take several passes for that: each file has to be opened before it says how long it is.
+void MultiInstrumentInstance::skipRounds()
 {
+    const double end = double(mChildrenEnd.clock) + mChildrenEnd.rest;
     const int count = playlist().mEntries.count();
+    if (mChildrenEnd.rest >= 0)
+        mPassedOver = 0;
+    else if (mPassedOver++ == 0)
+        mFirstPassed = end;
+    if (mPassedOver <= count)
+        return;
+    mPassedOver = 0;
+    const double length = end - mFirstPassed;
     if (!(length > 0)) // there would be no end of them
     {
         mChildrenEnd.rest = 0;
@@ -120,8 +129,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             else
                 ZIRK_TRY(latest->makeWay(start));
         }
-        if (mChildrenEnd.rest < 0 && i == playlist().mEntries.count())
-            skipRounds(mChildrenEnd.rest - begin.rest);
+        skipRounds();
         if (mEntriesLeft == 0)
             break;
         const double rest = mChildrenEnd.rest;

@@ -131,13 +131,21 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const ClockTime end = mEffectiveStop && mEffectiveStop <= horizon ? mEffectiveStop : std::max(horizon, now);
     const ClockTime localEnd = end >= mStart ? toLocal(end) : 0;
     FirstFailure first;
+    const auto planAhead = [&]
+    {
+        if (!mIsFinished)
+            if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY) // it tries again
+                first.note(result);
+    };
     first.note(foreseeFade());
-    if (!mIsFinished)
-        if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY) // it tries again
-            first.note(result);
+    planAhead();
     first.note(mChildren.update(mGroupClock, isOver ? mGroupClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
+    {
         refreshChildrenEnd();
+        if (mChildrenEnd.state == EndTime::Known && !isOver) // a file has told its length: the next one can open now
+            planAhead();
+    }
     if (isOver)
         mIsFinished = true;
     else

@@ -103,12 +103,14 @@ private:
     ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) override;
     void refreshEntryEnd();
     ZIRK_RESULT planEntry(ClockTime limit);
-    void skipRounds(double length);
+    void skipRounds();
     ZIRK_RESULT scheduleSequence(ClockTime limit);
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
     int mEntry = -1;
-    int mFailedEntries = 0; // in a row
+    int mFailedEntries = 0;  // in a row
+    int mPassedOver = 0;     // the same, as they were over before they could begin
+    double mFirstPassed = 0; // where the first of those has ended
     // From the event, in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
