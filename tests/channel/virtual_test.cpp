@@ -652,6 +652,24 @@ TEST(NoVoices, LetALoopEndOnItsWayBackWhenThereIsOneAgain)
     EXPECT_EQ(after, before + kBlock) << "forwards";
 }
 
+// In slow time its first frame lasts until then.
+TEST(NoVoices, LetASoundEndBackwardsShortlyBeforeItsPlannedEnd)
+{
+    OfflineEngine engine{{.softwareChannels = 0}};
+    ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, kBlock))));
+    EXPECT_EQ(groupOf(channel)->setPitch(0.5f), ZIRK_OK);
+    EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
+    EXPECT_EQ(channel->setFrequency(-48000), ZIRK_OK);
+    uint64_t own = 0, parent = 0;
+    EXPECT_EQ(channel->getDSPClock(&own, &parent), ZIRK_OK);
+    EXPECT_EQ(channel->setDelay(0, parent + 110), ZIRK_OK);
+    channel->setPaused(false);
+    engine.renderBlocks(2);
+    bool isPlaying = true;
+    channel->isPlaying(&isPlaying);
+    EXPECT_FALSE(isPlaying);
+}
+
 TEST(NoVoices, LetEverythingPlayUnheard)
 {
     OfflineEngine engine{{.softwareChannels = 0}};

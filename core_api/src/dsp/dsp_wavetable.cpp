@@ -122,7 +122,7 @@ struct DSPWaveTable::Track
     };
     if (!out)
     {
-        const uint32_t count = framesTo(-1, INT32_MAX);
+        const uint32_t count = framesTo(INT32_MIN, INT32_MAX);
         *position += int64_t(count * signedStep);
         return count;
     }
