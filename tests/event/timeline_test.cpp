@@ -1581,23 +1581,26 @@ TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
 // What is late overlaps what follows: twice the same would be heard as twice as much.
 TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
 {
-    constexpr uint32_t kTurn = 24000;
-    EventBank bank;
-    addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
-    EventItem scene{.number = 200};
-    scene.timeLocked = {{bank.nested(kDuck, scene), 0, kTurn}};
-    scene.markers = {{900, 0, "Begin"}};
-    scene.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
-    bank.add(scene);
-    EventRuntime runtime;
-    runtime.load(bank);
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
-    runtime.renderBlocks(50);
-    for (int turn = 0; turn < 20; ++turn)
+    for (const uint32_t turn : {24000u, 4800u}) // half a second; several turns within a hang
     {
-        letHang(runtime, 40);
-        const Samples out = runtime.renderBlocks(21 + turn % 7).left();
-        EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * std::sqrt(0.5f) * 0.501f, 1e-3f) << turn;
+        SCOPED_TRACE(turn);
+        EventBank bank;
+        addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
+        EventItem scene{.number = 200};
+        scene.timeLocked = {{bank.nested(kDuck, scene), 0, turn}};
+        scene.markers = {{900, 0, "Begin"}};
+        scene.transitions = {{.number = 901, .destination = 900, .start = turn, .end = turn}};
+        bank.add(scene);
+        EventRuntime runtime;
+        runtime.load(bank);
+        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        EXPECT_EQ(runtime.create(200)->start(), ZIRK_OK);
+        runtime.renderBlocks(50);
+        for (int hang = 0; hang < 20; ++hang)
+        {
+            letHang(runtime, 40);
+            const Samples out = runtime.renderBlocks(21 + hang % 7).left();
+            EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * std::sqrt(0.5f) * 0.501f, 1e-3f) << hang;
+        }
     }
 }

@@ -111,6 +111,7 @@ public:
     bool hasPlayedOut();
     bool isLeaving() const; // it is cut off, and in its last fade by now
     bool hasLeft() const;   // its place is over, or one around it, and what follows has begun
+    bool hasBeenFollowed() const;
     ClockTime stopDelayClock() const { return mStopDelayClock; } // from then on it ends itself; 0: nobody has asked
     bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); } // at some clock
     // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.

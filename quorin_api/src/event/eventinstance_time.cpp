@@ -116,7 +116,22 @@ bool EventInstance::isLeaving() const
 bool EventInstance::hasLeft() const
 {
     const ClockTime overlap = isStill() ? 0 : mOverlap; // in a pause nothing follows
-    return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (mParent && mParent->hasLeft());
+    return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (overlap && hasBeenFollowed()) ||
+           (mParent && mParent->hasLeft());
+}
+
+// What was cut late may last longer than the turn behind it, which is left out then: the one after that begins before.
+bool EventInstance::hasBeenFollowed() const
+{
+    bool isLater = false;
+    for (const EventInstance *each : mParent->mNestedEvents)
+    {
+        if (isLater && each->mInstrument && mInstrument && each->samplesToStart() <= 0 &&
+            &each->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
+            return true;
+        isLater = isLater || each == this;
+    }
+    return false;
 }
 
 // The clock of the group around one, on which that is planned. Any group further out may still wait for its own start.
