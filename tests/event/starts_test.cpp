@@ -232,3 +232,39 @@ TEST(Starts, GiveNewHandlesInEachRuntime)
         earlier.push_back(instance);
     }
 }
+
+// The host has given a bus a certain end, and takes it back.
+TEST(Starts, LetALoopComeWhenTheEndOfItsBusIsTakenBack)
+{
+    EventBank bank;
+    bank.inputBus(10, bank.groupBus("bus:/Music"));
+    EventItem item = drone(bank, 1);
+    item.inputBus = 10;
+    bank.add(item);
+    EventRuntime runtime;
+    runtime.load(bank);
+    Quorin::Bus *bus = nullptr;
+    EXPECT_EQ(runtime->getBus("bus:/Music", &bus), ZIRK_OK);
+    EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK);
+    runtime.renderBlocks(2);
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(bus->getChannelGroup(&group), ZIRK_OK);
+    EXPECT_EQ(group->setDelay(0, 1, true), ZIRK_OK);
+    runtime.renderBlocks(2);
+    Quorin::EventInstance *instance = runtime.create(100);
+    int played = 0;
+    EXPECT_EQ(instance->setUserData(&played), ZIRK_OK);
+    const auto count = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *event, void *)
+    {
+        void *played = nullptr;
+        reinterpret_cast<Quorin::EventInstance *>(event)->getUserData(&played);
+        ++*static_cast<int *>(played);
+        return ZIRK_OK;
+    };
+    EXPECT_EQ(instance->setCallback(count, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
+    EXPECT_LE(played, 1); // it doesn't try again with each update
+    EXPECT_EQ(group->setDelay(0, 0), ZIRK_OK);
+    EXPECT_GT(runtime.renderBlocks(20).left().back(), 0.05f);
+}

@@ -261,6 +261,9 @@ bool SoundSourceInstrumentInstance::findsChannel() const
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_CHECK(ChannelGroupI::validate(mPlace.group, &group, &scope) == ZIRK_OK);
+    for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
+        if (at->hasPlannedEndPassed()) // it would be stopped at once
+            return false;
     const bool isTime = mCore.mMasterClock >= mReturnClock;
     if (!engine.mFreeList.isEmpty())
         return isTime || mResource->isDataAvailable();
@@ -295,7 +298,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isGone && std::exchange(mIsHostTold, false))
         ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    if (isGone && isEndless()) // its channel went to another sound, or its data with a bank that was not the only one
+    if (!mIsPlaying && isEndless()) // its channel went to another sound, or its data with one of several banks
     {
         mCore.mLostLoops += mResource->isDataAvailable();
         waitToReturn();
