@@ -192,6 +192,32 @@ TEST(Timeline, SoundsOfAnyPitchNeitherOverlapNorFadeWhereTheyJoin)
     }
 }
 
+// A tick may be shorter than a sample, so that it begins and the loop ends at once.
+TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
+{
+    constexpr uint32_t kIncrement = 3;
+    constexpr int kLoop = 4801;
+    for (const bool isLocked : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t turns = bank.next();
+        event.parameters = {bank.parameter({.name = "Turns", .maximum = 1000, .value = 0, .number = turns})};
+        (isLocked ? event.timeLocked : event.triggered)
+            .push_back({bank.command(kIncrement, turns, 1, event), kLoop - 1, 1});
+        event.markers = {{10, 0, "start"}};
+        event.transitions = {{11, 10, kLoop, kLoop}};
+        bank.add(event);
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.rate = 44100});
+        runtime.load(bank);
+        ZIRK::Quorin::EventInstance *instance = start(runtime);
+        runtime.renderBlocks(500);
+        float heard = 0;
+        EXPECT_EQ(instance->getParameterByName("Turns", nullptr, &heard), ZIRK_OK);
+        EXPECT_NEAR(heard, 498 * kBlock * 48000.0 / 44100 / kLoop, 1) << isLocked; // it begins two blocks late
+    }
+}
+
 // Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
 TEST(Timeline, NestedBarsLoopWithoutATick)
 {

@@ -355,6 +355,13 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &place, Ticks at, c
     return scheduler;
 }
 
+// What begins in the last tick may share its sample with the end, and still begins.
+static ClockTime clockOfEnd(const TriggerRecord &place, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
+{
+    const ClockTime clock = anchor.clockAt(end, rate);
+    return clock + (place.start < end && anchor.clockAt(place.start, rate) == clock);
+}
+
 ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
                                                   const DynamicArray<TriggerRecord> &instruments, bool timeLocked,
                                                   bool spanning, TimelineSlot slot)
@@ -370,12 +377,8 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
             first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, slot));
         }
         if (window.contains(end))
-        {
-            ClockTime clock = anchor.clockAt(end, mCore.mRate);
-            if (end != place.start && clock == anchor.clockAt(place.start, mCore.mRate))
-                ++clock;
-            first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, slot));
-        }
+            first.note(mStage.deactivateTriggerForTimeline(
+                place.instrument, clockOfEnd(place, end, anchor, mCore.mRate), timeLocked, slot));
     }
     return first;
 }
@@ -459,11 +462,17 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
 // stands around the destination it begins anew.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
-    const ClockTime clock = from.clock;
-    ZIRK_TRY(stopInstruments(mModel.timeLocked(), clock, true, slot));
-    ZIRK_TRY(joinAllAround(destination, clock));
+    FirstFailure first;
+    const auto stop = [&](const TriggerRecord &place, bool timeLocked)
+    {
+        const ClockTime clock = clockOfEnd(place, from.position, from, mCore.mRate);
+        first.note(mStage.deactivateTriggerForTimeline(place.instrument, clock, timeLocked, slot));
+    };
+    for (const TriggerRecord &place : mModel.timeLocked())
+        stop(place, true);
+    first.note(joinAllAround(destination, from.clock));
     for (const TriggerRecord &place : mModel.triggered())
         if (destination < place.start || destination >= place.end() || place.end() <= from.position)
-            ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, clock, false, slot));
-    return ZIRK_OK;
+            stop(place, false);
+    return first;
 }
