@@ -159,7 +159,7 @@ TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
 }
 
 // Places are whole ticks, and sounds with a pitch of their own end between two of them.
-TEST(Timeline, SoundsOfAnyPitchNeitherOverlapNorFadeWhereTheyJoin)
+TEST(Timeline, SoundsOfAnyPitchJoinOnTheSample)
 {
     EventBank bank;
     EventItem triggered{.number = 100}, locked{.number = 101};
@@ -185,7 +185,7 @@ TEST(Timeline, SoundsOfAnyPitchNeitherOverlapNorFadeWhereTheyJoin)
         for (size_t i = 1; i < heard.size(); ++i)
         {
             doubled += heard[i] > 0.251f * kSide;
-            faded += std::max(heard[i - 1], heard[i]) < 0.249f * kSide;
+            faded += heard[i] < 0.249f * kSide;
         }
         EXPECT_EQ(doubled, 0) << event.number;
         EXPECT_EQ(faded, 0) << event.number;

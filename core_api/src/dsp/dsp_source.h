@@ -93,12 +93,12 @@ protected:
         const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
         return saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32);
     }
-    // What joins does so on whole samples of the clock. Where they don't last as long as those of the mixer, the last
-    // frame of a sound that is planned to end holds its value for up to one of them.
+    // What joins does so on whole samples of the clock. A sound may end in the midst of one, and they may last longer
+    // than those of the mixer: the last frame of what is planned to end holds its value for up to one of them.
     int64_t hold(uint64_t step) const
     {
         const uint32_t increment = mJob.mLastIncrement;
-        if (!increment || increment == DSPClock::kUnity)
+        if (!increment || (increment == DSPClock::kUnity && step == uint64_t(kOneFrame)))
             return 0;
         return saturate<int64_t>(double(step) * DSPClock::kUnity / increment);
     }

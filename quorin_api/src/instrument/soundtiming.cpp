@@ -52,14 +52,14 @@ static ClockTime behind(double end)
     return saturate<uint64_t>(std::ceil(end - kNothing));
 }
 
-// A place ends on a whole tick, which may lie half of one before the end of the sound that fills it, and on the clock
-// before that.
+// A place ends on a whole tick, which may lie half of one beside the end of the sound that fills it, and on the clock
+// before that. What is missing then, a sample at most, its channel holds.
 constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isPunctual() const
 {
     const ClockTime end = behind(own());
-    return mAsked && end >= mAsked && end <= mAsked + kRounding;
+    return mAsked && end + 1 >= mAsked && end <= mAsked + kRounding;
 }
 
 ClockTime SoundEnd::stop() const
