@@ -148,9 +148,11 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
         bank.add(event);
         EventRuntime runtime(kStreamFlags, kStreamDevice);
         HostFile file(bank, runtime.system(), readMs);
+        file.readable = 0;
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         int frames = 40 * 512;
         float last = runtime.renderBlocks(40).left().back();
+        file.readable = UINT_MAX;
         EXPECT_EQ(last, 0);
         for (; last == 0 && frames < 240000; frames += 512)
         {
@@ -344,8 +346,10 @@ TEST(Stream, ALateLineIsHeardWhole)
     bank.add(event);
     EventRuntime runtime(kStreamFlags, kStreamDevice);
     HostFile file(bank, runtime.system());
+    file.readable = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    runtime.renderBlocks(40); // the disk is slower
+    runtime.renderBlocks(40);
+    file.readable = UINT_MAX;
     int heard = 0;
     for (int i = 0; i < 3000 && heard < 24000; ++i)
     {
