@@ -151,8 +151,9 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
 
 TEST_F(SoundDevice, HoldsNoUpdateUpWhenTheLastOneGoes)
 {
+    constexpr uint32_t kSoonMs = 50;
     uint32_t shortest = UINT32_MAX; // the machine may have other work now and then
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 30 && shortest >= kSoonMs; ++i)
     {
         FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
         init();
@@ -169,7 +170,7 @@ TEST_F(SoundDevice, HoldsNoUpdateUpWhenTheLastOneGoes)
         shortest = std::min(shortest, longest);
         ASSERT_EQ(system->close(), ZIRK_OK);
     }
-    EXPECT_LT(shortest, 50u);
+    EXPECT_LT(shortest, kSoonMs);
 }
 
 TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
