@@ -3,6 +3,7 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -42,6 +43,10 @@ void HttpConnection::fallSilent()
 HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(answers))
 {
     mListener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    // Packets as on a real net. Those of 64 KB that the machine sends to itself wait until a slow reader has room for a
+    // whole one, and the kernel looks for that with longer and longer pauses.
+    const int bytes = 1460;
+    EXPECT_EQ(setsockopt(mListener, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
