@@ -7,6 +7,9 @@
 #include <algorithm>
 #include <utility>
 
+// How many file callbacks the calling thread is inside of, by system. Each call of a host asks for it.
+[[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {};
+
 // Follows which locks each thread holds and stops at the first one that breaks the order of core/locks.h, before a
 // second thread can turn it into a deadlock. Only in builds for debugging and with sanitizers.
 #if !defined(__OPTIMIZE__) || defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
@@ -21,6 +24,8 @@ static void checkOrder(uint32_t system, int crit)
                                      CRIT_DSP_QUEUE, CRIT_DSP_GRAPH,     CRIT_DSP_RELEASE};
     uint8_t *held = gHeld[system];
     if (held[crit]++)
+        return;
+    if (crit == CRIT_API && gFileCallbacks[system]) // with the lock of its stream, but it has not waited for ever
         return;
     bool later = false;
     for (int other : kOrder)
@@ -289,9 +294,6 @@ bool OpeningScope::isInside(const SystemCore *system)
 {
     return gOpening[system->mSystemIndex];
 }
-
-// How deep, by system. Each call of a host asks for it.
-[[gnu::tls_model("initial-exec")]] static constinit thread_local uint8_t gFileCallbacks[ZIRK_SYSTEMI_MAX] = {};
 
 FileCallbackScope::FileCallbackScope(const SystemCore *system) : mSystem(system)
 {
