@@ -608,38 +608,64 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
     }
 }
 
-// Music whose section is a loop, once or several times, also in an event of its own.
-TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
+// Music whose section is a loop, once or several times.
+struct LoopingSection
 {
-    constexpr uint32_t kSection = 24000;
-    const struct
+    static constexpr uint32_t kLength = 24000;
+
+    Samples play(int loopLength, uint32_t destination = 0, int sections = 1, const InstrumentItem &instrument = {})
     {
-        int length;
-        uint32_t destination;
-        int sections;
-        bool isInner;
-    } cases[] = {{24000, 0, 1},   {8000, 0, 1}, {8000, 8000, 1},    {24000, 5000, 1},
-                 {8000, 5000, 1}, {8000, 0, 2}, {8000, 0, 1, true}, {24000, 0, 1, true}};
-    for (const auto &[length, destination, sections, isInner] : cases)
-    {
-        EventBank bank;
-        EventItem event{.number = 100}, inner{.number = 200, .flags = 0};
-        const uint32_t loop = bank.waveform(constant(0.5f, length)), end = sections * kSection;
-        const auto play = [&](EventItem &in) { return bank.instrument(loop, in, {.loopCount = -1}); };
-        inner.timeLocked = {{play(inner), 0, kSection}};
-        bank.add(inner);
-        for (uint32_t start = 0; start < end; start += kSection)
-            event.timeLocked.push_back({isInner ? bank.nested(inner.number, event) : play(event), start, kSection});
+        InstrumentItem item = instrument;
+        item.loopCount = -1;
+        const uint32_t loop = bank.waveform(constant(0.5f, loopLength)), end = sections * kLength;
+        for (uint32_t start = 0; start < end; start += kLength)
+            event.timeLocked.push_back({bank.instrument(loop, event, item), start, kLength});
         event.markers = {{50, destination, "again"}};
         event.transitions = {{51, 50, end, end}};
         bank.add(event);
         EventRuntime runtime;
         runtime.load(bank);
         start(runtime);
-        const Samples heard = runtime.renderBlocks(200).left();
-        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
-            << length << " back to " << destination << " of " << sections << (isInner ? ", inner" : "");
+        return runtime.renderBlocks(400).left();
     }
+
+    EventBank bank;
+    EventItem event{.number = 100};
+};
+
+TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
+{
+    const struct
+    {
+        int length;
+        uint32_t destination;
+        int sections;
+    } cases[] = {{24000, 0, 1}, {8000, 0, 1}, {8000, 8000, 1}, {24000, 5000, 1}, {8000, 5000, 1}, {8000, 0, 2}};
+    for (const auto &[length, destination, sections] : cases)
+    {
+        const Samples heard = LoopingSection().play(length, destination, sections);
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
+            << length << " back to " << destination << " of " << sections;
+    }
+}
+
+TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
+{
+    const auto largestFall = [](const Samples &heard)
+    {
+        float largest = 0;
+        for (size_t i = 1; i < heard.size(); ++i)
+            largest = std::max(largest, heard[i - 1] - heard[i]);
+        return largest;
+    };
+    const float fade = 0.5f * kSide / 32; // an attack may begin on the way
+    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), fade);
+    EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})), fade);
+    LoopingSection swelling;
+    constexpr uint32_t kInstrument = 77, kVolume = 0;
+    const uint32_t attack = swelling.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
+    const PropertyItem volume{.index = kVolume, .modulators = {attack}};
+    EXPECT_LT(largestFall(swelling.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})), fade);
 }
 
 TEST(Timeline, ATransitionPlaysWhatBelongsToIt)

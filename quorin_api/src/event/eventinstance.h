@@ -129,9 +129,9 @@ public:
     void setListenerMask(uint32_t mask);
     // Of an event within an event. It may end so much behind the beginning of what follows.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
-    ZIRK_RESULT fadeOutAtStop();             // once its volume has moved
-    bool forgetStop(ClockTime clock);        // see InstrumentInstance
-    ZIRK_RESULT meetSuccessor(Ticks offset); // the same
+    ZIRK_RESULT fadeOutAtStop();      // once its volume has moved
+    bool forgetStop(ClockTime clock); // see InstrumentInstance
+    ZIRK_RESULT overlapSuccessor();   // the same
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null for other events

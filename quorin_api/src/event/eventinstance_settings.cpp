@@ -146,20 +146,11 @@ bool EventInstance::forgetStop(ClockTime clock)
            group->removeFadePoints(cut - std::min(cut, kFadeClocks), cut) == ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::meetSuccessor(Ticks offset)
+ZIRK_RESULT EventInstance::overlapSuccessor()
 {
     const ClockTime stop = mFadeStopClock;
     if (!stop)
         return ZIRK_OK;
-    if (offset == 0) // its loops meet themselves
-    {
-        constexpr double kRounding = 2; // between the clocks
-        const double end = clockAt(stop);
-        for (InstrumentInstance *each : mTimeLockedInstruments.instances())
-            if (std::fabs(double(each->getStopTime()) - end) <= kRounding)
-                ZIRK_TRY(each->meetSuccessor(0));
-        return ZIRK_OK;
-    }
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));

@@ -20,7 +20,10 @@ public:
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(Ticks offset) override { return mInner ? mInner->meetSuccessor(offset) : ZIRK_OK; }
+    ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks offset) override
+    {
+        return mInner && offset ? mInner->overlapSuccessor() : ZIRK_OK;
+    }
     EndTime getEndTime() override;
     ZIRK_RESULT planUpTo(ClockTime clock) override { return mInner ? mInner->planUpTo(clock) : ZIRK_OK; }
     bool hasReleaseAtEnd() const override;

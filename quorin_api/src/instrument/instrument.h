@@ -109,9 +109,10 @@ public:
     // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
     virtual bool forgetStop(ClockTime) { return false; }
     bool forgetRelease(ClockTime clock); // the same where it was to begin a release there
-    // The same sound begins at its stop, so far from its beginning. Where that fades in, this one fades behind its
-    // stop, not before it. A loop that has just come round goes over to its own beginning without a fade.
-    virtual ZIRK_RESULT meetSuccessor(Ticks) { return ZIRK_OK; }
+    // `next` plays the same sound from its stop on, so far from its beginning. Where that fades in, this one fades
+    // behind its stop, not before it. A loop that has just come round goes over to its own beginning without a fade.
+    // Null: that may come later, or at another level.
+    virtual ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Playlists and events know their end when they have planned all that they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }

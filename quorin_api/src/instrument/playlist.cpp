@@ -273,12 +273,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     return fadeOutAtStop();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::meetSuccessor(Ticks offset)
+ZIRK_RESULT PlaylistInstrumentInstance::meetSuccessor(const InstrumentModel *, Ticks offset)
 {
     if (offset == 0 || !mIsCut || mFadesAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->meetSuccessor(offset));
+        ZIRK_TRY(child->meetSuccessor(nullptr, offset));
     mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }

@@ -143,6 +143,23 @@ PlaybackProperty *SoundInstrumentInstance::drawnGain() const
     return gain && !gain->hasModulators() ? gain : nullptr;
 }
 
+// Whether the next one surely sets in at once, and at the level of this one.
+bool SoundInstrumentInstance::endsAs(const InstrumentModel &next) const
+{
+    const auto &drawn = mStage.timeline().timelineModel().mControllers;
+    const auto isDrawn = [&](const Ref<ControllerModel> &curve)
+    { return std::find(drawn.begin(), drawn.end(), curve) != drawn.end(); };
+    const auto moves = [&](const Owned<PropertyModel> &property)
+    {
+        const auto &curves = property->mAutomations;
+        return !property->mModulators.isEmpty() || std::any_of(curves.begin(), curves.end(), isDrawn);
+    };
+    const bool isItself = next.mID == mModel.mID;
+    const bool isTwin = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() && mModel.mProperties.isEmpty();
+    return (isItself || isTwin) && next.mTriggerProbability >= 100 && next.mMaximumDelayMs <= 0 &&
+           !next.mQuantization && std::none_of(next.mProperties.begin(), next.mProperties.end(), moves);
+}
+
 // Once for each pass. One that fades out before the next one could see it has to know by now.
 ZIRK_RESULT SoundInstrumentInstance::foreseeFade()
 {

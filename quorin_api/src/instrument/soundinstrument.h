@@ -42,6 +42,7 @@ protected:
     // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT foreseeFade();
+    bool endsAs(const InstrumentModel &next) const;
 
     InstrumentPlace mPlace;
     ClockTime mVolumeTime = 0; // when the last change is to be heard; 0: now

@@ -464,18 +464,18 @@ bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
     return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK; // which takes a fade at the end away
 }
 
-ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor(Ticks offset)
+ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor(const InstrumentModel *next, Ticks offset)
 {
     const ClockTime stop = mEnd.stop();
     if (!mChannel || !mEnd.couldGoOn())
         return ZIRK_OK;
     const uint64_t place = sampleAt(saturate<Ticks>(double(offset) * pace()));
-    const bool fadesIn =
-        offset && (mBegin.loopCount != kEndless || SoundTiming::from(mInfo, place, kEndless).position != 0);
-    if (!fadesIn && !mEnd.goesRound())
+    const bool goesOver =
+        mEnd.goesRound() && SoundTiming::from(mInfo, place, kEndless).position == 0 && next && endsAs(*next);
+    if (offset == 0 && !goesOver)
         return ZIRK_OK;
     ZIRK_TRY(unlessGone(mChannel->removeFadePoints(stop - std::min(stop, kFadeClocks), stop)));
-    if (!fadesIn)
+    if (goesOver)
     {
         mEnd.join();
         return ZIRK_OK;

@@ -19,7 +19,7 @@ public:
     ClockTime getStopTime() const override { return mEnd.stop(); }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(Ticks offset) override;
+    ZIRK_RESULT meetSuccessor(const InstrumentModel *next, Ticks offset) override;
     ZIRK_RESULT fadeOut(bool sparesReleases) override;
     EndTime getEndTime() override;
     ZIRK_RESULT makeWay(ClockTime clock) override;

@@ -80,13 +80,6 @@ bool SoundEnd::goesRound() const
     return mPass > 0 && std::fabs(std::remainder(double(mAsked) - mLoopEnd, mPass)) <= kRounding;
 }
 
-// An endless loop whose only pass fills its place is as complete there as a sound that doesn't loop.
-bool SoundEnd::fades() const
-{
-    const ClockTime end = behind(mLast);
-    return couldGoOn() && !mIsJoined && (end < mAsked || end > mAsked + kRounding);
-}
-
 EndTime SoundEnd::time() const
 {
     const double end = isCut() ? std::min(own(), double(mAsked)) : own();

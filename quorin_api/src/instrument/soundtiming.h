@@ -46,7 +46,7 @@ public:
     bool couldGoOn() const;           // it is cut off before its own end
     bool goesRound() const;           // where a pass of its endless loop ends
     void join() { mIsJoined = true; } // the next one goes on from there
-    bool fades() const;
+    bool fades() const { return couldGoOn() && !mIsJoined; }
     // When the next sound may follow. `Unknown` also for what never ends.
     EndTime time() const;
 

@@ -175,6 +175,7 @@ private:
         ZIRK_GUID piece;
         ClockTime clock;
         Ticks offset; // from its beginning
+        const InstrumentModel *next;
         bool operator==(const Joint &) const = default;
     };
     ZIRK_RESULT addJoint(const Ref<InstrumentModel> &next, ClockTime clock, Ticks offset, DynamicArray<Joint> &joints);

@@ -410,7 +410,7 @@ ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTi
                                        DynamicArray<Joint> &joints)
 {
     const InstrumentModel *model = mCore.mLookup->find(next);
-    return model ? joints.pushBack({pieceOf(*model), clock, addTicks(offset, model->mStartOffset)}) : ZIRK_OK;
+    return model ? joints.pushBack({pieceOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
 // What is cut off where it begins again in its middle: the first piece fades out behind its end, not before it, while
@@ -424,17 +424,18 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
     { return a.piece == b.piece ? std::pair(a.clock, a.offset) < std::pair(b.clock, b.offset) : isPieceBefore(a, b); };
     std::sort(joints.begin(), joints.end(), isEarlier);
     ZIRK_TRY(joints.resize(int(std::unique(joints.begin(), joints.end()) - joints.begin())));
+    const bool isFaded = mPlan.region && !mPlan.region->mTimeline.mFadeIn.isEmpty();
     const InstrumentInstanceManager &manager = mStage.timeLockedInstruments();
     for (InstrumentInstance *instance : manager.instances())
     {
         const ClockTime stop = instance->getStopTime();
         if (!stop)
             continue;
-        const Joint piece = {pieceOf(instance->instrumentModel()), 0, 0};
+        const Joint piece = {pieceOf(instance->instrumentModel()), 0, 0, nullptr};
         const auto [first, last] = std::equal_range(joints.begin(), joints.end(), piece, isPieceBefore);
         const auto isEnd = [&](const Joint &joint) { return manager.clockFor(*instance, joint.clock) == stop; };
         if (const Joint *joint = std::find_if(first, last, isEnd); joint != last)
-            ZIRK_TRY(instance->meetSuccessor(joint->offset));
+            ZIRK_TRY(instance->meetSuccessor(isFaded ? nullptr : joint->next, joint->offset));
     }
     return ZIRK_OK;
 }
