@@ -871,6 +871,29 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
     }
 }
 
+// However much it matters.
+TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
+{
+    for (const bool isGroupPaused : {false, true})
+    {
+        OfflineEngine engine;
+        ZIRK::SoundGroup *shots = nullptr;
+        ZIRK::ChannelGroup *game = nullptr;
+        ASSERT_EQ(engine->createSoundGroup("shots", &shots), ZIRK_OK);
+        ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
+        ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
+        ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+        const Samples one = constant(1, 20 * kBlock);
+        ZIRK::Sound *shot = engine.sound(stereo(one, one));
+        shot->setSoundGroup(shots);
+        engine.play(shot)->setPriority(200);
+        ZIRK::Channel *other = nullptr;
+        ASSERT_EQ(engine->playSound(shot, game, false, &other), ZIRK_OK);
+        isGroupPaused ? game->setPaused(true) : other->setPaused(true);
+        EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock)) << isGroupPaused;
+    }
+}
+
 // Between two updates, too: a device plays on there.
 TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
 {
