@@ -299,6 +299,8 @@ ZIRK_RESULT ChannelGroupI::pauseChannels() const
 void ChannelGroupI::markPaused(bool parentPaused)
 {
     const bool paused = parentPaused || mFlags & kControlPaused;
+    if (paused && !(mFlags & kGroupPaused))
+        mPausedAt = mSystem->mMixerClock;
     setFlag(kGroupPaused, paused);
     change(kControlAudibility);
     for (ChannelGroupI *child : mGroups)
@@ -327,7 +329,7 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
     mVolume = volume;
     if (mFader)
     {
-        const bool jump = mFlags & (kControlFirst3DUpdate | kGroupPaused | kControlNoRamp);
+        const bool jump = mFlags & (kControlFirst3DUpdate | kControlNoRamp) || standsStill();
         const float gain = volume * directPath() * blend3D(mRolloffGain) * blend3D(mConeGain);
         ZIRK_TRY(mFader->setMix(mFlags & kControlMuted ? 0 : gain, {.ramp = jump ? 0 : kRampSamples}));
     }

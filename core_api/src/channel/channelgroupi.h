@@ -88,6 +88,8 @@ public:
     float sendLevel() const { return mSendLevel * mReverbPath; }
     bool is3D() const override { return mMode & ZIRK_3D; }
     bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
+    // Paused, and a block has been mixed since: nobody hears a level jump. Before that, all may still go on.
+    bool standsStill() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
 
 private:
     void setClock(const DSPClock &clock);
@@ -108,8 +110,9 @@ private:
 
     OwnedArray<char> mName; // null: none
     uint32_t mMode = ZIRK_2D;
-    int mMatrixInputs = 0; // that the host's matrix was made for
-    float mHeadPitch = 1;  // as the mixer has it
+    int mMatrixInputs = 0;  // that the host's matrix was made for
+    float mHeadPitch = 1;   // as the mixer has it
+    uint64_t mPausedAt = 0; // the mixer's block that was to come then
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
     // A callback may release the group whose method it came from: the object stays until that is through.

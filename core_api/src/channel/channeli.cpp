@@ -747,7 +747,7 @@ uint32_t ChannelI::ramp() const
     if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // in the midst of a sound
         return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
-                      (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
+                      (mChannelGroupParent && mChannelGroupParent->standsStill());
     return jump ? 0 : kRampSamples;
 }
 
