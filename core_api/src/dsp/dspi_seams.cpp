@@ -37,29 +37,43 @@ void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
         addToSeam(connection.heard(given, connection.mMixedOutputs), last);
 }
 
-// What is heard of a frame where a unit's output leads.
-static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
+// What a unit of the tree gives of a frame that enters it.
+static LastFrame through(const DSPI &unit, const LastFrame &frame)
 {
     if (!unit.isOwnersFader())
-        return output.heard(frame, output.mMixedOutputs);
+        return frame;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
     levels.settleUnheard();
-    return output.heard(levels.heard(frame), output.mMixedOutputs);
+    return levels.heard(frame);
 }
 
-// How loud that frame of an input is at the top of the tree.
+// What is heard of it where the unit's output leads.
+static LastFrame behind(const DSPI &unit, const DSPConnectionI &output, const LastFrame &frame)
+{
+    return output.heard(through(unit, frame), output.mMixedOutputs);
+}
+
+static float loudness(const LastFrame &frame)
+{
+    float energy = 0; // one channel may become several on the way
+    for (int channel = 0; channel < frame.mNumChannels; ++channel)
+        energy += frame.at(channel) * frame.at(channel);
+    return std::sqrt(energy);
+}
+
+// How loud that frame of an input is at the top of the tree. What a group gave that has moved meanwhile was heard where
+// it was.
 float DSPI::levelAtTop(LastFrame frame) const
 {
     const DSPI *unit = this;
     while (const DSPConnectionI *const output = outputInTree(unit))
     {
+        if (unit->mTickLeft == unit->mJob.mTick && unit->isInSound())
+            return unit->mLevelLeft * std::min(1.0f, loudness(through(*unit, frame)) / loudness(unit->mGave));
         frame = behind(*unit, *output, frame);
         unit = output->mOutputUnit;
     }
-    float energy = 0; // one channel may become several on the way
-    for (int channel = 0; channel < frame.mNumChannels; ++channel)
-        energy += frame.at(channel) * frame.at(channel);
-    return std::sqrt(energy);
+    return loudness(frame);
 }
 
 // Cuts an input whose sound may go on elsewhere.
@@ -108,7 +122,11 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
         if (!output || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
-        if (!output->wasHeardIn(next->blockBefore(tick))) // it has moved: all that it gave fades out where it was
+        // It has moved: all that it gave fades out where it was. But where that is taken off again, as it stops here,
+        // what has left it before is given back: that goes on.
+        const bool hasMoved = !output->wasHeardIn(next->blockBefore(tick));
+        if (hasMoved &&
+            (next->mJob.mTick != tick || !unit->joins(*output, tick) || next->wasSofter(*output, *unit, tick)))
             return ZIRK_OK;
         frame = behind(*unit, *output, frame);
         unit = next;
