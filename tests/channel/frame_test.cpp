@@ -117,3 +117,18 @@ TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
                     end();
                 }
 }
+
+// What was silent in them stays so.
+TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
+{
+    ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
+    for (const int silent : {1, 2})
+    {
+        begin(silent, 0);
+        pause(0, true);
+        EXPECT_EQ(groups[silent]->release(), ZIRK_OK);
+        EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << silent;
+        ASSERT_EQ(engine->createChannelGroup("", &groups[silent]), ZIRK_OK);
+        end();
+    }
+}

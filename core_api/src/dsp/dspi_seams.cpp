@@ -40,7 +40,7 @@ void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
 // What a unit of the tree gives of a frame that enters it.
 static LastFrame through(const DSPI &unit, const LastFrame &frame)
 {
-    if (!unit.isOwnersFader())
+    if (unit.mDescription.mType != ZIRK_DSP_TYPE_FADER || unit.mIsBypassed) // its owner may be gone by now
         return frame;
     DSPConnectionI &levels = *static_cast<const DSPFader &>(unit).mConnection;
     levels.settleUnheard();
