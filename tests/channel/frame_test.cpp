@@ -132,3 +132,46 @@ TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
         end();
     }
 }
+
+// Each on its way, the two levels would let something through for a moment.
+TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
+{
+    ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
+    const std::function<void()> ups[] = {[&] { set(2, 1); }, [&] { move(0, 3); }, [&] { move(1, 3); }};
+    for (const auto &up : ups)
+        for (const int muted : {0, 1})
+            for (const bool isFirst : {false, true})
+            {
+                begin(2, 0);
+                if (isFirst)
+                    up();
+                set(muted, 0);
+                if (!isFirst)
+                    up();
+                if (scene.heard() == 0)
+                {
+                    EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << &up - ups << muted << isFirst;
+                }
+                end();
+            }
+}
+
+// The one below has been silent for so long that the one above has heard nothing.
+TEST_F(Frames, InWhichTwoLevelsComeUpLeaveNoClick)
+{
+    ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
+    const std::function<void()> ups[] = {[&] { set(1, 1); }, [&] { move(0, 3); }};
+    for (const auto &up : ups)
+    {
+        begin(0, 0);
+        set(1, 0);
+        engine.renderBlocks(4);
+        up();
+        set(0, 1);
+        const Samples heard = engine.renderBlocks(1).left();
+        EXPECT_LT(difference(Samples(heard.begin(), heard.end() - 1), Samples(heard.begin() + 1, heard.end())), 0.05f);
+        EXPECT_LT(heard.front(), 0.05f);
+        EXPECT_EQ(heard.back(), 1);
+        end();
+    }
+}

@@ -82,6 +82,11 @@ public:
         if (mMixTick == kNever && !mFromSilence)
             snapToTarget();
     }
+    bool startsAtZero()
+    {
+        settleUnheard();
+        return mVolumePrevious == 0 && !mRampCount;
+    }
     // Before each block of a graph, with the clock of the unit whose output is carried, or that owns the connection.
     // Where nothing was heard in the block before, or before the unit was held, there is nothing to smooth: the sound
     // starts at the level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.

@@ -377,7 +377,11 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     if (length && inputsIdle)
         mConnection->forgetSound(); // what comes next begins
     else if (length)
-        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || hasHeardSilence());
+    {
+        // On its way to a level it would be heard through one that comes up above it.
+        const bool isUnheard = mConnection->mPendingRamp && wasShutOff();
+        mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || hasHeardSilence());
+    }
 
     const int inputs = out->buffernumchannels[0];
     const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;

@@ -302,6 +302,7 @@ public:
     void leaveLastFrame(DSPConnectionI &connection) { leaveLastFrame(connection, mJob.mTick); }
     void leaveLastFrame(DSPConnectionI &connection, uint32_t last);
     void loseSound(DSPConnectionI &connection);
+    bool wasShutOff() const;
 
     // Queued changes take effect first.
     ZIRK_RESULT getNumInputs(int &count);

@@ -76,6 +76,22 @@ float DSPI::levelAtTop(LastFrame frame) const
     return loudness(frame);
 }
 
+// Was it shut off at the end of its last block, by a level above it or where it was before? Effects and sends may have
+// heard it all the same.
+bool DSPI::wasShutOff() const
+{
+    for (const DSPI *unit = this; unit && unit->isOwnersFader(); unit = nextInTree(unit))
+    {
+        if (unit != this && static_cast<const DSPFader *>(unit)->mConnection->startsAtZero())
+            return true;
+        if (unit->mNumOutputs != 1)
+            return false;
+        if (unit->mTickLeft == unit->blockBefore(mJob.mTick) && unit->mLevelLeft == 0 && !unit->mGave.isSilent())
+            return true;
+    }
+    return false;
+}
+
 // Cuts an input whose sound may go on elsewhere.
 void DSPI::loseSound(DSPConnectionI &connection)
 {
