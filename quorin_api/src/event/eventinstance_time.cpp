@@ -126,8 +126,8 @@ bool EventInstance::hasBeenFollowed() const
     bool isLater = false;
     for (const EventInstance *each : mParent->mNestedEvents)
     {
-        if (isLater && each->mInstrument && mInstrument && each->samplesToStart() <= 0 &&
-            &each->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
+        if (isLater && each->mInstrument && mInstrument && each->mState >= State::Playing &&
+            each->samplesToStart() <= 0 && &each->mInstrument->instrumentModel() == &mInstrument->instrumentModel())
             return true;
         isLater = isLater || each == this;
     }
