@@ -242,6 +242,31 @@ TEST(Timeline, NestedBarsLoopWithoutATick)
     }
 }
 
+// Where bars end between two samples, too.
+TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
+{
+    for (const int rate : {44100, 32000, 96000})
+        for (const uint32_t bar : {12677u, 22070u})
+            for (const bool isLocked : {false, true})
+            {
+                EventBank bank;
+                EventItem inner{.number = 200}, music{.number = 100};
+                inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, int(bar))), inner), 0, bar}};
+                bank.add(inner);
+                (isLocked ? music.timeLocked : music.triggered).push_back({bank.nested(200, music), 0, bar});
+                music.markers = {{50, 0, "loop"}};
+                music.transitions = {{51, 50, bar, bar}};
+                bank.add(music);
+                EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                     {.rate = rate});
+                runtime.load(bank);
+                start(runtime);
+                const Samples heard = runtime.renderBlocks(400).left();
+                EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
+                    << rate << " Hz, " << bar << (isLocked ? " locked" : "");
+            }
+}
+
 // It has no end of its own.
 TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
 {

@@ -105,6 +105,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
     if (place > length && pace() > 0)
         mBehindEnd = double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
     ZIRK_TRY(mInner->seekTo(place));
+    if (start.start == wanted.start && pace() == 1)
+        mInner->timeline().mStartRest = start.placeRest;
     return mInner->start();
 }
 

@@ -249,6 +249,8 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
         ZIRK_TRY(toEventClock(place.group, start.start, &made->mEventStart));
     InstrumentStart all = start;
     all.start = clockFor(*made, start.start);
+    if (all.start != start.start) // its track has a time of its own
+        all.placeRest = 0;
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
     const MixerRate rate = mStage.timeline().core().mRate;
     const ClockTime passed = rate.clocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;

@@ -53,6 +53,7 @@ struct InstrumentStart
     int32_t loopCount = 0;
     bool keepsTime = false; // when it is late, it goes in where it would be by then
     double rest = 0;        // in parts of a clock: so much later it would start if it could
+    uint32_t placeRest = 0; // the same of its place on a timeline, as TimelineAnchor counts it
 };
 
 struct InstrumentStop

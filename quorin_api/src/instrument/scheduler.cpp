@@ -156,6 +156,9 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
         all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);
         all.keepsTime = true;
     }
+    if (const TimelineAnchor place = mAnchor.movedTo(mStart, mStage.timeline().core().mRate);
+        place.clock == all.start && all.offset == 0)
+        all.placeRest = place.rest;
     if (all.stop && all.stop <= all.start)
         all.stop = all.start + 1;
     if (trigger.instanceCount >= model.mMaxPolyphony && model.mStealingMode == StealingMode_Oldest)

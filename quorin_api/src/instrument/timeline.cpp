@@ -46,7 +46,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mMarkers.removeAll();
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
-    mBase = {{clock, mCursor}};
+    mBase = {{clock, mCursor, mStartRest}};
     ZIRK_TRY(refreshControllers()); // they may move the pitch, by which the delay counts
     // A nested event starts where its instrument starts.
     if (!mStage.parentStage())

@@ -85,6 +85,7 @@ public:
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
+    uint32_t mStartRest = 0;            // of an inner event, so that it ends on the sample where its place does
     PlaylistPlaces mSustainedPlaylists; // until it goes on
     ClockTime mCut = kNeverCut;         // where its event is cut off: nothing comes from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
