@@ -123,10 +123,43 @@ TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
             EXPECT_EQ(outer->setPaused(false), ZIRK_OK);
             EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
             if (&leave - leaves == 2)
+            {
                 ASSERT_EQ(engine->createChannelGroup("inner", &inner), ZIRK_OK);
+            }
             EXPECT_EQ(outer->addGroup(inner), ZIRK_OK);
             EXPECT_EQ(channel->setChannelGroup(inner), ZIRK_OK);
         }
+}
+
+// An effect of one feeds an effect of the other: moved into each other, the groups are a feedback loop.
+TEST_F(Groups, MayCloseACircleWithTheirEffects)
+{
+    ZIRK::ChannelGroup *groups[2] = {}, *master = nullptr;
+    ZIRK::DSP *units[2] = {};
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    for (int i : {0, 1})
+    {
+        ASSERT_EQ(engine->createChannelGroup("", &groups[i]), ZIRK_OK);
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_ECHO, &units[i]), ZIRK_OK);
+    }
+    EXPECT_EQ(groups[1]->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[1]), ZIRK_OK);
+    EXPECT_EQ(units[1]->addInput(units[0]), ZIRK_OK);
+    EXPECT_EQ(groups[0]->addDSP(0, units[0]), ZIRK_OK);
+    for (int i = 0; i < 2; ++i) // in and out again
+    {
+        EXPECT_EQ(groups[1]->addGroup(groups[0]), ZIRK_OK);
+        EXPECT_EQ(master->addGroup(groups[0]), ZIRK_OK);
+        engine.renderBlocks(i);
+        EXPECT_EQ(groups[0]->addGroup(groups[1]), ZIRK_OK);
+        engine.renderBlocks(2);
+        EXPECT_EQ(master->addGroup(groups[1]), ZIRK_OK);
+        engine.renderBlocks(2);
+    }
+    for (int i : {0, 1})
+    {
+        EXPECT_EQ(groups[i]->release(), ZIRK_OK);
+        EXPECT_EQ(units[i]->release(), ZIRK_OK);
+    }
 }
 
 TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)

@@ -58,7 +58,9 @@ public:
                 uint64_t clock = 0;
                 EXPECT_EQ(channel->getDSPClock(nullptr, &clock), ZIRK_OK);
                 if (isPlanned)
+                {
                     EXPECT_EQ(channel->setDelay(clock + 5 * mBlockLength, 0, false), ZIRK_OK);
+                }
             }
             else if (step == 1)
             {

@@ -175,6 +175,23 @@ private:
 // The unit that this one feeds in the tree of channels and groups; null at the top.
 const DSPI *nextInTree(const DSPI *unit);
 const DSPConnectionI *outputInTree(const DSPI *unit); // which leads there
+
+// From a unit to the top of its tree. Hosts may close a circle there: then the way ends in it.
+class WayUp
+{
+public:
+    explicit WayUp(const DSPI *unit) : mUnit(unit), mPassed(unit) {}
+    const DSPI *operator->() const { return mUnit; }
+    const DSPI &operator*() const { return *mUnit; }
+    bool goOn(); // false when there is no further unit
+
+private:
+    const DSPI *mUnit;
+    const DSPI *mPassed; // some time ago, and longer and longer
+    uint32_t mSteps = 0;
+    uint32_t mNextLook = 1;
+};
+
 // The next unit of a chain, towards its sources; null at its end.
 DSPI *nextInChain(const DSPI *unit);
 // The same, but from a group's chain never into those that feed it.

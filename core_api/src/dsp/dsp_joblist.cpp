@@ -137,10 +137,11 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 // Does the tree of channels and groups lead from the unit to the head? Then the unit is on the time of the tree.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
-    const DSPI *top = nextInTree(unit);
-    while (top && top != head)
-        top = nextInTree(top);
-    return top;
+    WayUp above(unit);
+    while (above.goOn())
+        if (&*above == head)
+            return true;
+    return false;
 }
 
 // A walk from the head, depth first, so that every unit is listed after its inputs. It keeps its way in the units: a

@@ -140,9 +140,11 @@ bool DSPSource::stopIfDue(uint32_t length)
 // Does a host's unit hear the source before the fader makes it soft where it leaves and comes back?
 static bool isHeardBeforeFader(const DSPI *unit)
 {
-    while (unit && !unit->isOwnersFader() && !unit->mJob.is(DSP_FROM_HOST))
-        unit = nextInTree(unit);
-    return unit && unit->mJob.is(DSP_FROM_HOST);
+    WayUp above(unit);
+    while (!above->isOwnersFader() && !above->mJob.is(DSP_FROM_HOST))
+        if (!above.goOn())
+            return false;
+    return above->mJob.is(DSP_FROM_HOST);
 }
 
 ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)

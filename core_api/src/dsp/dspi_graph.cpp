@@ -54,6 +54,21 @@ DSPI *nextInOwnChain(const DSPI *unit)
     return output ? output->mOutputUnit : nullptr;
 }
 
+bool WayUp::goOn()
+{
+    const DSPI *const next = nextInTree(mUnit);
+    if (!next || next == mPassed)
+        return false;
+    mUnit = next;
+    if (++mSteps == mNextLook)
+    {
+        mPassed = mUnit;
+        mSteps = 0;
+        mNextLook *= 2;
+    }
+    return true;
+}
+
 IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 {
     while (const DSPConnectionI *connection = mJob.mRestingInputs.first())
@@ -64,9 +79,11 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
 // Has it been held in the last block, or anything above it?
 static bool hasStoodStill(const DSPI *unit)
 {
-    while (unit && !unit->mJob.standsStill())
-        unit = nextInTree(unit);
-    return unit;
+    WayUp above(unit);
+    while (!above->mJob.standsStill())
+        if (!above.goOn())
+            return false;
+    return true;
 }
 
 void DSPI::attachInput(DSPConnectionI *connection, int change)

@@ -310,7 +310,7 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 // surrounds the group above it is known by then.
 DSPI::Format DSPI::formatAround() const
 {
-    for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+    for (WayUp unit(this); unit.goOn();)
     {
         if (const Format own = unit->ownFormat(); own.channels && unit->isOwnersFader())
             return own;
@@ -355,11 +355,10 @@ DSPI::Format DSPI::givenFormat() const
 // There the gains of any matrix can move to those of any other.
 DSPI::Format DSPI::busFormat() const
 {
-    const DSPI *bus = nextInTree(this);
-    while (bus && !bus->mJob.is(DSP_BUS))
-        bus = nextInTree(bus);
-    return bus ? bus->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {})
-               : Format{mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
+    for (WayUp unit(this); unit.goOn();)
+        if (unit->mJob.is(DSP_BUS))
+            return unit->inputFormat(2, ZIRK_SPEAKERMODE_DEFAULT, {});
+    return {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
 [[gnu::hot]] bool DSPI::feedsBus() const

@@ -65,13 +65,14 @@ static float loudness(const LastFrame &frame)
 // it was.
 float DSPI::levelAtTop(LastFrame frame) const
 {
-    const DSPI *unit = this;
-    while (const DSPConnectionI *const output = outputInTree(unit))
+    WayUp unit(this);
+    while (const DSPConnectionI *const output = outputInTree(&*unit))
     {
         if (unit->mTickLeft == unit->mJob.mTick && unit->isInSound())
             return unit->mLevelLeft * std::min(1.0f, loudness(through(*unit, frame)) / loudness(unit->mGave));
         frame = behind(*unit, *output, frame);
-        unit = output->mOutputUnit;
+        if (!unit.goOn())
+            break;
     }
     return loudness(frame);
 }
@@ -132,10 +133,10 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
         return ZIRK_OK;
     LastFrame frame = mSeam;
     DSPI *unit = this;
-    while (unit->mJob.mTick != tick)
+    for (WayUp above(this); unit->mJob.mTick != tick;)
     {
         const DSPConnectionI *const output = outputInTree(unit);
-        if (!output || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
+        if (!above.goOn() || unit->mJob.mIsHeld) // at the top of another graph, which has yet to run
             return ZIRK_OK;
         DSPI *const next = output->mOutputUnit;
         // It has moved: all that it gave fades out where it was. But where that is taken off again, as it stops here,

@@ -229,9 +229,9 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
 float DSPObjectPan::fadeBehind(uint32_t sample) const
 {
     float fade = 1;
-    for (const DSPI *unit = nextInTree(this); unit; unit = nextInTree(unit))
+    for (WayUp unit(this); unit.goOn();)
         if (unit->isOwnersFader())
-            fade *= static_cast<const DSPFader *>(unit)->envelopeAt(sample);
+            fade *= static_cast<const DSPFader &>(*unit).envelopeAt(sample);
     return fade;
 }
 
