@@ -34,6 +34,8 @@ private:
         const uint64_t bytes = count * sizeof(T);
         if (bytes > mRest)
             return false;
+        if (!bytes) // an object without polygons has no arrays
+            return true;
         if constexpr (!std::is_const_v<Byte>)
             if (out)
                 std::memcpy(mAt, values, bytes);
