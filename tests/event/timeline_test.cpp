@@ -691,6 +691,27 @@ TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
     const uint32_t attack = swelling.bank.envelope(kInstrument, kVolume, -80, 0, 0, 100, 0, 0, 0, 0);
     const PropertyItem volume{.index = kVolume, .modulators = {attack}};
     EXPECT_LT(largestFall(swelling.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})), fade);
+
+    // The same loop, kept back by its conditions or entered in its middle.
+    for (const bool isKeptBack : {false, true})
+    {
+        EventBank bank;
+        EventItem event{.number = 100};
+        const uint32_t loop = bank.waveform(constant(0.5f, 4000)), danger = bank.parameter({.name = "Danger"});
+        InstrumentItem next{.loopCount = -1};
+        if (isKeptBack)
+            next.conditions = EventBank::within(bank.parameterOf(danger), 1, 1);
+        else
+            next.startOffsetPercent = 30;
+        event.parameters = {danger};
+        event.timeLocked = {{bank.instrument(loop, event, {.loopCount = -1}), 0, 8000},
+                            {bank.instrument(loop, event, next), 8000, 8000}};
+        bank.add(event);
+        EventRuntime runtime;
+        runtime.load(bank);
+        start(runtime);
+        EXPECT_LT(largestFall(runtime.renderBlocks(50).left()), fade) << isKeptBack;
+    }
 }
 
 TEST(Timeline, ATransitionPlaysWhatBelongsToIt)

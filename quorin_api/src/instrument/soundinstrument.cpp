@@ -155,8 +155,10 @@ bool SoundInstrumentInstance::endsAs(const InstrumentModel &next) const
         return !property->mModulators.isEmpty() || std::any_of(curves.begin(), curves.end(), isDrawn);
     };
     const bool isItself = next.mID == mModel.mID;
-    const bool isTwin = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() && mModel.mProperties.isEmpty();
-    return (isItself || isTwin) && next.mTriggerProbability >= 100 && next.mMaximumDelayMs <= 0 &&
+    const bool isTwin = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() && mModel.mProperties.isEmpty() &&
+                        next.mConditions.isEmpty();
+    const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0; // where it fades in
+    return (isItself || isTwin) && !beginsInItsMiddle && next.mTriggerProbability >= 100 && next.mMaximumDelayMs <= 0 &&
            !next.mQuantization && std::none_of(next.mProperties.begin(), next.mProperties.end(), moves);
 }
 
