@@ -674,6 +674,25 @@ TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
     }
 }
 
+// The next section lies a tick before the end of this one, which is a loop.
+TEST(Timeline, ALoopThatHasOnlyBegunHasNotComeRound)
+{
+    constexpr uint32_t kSection = 8000;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const uint32_t loop = bank.waveform(constant(0.5f, 4000));
+    for (const uint32_t start : {0u, kSection - 1})
+        event.timeLocked.push_back({bank.instrument(loop, event, {.loopCount = -1}), start, kSection});
+    event.markers = {{50, 0, "again"}};
+    event.transitions = {{51, 50, kSection, kSection}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    start(runtime);
+    const Samples heard = runtime.renderBlocks(100).left();
+    EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 0.01f);
+}
+
 TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
 {
     const auto largestFall = [](const Samples &heard)

@@ -77,7 +77,8 @@ bool SoundEnd::couldGoOn() const
 
 bool SoundEnd::goesRound() const
 {
-    return mPass > 0 && std::fabs(std::remainder(double(mAsked) - mLoopEnd, mPass)) <= kRounding;
+    const double passed = double(mAsked) - mLoopEnd; // since its first pass is over
+    return mPass > 0 && passed >= -double(kRounding) && std::fabs(std::remainder(passed, mPass)) <= kRounding;
 }
 
 EndTime SoundEnd::time() const
