@@ -2,6 +2,7 @@
 // where it belongs.
 #include "support/offline_engine.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <gtest/gtest.h>
@@ -129,6 +130,27 @@ TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
         EXPECT_EQ(groups[silent]->release(), ZIRK_OK);
         EXPECT_EQ(engine.renderBlocks(1).left(), silence(kBlock)) << silent;
         ASSERT_EQ(engine->createChannelGroup("", &groups[silent]), ZIRK_OK);
+        end();
+    }
+}
+
+// It neither swings over its new level nor back.
+TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
+{
+    ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
+    const std::function<void()> ways[] = {[&] { move(0, 3); }, [&] { move(1, 3); }, [&] { groups[2]->release(); }};
+    for (const auto &way : ways)
+    {
+        begin(2, 0.9f);
+        way();
+        const Samples heard = engine.renderBlocks(1).left();
+        EXPECT_NEAR(heard.front(), 0.9f, 1e-5f) << &way - ways;
+        EXPECT_TRUE(std::is_sorted(heard.begin(), heard.end())) << &way - ways;
+        EXPECT_EQ(heard.back(), 1);
+        if (&way == &ways[2])
+        {
+            ASSERT_EQ(engine->createChannelGroup("", &groups[2]), ZIRK_OK);
+        }
         end();
     }
 }

@@ -216,7 +216,7 @@ TEST_F(Groups, WhatEndsInAGroupThatMovesToALouderOneLeavesNoClick)
     EXPECT_EQ(master->addGroup(inner), ZIRK_OK);
     EXPECT_EQ(other->stop(), ZIRK_OK);
     const Samples heard = engine.renderBlocks(1).left();
-    EXPECT_GE(*std::min_element(heard.begin(), heard.end()), 0.1f);
+    EXPECT_GE(*std::min_element(heard.begin(), heard.end()), 0.1f - 1e-6f);
     EXPECT_EQ(heard.back(), 1);
 }
 

@@ -533,7 +533,11 @@ private:
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
-    bool wasSofter(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
+    float shareBefore(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
+    bool wasSofter(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
+    {
+        return shareBefore(connection, source, tick) < 1;
+    }
     ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
     ZIRK_RESULT takeUpSound(uint32_t last);
     ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;

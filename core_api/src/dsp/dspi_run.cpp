@@ -653,17 +653,23 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         dropStale(target, tick);
         const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
         const bool joins = this->joins(*connection, tick);
+        const float before = joins ? unit->shareBefore(*connection, *this, tick) : 1;
         // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
-        // cable, and where that unit went on alone. Where it was softer before, a part that has just ended would leave
-        // more behind than was heard of it.
+        // cable, and where that unit went on alone.
         const bool rises = isLate || (sidechain && mJob.goesOn()) ||
-                           (joins && (hasFadedWithout(*unit, tick) || unit->wasSofter(*connection, *this, tick) ||
+                           (joins && (hasFadedWithout(*unit, tick) || (before < 1 && mJob.goesOn()) ||
                                       (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
         if (rises)
         {
             connection->setMixInternal(kRampSamples, true, connection->mVolume);
             if (mJob.goesOn()) // what has changed meanwhile settles first
                 connection->mUnheard = kRampSamples + (isLate ? length : 0);
+        }
+        else if (before < 1) [[unlikely]]
+        {
+            // From where it was: a part that has just ended would leave more behind than was heard of it.
+            connection->setMixInternal(kRampSamples, true, connection->mVolume);
+            connection->mVolumePrevious = before * connection->mVolume;
         }
         else if (joins) [[unlikely]]
             connection->mMixTick = tick - 1; // a change of its level goes on, too

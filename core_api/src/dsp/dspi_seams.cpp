@@ -249,11 +249,13 @@ ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length
     return wasHeard && !output.isEmpty() ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
 }
 
-// Has what it gave last just been cut where it was softer than it is through this input?
-bool DSPI::wasSofter(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
+// Has what it gave last just been cut where it was softer than it is through this input? Then by how much, else 1.
+float DSPI::shareBefore(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
 {
-    return source.mTickLeft == source.blockBefore(tick) &&
-           levelAtTop(connection.heard(source.mGave)) > 1.01f * source.mLevelLeft;
+    if (source.mTickLeft != source.blockBefore(tick))
+        return 1;
+    const float now = levelAtTop(connection.heard(source.mGave));
+    return now > 1.01f * source.mLevelLeft ? source.mLevelLeft / now : 1;
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
