@@ -894,6 +894,28 @@ TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
     }
 }
 
+// It would fade out from its full level.
+TEST(VoicesOfAFullSoundGroup, AreNotJoinedByASofterSoundThatPausedAsItStarted)
+{
+    OfflineEngine engine;
+    ZIRK::SoundGroup *shots = nullptr;
+    ASSERT_EQ(engine->createSoundGroup("shots", &shots), ZIRK_OK);
+    ASSERT_EQ(shots->setMaxAudible(1), ZIRK_OK);
+    ASSERT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
+    ASSERT_EQ(shots->setMuteFadeSpeed(0.03f), ZIRK_OK);
+    const Samples one = constant(1, 20 * kBlock);
+    ZIRK::Sound *shot = engine.sound(stereo(one, one));
+    shot->setSoundGroup(shots);
+    ZIRK::Channel *softer = engine.play(shot);
+    EXPECT_EQ(softer->setVolume(0.5f), ZIRK_OK);
+    EXPECT_EQ(softer->setPaused(true), ZIRK_OK);
+    engine.renderBlocks(1);
+    engine.play(shot);
+    engine.renderBlocks(8);
+    EXPECT_EQ(softer->setPaused(false), ZIRK_OK);
+    EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock));
+}
+
 // Between two updates, too: a device plays on there.
 TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
 {

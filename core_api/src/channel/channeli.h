@@ -122,7 +122,8 @@ public:
     ZIRK_RESULT followListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    bool isPlanned() const override { return mDelayStart > parentClock(); }
+    bool isPlanned() const { return mDelayStart > parentClock(); } // its start is still to come
+    bool takesPlace() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
     // Sends level and matrix again, to a fader that the mixer had not heard of for a while.

@@ -130,11 +130,15 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime);
     playing.setInaudible(index, isSoft && isLost && !standsStill);
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
-    // Its sound group counts it from its first block on: what has paused before that keeps nobody silent.
-    const bool isPaused = (mFlags & kControlPaused) || mChannelGroupParent->mFlags & kGroupPaused;
-    const bool counts = !(mFlags & kChannelStarting) && (!isPaused || hasBegun());
-    mAudibilityKey = counts ? makeKey(mPriority, audible, 10000) : kNotStarted;
+    if (!(mFlags & kChannelStarting)) // else its sound group doesn't count it yet
+        mAudibilityKey = makeKey(mPriority, audible, 10000);
     return ZIRK_OK;
+}
+
+bool ChannelI::takesPlace() const
+{
+    const bool isPaused = mFlags & kControlPaused || mChannelGroupParent->mFlags & kGroupPaused;
+    return !isPlanned() && (!isPaused || hasBegun());
 }
 
 ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)

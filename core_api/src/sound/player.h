@@ -14,7 +14,8 @@ class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
     virtual bool plays(const SoundI &sound) const = 0;
-    virtual bool isPlanned() const = 0; // its start is still to come
+    // From its first block on. What is planned, or has paused before that, keeps nobody silent.
+    virtual bool takesPlace() const = 0;
     // Lets a new gain or a new volume of the group be heard.
     virtual ZIRK_RESULT applyVolume() = 0;
     // Before the update gives voices to those that matter most.

@@ -61,7 +61,7 @@ bool SoundGroupI::letsBeHeardAtOnce(const SoundGroupChannel &channel) const
     const SystemCrit lock = lockGroups(mSystem);
     int before = 0;
     for (const SoundGroupChannel *other : mChannels)
-        before += other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && !other->isPlanned();
+        before += other != &channel && other->mAudibilityKey <= channel.mAudibilityKey && other->takesPlace();
     return mMaxAudible < 0 || before < mMaxAudible;
 }
 

@@ -199,7 +199,7 @@ ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
             if (channel->mAudibilityKey == SoundGroupChannel::kNotStarted)
                 continue;
             const bool isHeard = group->mMaxAudible < 0 || audible < group->mMaxAudible;
-            audible += !channel->isPlanned();
+            audible += channel->takesPlace();
             const float target = isHeard ? 1.0f : 0.0f;
             const float gain = channel->mSoundGroupGain;
             if (gain == target)
