@@ -378,8 +378,8 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         mConnection->forgetSound(); // what comes next begins
     else if (length)
     {
-        // On its way to a level it would be heard through one that comes up above it.
-        const bool isUnheard = mConnection->mPendingRamp && wasShutOff();
+        // On its way to silence it would be heard through a level that comes up above it.
+        const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasShutOff();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || hasHeardSilence());
     }
 
