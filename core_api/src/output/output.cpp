@@ -231,9 +231,8 @@ void Output::fill()
         mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
         ring.writeAdvance();
         SystemCrit ports{mSystem, CRIT_PORTS};
-        for (OutputPort *port : mSystem->mPortList)
-            if (port->isBehind)
-                port->isBehind = !ZIRK_PortHead_IsInStep(port->head, ring);
+        for (OutputPort *port : mSystem->mPortList) // one that has missed the block may catch up beside the device
+            port->isBehind = !ZIRK_PortHead_IsInStep(port->head, ring);
     } while (!ring.isFilled());
 }
 
