@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 constexpr uint32_t kEdgeFrames = 64; // from sound to silence and back, when a ring runs dry
 
@@ -24,7 +25,12 @@ ZIRK_RESULT DSPWaveTable::setPositionInternal(uint64_t position)
 
 ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
-    forgetTheWay();
+    {
+        std::optional<SystemCrit> queue;
+        if (mSystem) // whose mixer may still move it to where its last sound was to go
+            queue.emplace(mSystem, CRIT_DSP_QUEUE);
+        forgetTheWay();
+    }
     return DSPSource::setSound(sound);
 }
 
