@@ -8,6 +8,7 @@
 
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_metering.h"
+#include "dsp/mix_kernels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -29,22 +30,6 @@ struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
     unsigned int mMask = 0;
     float *mSamples;
 };
-
-// Brings samples to a gain, in a straight line of so many frames from the one before. A short block ends on the way.
-static void scale(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames)
-{
-    const uint32_t ramp = from == to ? 0 : std::min(frames, rampFrames);
-    const float step = (to - from) / float(rampFrames);
-    for (uint32_t frame = 0; frame < ramp; ++frame, samples += channels, from += step)
-        for (int channel = 0; channel < channels; ++channel)
-            samples[channel] *= from;
-    const uint64_t rest = uint64_t(frames - ramp) * channels;
-    if (std::fabs(to) < kSilentGain)
-        std::fill_n(samples, rest, 0.0f);
-    else
-        for (uint64_t i = 0; i < rest; ++i)
-            samples[i] *= to;
-}
 
 // A mode that is not given follows from the channels, and the other way round.
 static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, ZIRK_SPEAKERMODE otherMode)
@@ -302,7 +287,7 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     if (isGenerator())
         std::fill_n(mOutputBuffer.get() + uint64_t(end) * channels, uint64_t(length - end) * channels, 0.0f);
     else if (length - end >= kRampSamples)
-        scale(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
+        scaleTo(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
     return ZIRK_OK;
 }
 
@@ -509,7 +494,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
-        scale(mOutputBuffer.get(), inputChannels, length, from.mPreWet, to.mPreWet, rampFrames);
+        scaleTo(mOutputBuffer.get(), inputChannels, length, from.mPreWet, to.mPreWet, rampFrames);
     }
 
     DSPBufferHandle output;
@@ -528,7 +513,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         if (offset)
             std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
         if (from.mPostWet != 1.0f || to.mPostWet != 1.0f)
-            scale(window, channels, frames, from.mPostWet, to.mPostWet, rampFrames);
+            scaleTo(window, channels, frames, from.mPostWet, to.mPostWet, rampFrames);
         if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
         {
             LastFrame own;
@@ -562,7 +547,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     }
     const auto gain = [silent](const WetDry &mix) { return mix.mDry + (silent ? 0.0f : mix.mPostWet * mix.mPreWet); };
     ZIRK_TRY(mOutputBuffer.unshare());
-    scale(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, gain(from), gain(to), rampFrames);
+    scaleTo(mOutputBuffer.get(), mOutputBuffer.mNumChannels, length, gain(from), gain(to), rampFrames);
     mLastOutputChannels = mOutputBuffer.mNumChannels;
     return ZIRK_OK;
 }

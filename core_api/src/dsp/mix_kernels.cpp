@@ -296,3 +296,18 @@ void selectMixKernels()
     else if (ZIRK_OS_CpuHasFeature(kCpuFeatureVector))
         gMixKernels = gMixKernelsVector;
 }
+
+void scaleTo(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames)
+{
+    const uint32_t ramp = from == to ? 0 : std::min(frames, rampFrames);
+    const float step = (to - from) / float(rampFrames);
+    for (uint32_t frame = 0; frame < ramp; ++frame, samples += channels, from += step)
+        for (int channel = 0; channel < channels; ++channel)
+            samples[channel] *= from;
+    const uint64_t rest = uint64_t(frames - ramp) * channels;
+    if (std::fabs(to) < kSilentGain)
+        std::fill_n(samples, rest, 0.0f);
+    else
+        for (uint64_t i = 0; i < rest; ++i)
+            samples[i] *= to;
+}

@@ -32,6 +32,9 @@ extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes
 extern const MixKernel gMixKernelsWide[kNumMixKernels];    // eight, for processors that have them
 extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
 
+// Brings samples to a gain, in a straight line of so many frames from the one before. A short block ends on the way.
+void scaleTo(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames);
+
 // Converts `count` samples between float and another format, or float and float; strides are in samples. Float becomes
 // integer by cutting off the fraction, and never wraps; `clip` limits float to float to -1..1. Two integer formats give
 // ZIRK_ERR_DSP_WRONG_FORMAT.

@@ -1,5 +1,6 @@
 #include "output/dsp_porthead.h"
 #include "dsp/dsp_connectioni.h"
+#include "dsp/mix_kernels.h"
 #include "output/output.h"
 
 #include <algorithm>
@@ -87,13 +88,6 @@ static ZIRK_RESULT reset(ZIRK_DSP_STATE *)
     return ZIRK_OK;
 }
 
-static void fadeIn(float *samples, uint32_t frames, size_t channels)
-{
-    for (uint32_t frame = 0; frame < frames; ++frame)
-        for (size_t channel = 0; channel < channels; ++channel)
-            *samples++ *= float(frame) / float(frames);
-}
-
 static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                            ZIRK_DSP_BUFFER_ARRAY *out, bool, ZIRK_DSP_PROCESS_OPERATION op)
 {
@@ -119,7 +113,10 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
     memset(static_cast<char *>(block) + stored, 0, ring.blockSizeBytes() - stored);
     headOf(state)->hasRun = true;
     if (std::exchange(headOf(state)->fadesIn, false))
-        fadeIn(static_cast<float *>(block), std::min(length, kRampSamples), ring.bytesPerSample() / sizeof(float));
+    {
+        const uint32_t ramp = std::min(length, kRampSamples);
+        scaleTo(static_cast<float *>(block), int(ring.bytesPerSample() / sizeof(float)), ramp, 0, 1, ramp);
+    }
     ring.writeAdvance();
     std::copy_n(in->buffers[0], length * uint32_t(channels), out->buffers[0]);
     return ZIRK_OK;
