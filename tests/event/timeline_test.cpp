@@ -1616,6 +1616,16 @@ static void addDuckedMusic(EventBank &bank, const SnapshotItem &duck)
     bank.add({.number = kDuck, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(duck)});
 }
 
+// Event 200 holds the music down in each turn of a loop.
+static void addDuckingLoop(EventBank &bank, uint32_t turn)
+{
+    EventItem scene{.number = 200};
+    scene.timeLocked = {{bank.nested(kDuck, scene), 0, turn}};
+    scene.markers = {{900, 0, "Begin"}};
+    scene.transitions = {{.number = 901, .destination = 900, .start = turn, .end = turn}};
+    bank.add(scene);
+}
+
 // Music is planned ahead: the snapshot waits for its place, however deep it lies.
 TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
 {
@@ -1649,11 +1659,7 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
     constexpr uint32_t kTurn = 24000;
     EventBank bank;
     addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}, .intensity = 50});
-    EventItem scene{.number = 200};
-    scene.timeLocked = {{bank.nested(kDuck, scene), 0, kTurn}};
-    scene.markers = {{900, 0, "Begin"}};
-    scene.transitions = {{.number = 901, .destination = 900, .start = kTurn, .end = kTurn}};
-    bank.add(scene);
+    addDuckingLoop(bank, kTurn);
     EventRuntime runtime;
     runtime.load(bank);
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
@@ -1703,11 +1709,7 @@ TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
         SCOPED_TRACE(turn);
         EventBank bank;
         addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -6}}, .scalesVolumes = true});
-        EventItem scene{.number = 200};
-        scene.timeLocked = {{bank.nested(kDuck, scene), 0, turn}};
-        scene.markers = {{900, 0, "Begin"}};
-        scene.transitions = {{.number = 901, .destination = 900, .start = turn, .end = turn}};
-        bank.add(scene);
+        addDuckingLoop(bank, turn);
         EventRuntime runtime;
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);

@@ -38,6 +38,22 @@ protected:
         EXPECT_FALSE(log.contains("starvation")) << log.text();
     }
 
+    // The device takes so many frames at once, of the main mix and of its port.
+    struct Pace
+    {
+        int rate, frames, portRate, portFrames;
+    };
+    void startAt(const Pace &pace)
+    {
+        device.rate = pace.rate;
+        device.framesPerRead = pace.frames;
+        device.port.channels = 1;
+        device.portRate = pace.portRate;
+        device.portFramesPerRead = pace.portFrames;
+        start();
+        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+    }
+
     ZIRK::ChannelGroup *group = nullptr;
 };
 } // namespace
@@ -264,13 +280,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
         device.~ScriptedDevice();
         new (&device) ScriptedDevice;
         device.method = c.method;
-        device.rate = c.rate;
-        device.framesPerRead = c.frames;
-        device.port.channels = 1;
-        device.portRate = c.portRate;
-        device.portFramesPerRead = c.portFrames;
-        start();
-        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+        startAt({c.rate, c.frames, c.portRate, c.portFrames});
         // A buffered device doesn't wait for this thread: what ends might have ended before it has its port.
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
@@ -302,22 +312,13 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
 // The device plays while a group comes to its port: it may be between its two reads.
 TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
 {
-    const struct
-    {
-        int rate, frames, portRate, portFrames;
-    } cases[] = {{44100, 441, 48000, 480},
-                 {12000, 300, 48000, 1200}, // takes up to three blocks of the mixer at once
-                 {22050, 235, 44100, 470}}; // where the block is new, its port wants the next one first
-    for (const auto &c : cases)
+    const Pace cases[] = {{44100, 441, 48000, 480},
+                          {12000, 300, 48000, 1200}, // takes up to three blocks of the mixer at once
+                          {22050, 235, 44100, 470}}; // where the block is new, its port wants the next one first
+    for (const Pace &c : cases)
     {
         LogCapture log;
-        device.rate = c.rate;
-        device.framesPerRead = c.frames;
-        device.port.channels = 1;
-        device.portRate = c.portRate;
-        device.portFramesPerRead = c.portFrames;
-        start();
-        ASSERT_EQ(system->createChannelGroup("port", &group), ZIRK_OK);
+        startAt(c);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         for (int time = 0; time < 20; ++time) // a block has another rest each time
