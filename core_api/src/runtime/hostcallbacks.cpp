@@ -3,12 +3,12 @@
 
 static constinit thread_local int gDepth = 0; // of callbacks that the thread is inside of
 
-void HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
+ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
 {
     Entry &entry = mEntry[system];
     entry.order = ++mOrder;
     entry.mask = callback ? mask : 0;
-    entry.callback = callback;
+    return entry.callback.exchange(callback);
 }
 
 void HostCallbacks::waitForCalls(uint32_t system) const

@@ -11,7 +11,8 @@ constexpr int ZIRK_SYSTEMI_MAX = 8;
 class HostCallbacks
 {
 public:
-    void set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
+    // Returns what was there before.
+    ZIRK_SYSTEM_CALLBACK set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
     // Returns when no other thread is inside the system's callback. A callback would wait for itself, and does not.

@@ -238,11 +238,11 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 // ------------------------------------------------------------------------------------------------ the host
 
 // What the host had before may free its data once this returns. Who is inside a call may hold what a callback waits
-// for.
+// for, and a first callback may already wait for the host.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
-    gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask);
-    if (!isInsideCall())
+    const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;
+    if (!isFirst && !isInsideCall())
         gGlobal.mHostCallbacks.waitForCalls(mSystemIndex);
     return ZIRK_OK;
 }
