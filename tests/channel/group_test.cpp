@@ -87,6 +87,38 @@ TEST_F(Groups, AreHeardOnceWhereverTheyAndTheirChannelsMove)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
+// As a parallel bus gets what is moved below it later.
+TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *bus = nullptr, *head = nullptr;
+    ZIRK::DSPConnection *send = nullptr, *own = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    ASSERT_EQ(outer->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
+    const std::function<void(ZIRK::ChannelGroup *)> moves[] = {
+        [&](ZIRK::ChannelGroup *group) { group->addGroup(inner); },
+        [&](ZIRK::ChannelGroup *group) { channel->setChannelGroup(group); }};
+    for (const auto &move : moves)
+    {
+        SCOPED_TRACE(&move - moves);
+        ZIRK::ChannelControl *const moved = &move == moves ? static_cast<ZIRK::ChannelControl *>(inner) : channel;
+        move(master);
+        ASSERT_EQ(moved->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        ASSERT_EQ(bus->addInput(head, &send), ZIRK_OK);
+        EXPECT_EQ(send->setMix(0.25f), ZIRK_OK);
+        for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
+        {
+            move(parent);
+            EXPECT_NEAR(level(), 1.25f, 1e-5f);
+        }
+        float mix = 0;
+        EXPECT_EQ(outer->addGroup(inner, true, &own), ZIRK_OK); // where it is already
+        EXPECT_EQ(own->getMix(&mix), ZIRK_OK);
+        EXPECT_EQ(mix, 1);
+        EXPECT_EQ(bus->disconnectFrom(head, send), ZIRK_OK);
+    }
+}
+
 TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
 {
     ZIRK::Channel *other = nullptr;

@@ -307,8 +307,8 @@ public:
     // Queued changes take effect first.
     ZIRK_RESULT getNumInputs(int &count);
     ZIRK_RESULT getNumOutputs(int &count);
-    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool standardOnly = false);
-    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool standardOnly = false);
+    ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool treeOnly = false);
+    ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool treeOnly = false);
 
     // The unit is heard from clock `start` to clock `end` of what it feeds; 0 for no limit.
     ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);

@@ -269,9 +269,10 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-static bool connectionMatchesType(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
+// Only the tree names a type, and means its own connection: a host may have put others beside it.
+static bool isMeant(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    return connection->type() == wanted || wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    return wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN || (connection->isBranch() && connection->type() == wanted);
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -303,7 +304,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
     input->markGraphChanged();
     if (!connection)
         for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
-            if (each->mOutputUnit == this && connectionMatchesType(each, type))
+            if (each->mOutputUnit == this && isMeant(each, type))
             {
                 connection = each;
                 break;
@@ -566,36 +567,36 @@ ZIRK_RESULT DSPI::getNumOutputs(int &count)
     return query([&] { return getMember<&DSPI::mNumOutputs>(*this, count); });
 }
 
-static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool standardOnly)
+static DSPConnectionI *connectionAt(const auto &connections, uint32_t &index, bool treeOnly)
 {
     for (DSPConnectionI *connection : connections)
-        if ((!standardOnly || connection->isStandard()) && index-- == 0)
+        if ((!treeOnly || (connection->isBranch() && connection->isStandard())) && index-- == 0)
             return connection;
     return nullptr;
 }
 
-ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool standardOnly)
+ZIRK_RESULT DSPI::getInput(int index, DSPI **input, DSPConnectionI **connection, bool treeOnly)
 {
     return query(
         [&]
         {
             uint32_t left = index;
-            DSPConnectionI *found = connectionAt(mJob.mInputs, left, standardOnly);
+            DSPConnectionI *found = connectionAt(mJob.mInputs, left, treeOnly);
             if (!found)
-                found = connectionAt(mJob.mRestingInputs, left, standardOnly);
+                found = connectionAt(mJob.mRestingInputs, left, treeOnly);
             give(input, found ? found->mInputUnit : nullptr);
             give(connection, found);
             return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;
         });
 }
 
-ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool standardOnly)
+ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connection, bool treeOnly)
 {
     return query(
         [&]
         {
             uint32_t left = index;
-            DSPConnectionI *found = connectionAt(mOutputs, left, standardOnly);
+            DSPConnectionI *found = connectionAt(mOutputs, left, treeOnly);
             give(output, found ? found->mOutputUnit : nullptr);
             give(connection, found);
             return found ? ZIRK_OK : ZIRK_ERR_DSP_UNIT_MISSING;

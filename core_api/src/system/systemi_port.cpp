@@ -18,7 +18,7 @@ static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
         DSPI *output = nullptr;
         DSPConnectionI *connection = nullptr;
         ZIRK_TRY(group->mDSPHead->getOutput(i, &output, &connection));
-        if (output == group->mChannelGroupParent->mDSPTail)
+        if (output == group->mChannelGroupParent->mDSPTail && connection->isBranch())
             return connection->setMix(level);
     }
     return ZIRK_OK;
