@@ -242,28 +242,35 @@ TEST(Timeline, NestedBarsLoopWithoutATick)
     }
 }
 
-// Where bars end between two samples, too.
+// Where bars end between two samples, too: of the mixer, or of an event that plays at another speed.
 TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
 {
-    for (const int rate : {44100, 32000, 96000})
-        for (const uint32_t bar : {12677u, 22070u})
-            for (const bool isLocked : {false, true})
+    constexpr int kBar = 22070;
+    for (const auto &[rate, pitch] :
+         {std::pair{44100, 1.0f}, {32000, 1.0f}, {96000, 1.0f}, {48000, 0.83f}, {48000, 1.35f}})
+        for (const bool isLocked : {false, true})
+            for (const bool isPlaylist : {false, true})
             {
                 EventBank bank;
                 EventItem inner{.number = 200}, music{.number = 100};
-                inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, int(bar))), inner), 0, bar}};
+                const uint32_t sound = bank.waveform(constant(0.5f, kBar));
+                inner.triggered = {{bank.instrument(sound, inner), 0, kBar}};
                 bank.add(inner);
-                (isLocked ? music.timeLocked : music.triggered).push_back({bank.nested(200, music), 0, bar});
+                const uint32_t bar = isPlaylist ? bank.multi({bank.instrument(sound, music, {.isEntry = true})}, music)
+                                                : bank.nested(200, music);
+                (isLocked ? music.timeLocked : music.triggered).push_back({bar, 0, kBar});
                 music.markers = {{50, 0, "loop"}};
-                music.transitions = {{51, 50, bar, bar}};
+                music.transitions = {{51, 50, kBar, kBar}};
                 bank.add(music);
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                      {.rate = rate});
                 runtime.load(bank);
-                start(runtime);
-                const Samples heard = runtime.renderBlocks(400).left();
+                ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+                EXPECT_EQ(instance->setPitch(pitch), ZIRK_OK);
+                EXPECT_EQ(instance->start(), ZIRK_OK);
+                const Samples heard = runtime.renderBlocks(600).left();
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
-                    << rate << " Hz, " << bar << (isLocked ? " locked" : "");
+                    << rate << " Hz at " << pitch << (isLocked ? ", locked" : "") << (isPlaylist ? ", playlist" : "");
             }
 }
 

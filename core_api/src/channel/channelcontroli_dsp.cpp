@@ -202,6 +202,8 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     ZIRK_TRY(oldHead->getDelay(&start, &end, &stopAtEnd));
     ZIRK_TRY(head->setDelay(start, end, stopAtEnd));
     ZIRK_TRY(oldHead->setDelay(0, 0, false));
+    head->mJob.set(DSP_KEEPS_TIME, oldHead->mJob.is(DSP_KEEPS_TIME));
+    oldHead->mJob.set(DSP_KEEPS_TIME, false);
     ZIRK_TRY(oldHead->setPitch(1));
     ZIRK_TRY(applyPitch());
 

@@ -289,6 +289,12 @@ ZIRK_RESULT ChannelGroupI::hold(bool held)
     return mDSPHead ? mDSPHead->hold(held) : ZIRK_OK;
 }
 
+void ChannelGroupI::keepTime()
+{
+    if (mDSPHead)
+        mDSPHead->mJob.set(DSP_KEEPS_TIME);
+}
+
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
     if (!(mFlags & kGroupPaused)) // who gets a voice at once depends on how much all of them matter

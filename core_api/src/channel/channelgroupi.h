@@ -38,6 +38,8 @@ public:
     // Stands still with all below it, and goes on, with a short fade. Unlike a pause it is nothing that channels know
     // of, so it costs nothing for each of them.
     ZIRK_RESULT hold(bool held);
+    // Joins what follows it on the clock of its parent, whatever the pitch of that; see DSP_KEEPS_TIME.
+    void keepTime();
     // A stop with a short fade.
     ZIRK_RESULT fadeOut();
 

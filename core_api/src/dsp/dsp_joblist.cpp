@@ -100,13 +100,23 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         }
         offset += skipped;
         length -= std::min(skipped, length);
+        unit.mLate = 0;
         if (isHead)
         {
             unit.mClock = clock + uint64_t(skipped) * unit.mClockIncrement;
             unit.mClockNext = clock + uint64_t(parent.mBlockLength) * unit.mClockIncrement;
         }
         else
+        {
+            const uint64_t passed = clock + uint64_t(skipped) * increment - unit.mDelayStart;
+            const bool beginsLate = unit.is(DSP_KEEPS_TIME) && passed < increment;
+            if (const uint64_t late = beginsLate ? passed : parent.mLate; late && length)
+            {
+                unit.mLate = uint32_t(late * unit.mRate >> DSPClock::kFraction);
+                unit.mClock = unit.mClock + unit.mLate;
+            }
             unit.mClockNext = unit.mClock + uint64_t(length) * unit.mClockIncrement;
+        }
     }
     unit.mBlockOffset = offset;
     unit.mBlockLength = length;

@@ -53,7 +53,8 @@ enum DSPFlag : uint32_t
     DSP_READS_INPUT = 0x20000,      // waits for a unit that it runs itself
     DSP_BUS = 0x40000,              // first of a group's chain: works in the system's speakers, whatever feeds it
     DSP_IN_TREE = 0x80000,          // feeds another unit by a branch
-    DSP_FOLLOWED = 0x100000         // somebody goes by its level or spectrum
+    DSP_FOLLOWED = 0x100000,        // somebody goes by its level or spectrum
+    DSP_KEEPS_TIME = 0x200000       // counts from its planned start, also where that lies between two samples
 };
 
 // Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
@@ -130,6 +131,7 @@ struct DSPClock
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
     // Of the clock on which it ends in this block, or at the latest one of its samples behind it; else 0.
     uint32_t mLastIncrement = 0;
+    uint32_t mLate = 0;        // so far it is at its first sample, where it has begun between that and the one before
     uint32_t mBlockOffset = 0; // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
     Relaxed<uint32_t> mTick; // the mixer block that reached the unit last

@@ -344,7 +344,7 @@ private:
         if (!made)
             group->release();
         ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
-        ZIRK_TRY(mPlace.group->addGroup(group));
+        ZIRK_TRY(addInnerGroup(*mPlace.group, *group));
         ZIRK_TRY(group->setPaused(true));
         ZIRK_TRY(made->init());
         return finish(std::move(made), instance);

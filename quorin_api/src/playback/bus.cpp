@@ -447,6 +447,16 @@ bool BusInstance::isHeldByMixer() const
     return group;
 }
 
+ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group)
+{
+    ZIRK_TRY(parent.addGroup(&group, false));
+    SystemLockScope scope;
+    ChannelGroupI *inner;
+    ZIRK_TRY(ChannelGroupI::validate(&group, &inner, &scope));
+    inner->keepTime();
+    return ZIRK_OK;
+}
+
 // --- For events.
 
 ZIRK_RESULT BusInstance::cacheClocks(ClockTime *parentClock)

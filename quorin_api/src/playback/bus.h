@@ -167,3 +167,6 @@ private:
     bool mIsOnPort = false;
     bool mIsHeld = false;
 };
+
+// For what is planned on the parent's clock: the group's own one begins on a whole sample.
+ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);
