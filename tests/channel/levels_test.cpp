@@ -261,6 +261,25 @@ TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
     expect(0.75f, -0.25f, "refused");
 }
 
+// As in an exhibition with a speaker for each place.
+TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
+{
+    for (const int speakers : {3, 8, 16})
+        for (const bool matrixFirst : {false, true})
+        {
+            SCOPED_TRACE(testing::Message() << speakers << " speakers, " << matrixFirst);
+            OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = speakers});
+            ZIRK::Sound *const sound = engine.sound(mono(constant(0.5f, 40 * 512)));
+            ZIRK::Channel *const channels[] = {engine.play(sound), engine.play(sound)};
+            Samples gains(speakers);
+            gains.back() = 0.5f;
+            EXPECT_EQ(channels[!matrixFirst]->setMixMatrix(gains.data(), speakers, 1), ZIRK_OK);
+            const Signal out = engine.renderBlocks(3);
+            for (int speaker = 0; speaker < speakers; ++speaker)
+                EXPECT_EQ(out.channel(speaker).back(), speaker == 0 ? 0.5f : gains[speaker] / 2) << speaker;
+        }
+}
+
 TEST_F(Levels, AMuteKeepsTheVolume)
 {
     play(stereo(one, one));
