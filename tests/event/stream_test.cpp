@@ -303,13 +303,18 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
                 bank.instrument(bank.waveform(stereo(sound, sound), 2), event, {.loopCount = loopCount});
             event.triggered.push_back({section, i * kSection, kSection});
         }
+        if (goesRound)
+        {
+            event.markers = {{200, 0, "Start"}};
+            event.transitions = {{.number = 201, .destination = 200, .start = 4 * kSection, .end = 4 * kSection}};
+        }
         bank.add(event);
         EventRuntime runtime(kStreamFlags, kStreamDevice);
         HostFile file(bank, runtime.system(), 0);
         file.readable = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks((kStreamWaits + 2 * kSection + 3 * kSection / 4) / 512);
+        runtime.renderBlocks((kStreamWaits + (goesRound ? 3 : 2) * kSection + 3 * kSection / 4) / 512);
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until a file is open
         runtime.renderBlocks(2);
         file.readable = UINT_MAX;
@@ -332,8 +337,8 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
             }
             return loudest;
         };
-        EXPECT_LT(play(kSection / 4), 0.301f); // the others are over
-        EXPECT_NEAR(play(2 * kSection), 0.4f, 1e-3f);
+        EXPECT_LT(play(kSection / 4 + (goesRound ? 4 * 512 : 0)), goesRound ? 0.401f : 0.301f); // the others are over
+        EXPECT_NEAR(play(3 * kSection / 2), goesRound ? 0.2f : 0.4f, 1e-3f);
     }
 }
 

@@ -191,9 +191,22 @@ bool SoundSourceInstrumentInstance::runsIntoNext() const
     const auto own = std::find_if(timeline.triggered().begin(), timeline.triggered().end(), isOwn);
     if (mIsPlaylistChild || late <= bearable || own == timeline.triggered().end())
         return false;
-    const auto isNext = [&](const TriggerRecord &place)
-    { return own->end() <= place.start && place.start < own->end() + late - bearable; };
-    return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isNext);
+    const uint64_t latest = own->end() + late - bearable;
+    const auto isAnyBetween = [&](uint64_t from, uint64_t to)
+    {
+        const auto isThere = [&](const TriggerRecord &place) { return from <= place.start && place.start < to; };
+        return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
+    };
+    const auto leadsToOne = [&](const TransitionRegion &region) // a loop, for one
+    {
+        const uint64_t leaves = std::max<uint64_t>(region.mStart, own->end());
+        const NamedMarker *const there = timeline.findMarker(region.mDestination);
+        return leaves <= region.mEnd && leaves < latest && there && region.mTimeline.mLength == 0 &&
+               region.mProbability >= 100 && region.mConditions.evaluateParameters(mStage) &&
+               isAnyBetween(there->position, there->position + latest - leaves);
+    };
+    return isAnyBetween(own->end(), latest) ||
+           std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
 // What comes while its clock runs has to be there before the mixer comes to its start, maybe with the next block.
