@@ -91,12 +91,13 @@ constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDA
 const EngineSetup kStreamDevice = {.hasPace = true};
 constexpr int kStreamWaits = 8192; // samples, so long events with streams give them time
 
-EventBank bankWithStream(uint32_t number)
+EventBank bankWithStream(uint32_t number, int loopCount = 0)
 {
     EventBank bank;
     bank.bankID = number;
     EventItem event{.number = 100};
-    event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 48000), 2), event), 0, 48000}};
+    event.triggered = {
+        {bank.instrument(bank.waveform(constant(0.5f, 48000), 2), event, {.loopCount = loopCount}), 0, 48000}};
     bank.add(event);
     return bank;
 }
@@ -280,19 +281,28 @@ TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
 TEST(Stream, OfflineTimeWaitsForTheDisk)
 {
     EventRuntime runtime;
-    HostFile file(bankWithStream(1), runtime.system());
-    EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    const Samples heard = runtime.renderBlocks(40).left();
-    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
-    EXPECT_EQ(first - heard.begin(), kStreamWaits);
+    HostFile file(bankWithStream(1, -1), runtime.system());
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const auto silenceBefore = [&]
+    {
+        const Samples heard = runtime.renderBlocks(40).left();
+        return std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; }) - heard.begin();
+    };
+    EXPECT_EQ(silenceBefore(), kStreamWaits);
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
+    EXPECT_EQ(group->stop(), ZIRK_OK);
+    EXPECT_LE(silenceBefore(), kStreamWaits + 512) << "a loop that has lost its channel";
 }
 
-// The disk stands still at first. Each section has its own level, and the last one is still to come.
+// The disk stands still at first. Each section has its own level, and the next one is still to come: the last one, or
+// the first one of the next turn.
 TEST(Stream, SectionsFollowEachOtherAfterAStall)
 {
-    for (const int loopCount : {0, -1})
+    for (const auto &[loopCount, goesRound] : {std::pair(0, false), {-1, false}, {0, true}})
     {
-        SCOPED_TRACE(loopCount);
+        SCOPED_TRACE(loopCount + 10 * goesRound);
         constexpr uint32_t kSection = 48000;
         EventBank bank;
         EventItem event{.number = 100};

@@ -64,9 +64,15 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &star
 ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
 {
     ZIRK_TRY(mResource->beginLoad(mBegin.offset, mStage.rootStage().bankTag()));
-    if (mCore.mEngine->mMixesInUpdate) // time can wait for what is being opened
-        mResource->waitUntilOpen();
+    letTimeWait();
     return ZIRK_OK;
+}
+
+// For what is being opened or sought, where no device sets the pace.
+void SoundSourceInstrumentInstance::letTimeWait()
+{
+    if (mCore.mEngine->mMixesInUpdate)
+        mResource->waitUntilReady();
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
@@ -101,12 +107,14 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         {
             ZIRK_TRY(createChannel());
             ZIRK_TRY(placeChannel());
+            letTimeWait(); // a stream that has played before goes back to its start first
         }
         const ZIRK_RESULT moved = applyStartOffset();
         if (moved == ZIRK_ERR_NOT_YET_READY)
             return ZIRK_OK;
         ZIRK_TRY(moved);
         mSoughtClock = std::max<ClockTime>(mNow, 1);
+        letTimeWait();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
             return ZIRK_OK; // a stream seeks in the background, and may get there too late
     }

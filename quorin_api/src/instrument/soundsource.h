@@ -62,6 +62,7 @@ private:
     ZIRK_RESULT changeResource(const WaveformInstrumentModel &instrument);
 
     ZIRK_RESULT beginLoad();
+    void letTimeWait();
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
     bool runsIntoNext() const;

@@ -37,6 +37,16 @@ void waitUntilOpen(ZIRK::Sound *sound)
         ZIRK_OS_Time_Sleep(1);
 }
 
+// A stream that has opened may still go to its place.
+void waitUntilReady(ZIRK::Sound *sound)
+{
+    const DiskLoan loan;
+    SoundI *object;
+    while (SoundI::validate(sound, &object, nullptr) == ZIRK_OK &&
+           (object->isOpening() || object->openState() == ZIRK_OPENSTATE_SETPOSITION))
+        ZIRK_OS_Time_Sleep(1);
+}
+
 // The first sound of a sample bank, or the sound itself.
 ZIRK_RESULT getPlayable(ZIRK::Sound &sound, ZIRK::Sound **playable)
 {
@@ -195,7 +205,8 @@ public:
     }
     ZIRK_RESULT keepData() { return mCore.mSoundLoader->keepData(mSound); }
     bool isOpening() const { return ::isOpening(mSound); }
-    void waitUntilOpen() override { ::waitUntilOpen(mSound); }
+    void waitUntilOpen() { ::waitUntilOpen(mSound); }
+    void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mSound); }
 
     WaveformStreams *mOwner = nullptr;
     BankTag mBankTag = 0;
@@ -293,7 +304,7 @@ public:
         return checkOpenState(*mSubsound, ready);
     }
 
-    void waitUntilOpen() override { ::waitUntilOpen(mParentSound); }
+    void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mParentSound); }
 
     // The instrument gives it its place and its loops. The channel takes them over; the sound stays as the host made
     // it. Not so a stream, which follows its own mode while it plays: it is as he made it when it goes back.

@@ -42,7 +42,7 @@ public:
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
     // After a failure it never will be, unless another attempt may help.
     virtual ZIRK_RESULT isReady(bool *ready) = 0;
-    virtual void waitUntilOpen() {}
+    virtual void waitUntilReady() {}
     virtual bool mayComeLater() const { return false; }
     // False once its bank has gone and has taken the data along.
     virtual bool isDataAvailable() const { return true; }
