@@ -55,6 +55,7 @@ struct SleepyFile
     {
         *got = 0;
         isRead = true;
+        ++reads;
         if (ejected)
             return ZIRK_ERR_MEDIA_EJECTED;
         *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
@@ -123,6 +124,7 @@ struct SleepyFile
     std::atomic<unsigned int> position = 0;
     std::atomic<int> slowness = 0; // ms for each read
     std::atomic<bool> isRead = false;
+    std::atomic<int> reads = 0;
     std::atomic<bool> ejected = false;
     std::atomic<ZIRK::System *> asked = nullptr; // with each read
     bool sleeps = false;
@@ -252,6 +254,22 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
         EXPECT_EQ(places[0], places[1]);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
+}
+
+// Each read may take as long as a large one. What a decoder takes bit by bit comes in whole buffers of the file.
+TEST(LateStream, IsOpenAfterFewReads)
+{
+    std::mt19937 random(1);
+    std::vector<int32_t> noise;
+    for (int i = 0; i < 4 * kRate; ++i)
+        noise.push_back(int(random() % 4096) - 2048);
+    SleepyFile file(makeFlac(noise, {.channels = 4, .rate = kRate}));
+    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    ZIRK_CREATESOUNDEXINFO info = file.info(false);
+    ZIRK::Sound *sound = nullptr;
+    ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
+    EXPECT_LE(file.reads, 24) << "for 110 KB";
+    EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
 // Its whole ring is due when the data are back, in a game whose memory is full just then.

@@ -53,6 +53,7 @@ private:
     ZIRK_RESULT buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format);
     ZIRK_RESULT buildSubStreams(Stream &stream);
     ZIRK_RESULT startStream(Stream &stream);
+    ZIRK_RESULT bufferFile(const Stream &stream);
     ZIRK_RESULT enableDoubleBuffer(const Stream &stream);
     ZIRK_RESULT setName();
 

@@ -278,13 +278,10 @@ ZIRK_RESULT SoundCreation::buildStream()
         mSystem->wakeStreamThread();
     }
     ZIRK_TRY(startStream(*stream));
-    if (mCodec->has(Codec::IN_MEMORY))
-    {
-        closeFile();
-        return ZIRK_OK;
-    }
-    return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
-                                                                                       : enableDoubleBuffer(*stream);
+    if (!mCodec->has(Codec::IN_MEMORY))
+        return bufferFile(*stream);
+    closeFile();
+    return ZIRK_OK;
 }
 
 ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT &format)
@@ -373,10 +370,22 @@ ZIRK_RESULT SoundCreation::startStream(Stream &stream)
     if (first.mLength && first.mInitialPosition >= first.mLength) // now: a length that is a guess may grow
         first.mInitialPosition = first.mMode & ZIRK_LOOP_NORMAL ? first.mInitialPosition % first.mLength : 0;
     ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
+    // Decoders read in small pieces, and a slow medium takes as long for each as for a whole buffer. Plain samples come
+    // at once, past any buffer.
+    const bool isPlain = first.mLengthBytes >= uint64_t(first.mLength) * first.bytesPerFrame();
+    if (!isPlain && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
+        ZIRK_TRY(bufferFile(stream));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
     first.setFlags(SOUND_RING_MOVED); // the first play fills it
     return ZIRK_OK;
+}
+
+// For good, unless it has one.
+ZIRK_RESULT SoundCreation::bufferFile(const Stream &stream)
+{
+    return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
+                                                                                       : enableDoubleBuffer(stream);
 }
 
 // The host states the size of the file's buffer in any unit.
