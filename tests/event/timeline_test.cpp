@@ -218,6 +218,39 @@ TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
     }
 }
 
+// Also those in the last tick, which may share its sample with the halt, and those whose places go on behind it.
+TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
+{
+    constexpr uint32_t kIncrement = 3, kHalts = 13, kApart = 4801;
+    for (const auto &[ahead, length] : {std::pair{1u, 1u}, {480u, 960u}})
+        for (const bool isLocked : {false, true})
+        {
+            EventBank bank;
+            EventItem event{.number = 100};
+            const uint32_t done = bank.next();
+            event.parameters = {bank.parameter({.name = "Done", .maximum = 1000, .value = 0, .number = done})};
+            for (uint32_t halt = kApart; halt <= kHalts * kApart; halt += kApart)
+            {
+                event.sustainPoints.push_back(halt);
+                (isLocked ? event.timeLocked : event.triggered)
+                    .push_back({bank.command(kIncrement, done, 1, event), halt - ahead, length});
+            }
+            bank.add(event);
+            EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
+                                 {.rate = 44100});
+            runtime.load(bank);
+            ZIRK::Quorin::EventInstance *instance = start(runtime);
+            for (uint32_t halt = 1; halt <= kHalts; ++halt)
+            {
+                runtime.renderBlocks(15);
+                float heard = 0;
+                EXPECT_EQ(instance->getParameterByName("Done", nullptr, &heard), ZIRK_OK);
+                EXPECT_EQ(heard, halt) << length << (isLocked ? " locked" : "");
+                EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+            }
+        }
+}
+
 // Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
 TEST(Timeline, NestedBarsLoopWithoutATick)
 {

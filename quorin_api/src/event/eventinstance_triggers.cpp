@@ -128,7 +128,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            const bool isOver = trigger->instanceCount == 0 && trigger->mayPlay();
+            const bool isOver =
+                isHalt && trigger->mayPlay() && mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
             bool isBrought = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 isBrought |= instance->isActive();
@@ -136,7 +137,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             slot = isHalt
                        ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isBrought, wait}}
                        : TriggerState::Slot{};
-            result.note(stopInstruments(*trigger, clock, kMainSlot, true));
+            // What begins in the last tick may share its sample with a halt, and still begins.
+            result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
         }
     return result;
 }
