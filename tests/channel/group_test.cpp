@@ -119,6 +119,25 @@ TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
     }
 }
 
+TEST_F(Groups, SoundsFadeOutThoughTheirSendsToSilentOnesAreCut)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ZIRK::DSP *bus = nullptr, *head = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    EXPECT_EQ(channel->setChannelGroup(master), ZIRK_OK);
+    EXPECT_EQ(inner->setMute(true), ZIRK_OK);
+    ASSERT_EQ(inner->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
+    ASSERT_EQ(channel->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+    EXPECT_EQ(bus->addInput(head), ZIRK_OK);
+    float last = level();
+    EXPECT_EQ(last, 1);
+    EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
+    EXPECT_EQ(channel->setVolume(0), ZIRK_OK);
+    for (const float sample : engine.renderBlocks(1).left())
+        ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.5f / 64);
+    EXPECT_EQ(last, 0);
+}
+
 TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
 {
     ZIRK::Channel *other = nullptr;

@@ -96,7 +96,9 @@ bool DSPI::wasShutOff() const
 // Cuts an input whose sound may go on elsewhere.
 void DSPI::loseSound(DSPConnectionI &connection)
 {
-    if (DSPI &source = *connection.mInputUnit; connection.wasHeardIn(mJob.mTick))
+    DSPI &source = *connection.mInputUnit;
+    const bool wasItsPlace = connection.isBranch() || !source.mJob.is(DSP_IN_TREE); // not a cable beside that
+    if (wasItsPlace && connection.wasHeardIn(mJob.mTick))
     {
         source.mLevelLeft = levelAtTop(connection.heard(source.mGave, connection.mMixedOutputs));
         source.mTickLeft = source.mJob.mTick;
