@@ -374,7 +374,8 @@ typedef struct ZIRK_DSP_STATE_FUNCTIONS
     const ZIRK_DSP_STATE_DFT_FUNCTIONS *dft;
     const ZIRK_DSP_STATE_PAN_FUNCTIONS *pan;
     ZIRK_RESULT (*getspeakermode)(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE *mixer, ZIRK_SPEAKERMODE *output);
-    /* The unit's clock in samples, and the part of the block in which it plays. */
+    /* The unit's clock in samples, and the part of the block in which it plays. In a group's chain it is the group's; a
+       unit that a channel plays counts what it has made, on from play to play. */
     ZIRK_RESULT(*getclock)
     (ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length);
     /* `numlisteners` comes in as the room in `attributes`. */
