@@ -195,6 +195,37 @@ TEST(Stream, EndsWhereItFindsItsPlaceTooLate)
     EXPECT_EQ(peak(runtime.rendered()), 0);
 }
 
+// As hosts do that start layers together, each an event of its own. The file needs a few blocks to open.
+TEST(Stream, KeepsItsBeginningWhereTheHostDelaysIt)
+{
+    constexpr int kDelay = 20 * 512;
+    EventBank bank;
+    EventItem event{.number = 100};
+    const Samples sound = count(48000);
+    event.timeLocked = {{bank.instrument(bank.waveform(stereo(sound, sound), 2), event), 0, 48000}};
+    bank.add(event);
+    EventRuntime runtime(kStreamFlags, kStreamDevice);
+    HostFile file(bank, runtime.system(), 1);
+    file.readable = 0;
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, kDelay), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    runtime.renderBlocks(3);
+    file.readable = UINT_MAX;
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    int channels = 0;
+    EXPECT_TRUE(happens(
+        [&] {
+            return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channels, nullptr) == ZIRK_OK &&
+                   channels > 0;
+        }));
+    const Samples heard = runtime.renderBlocks(40).left();
+    const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
+    ASSERT_NE(first, heard.end());
+    EXPECT_NEAR(*first * 262144, 1, 8); // of 16 bits
+}
+
 // One layer is in memory. The other one learns from the files where its third sound begins.
 TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
 {

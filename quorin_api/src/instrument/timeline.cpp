@@ -284,7 +284,7 @@ ClockTime TimelineInstance::scheduleDelay(Change change) const
         mode == EventModel::Streaming && change != Change::Cut; // which takes its time in a pause, too
     if (change != Change::Start && !mustLoad && mStage.isStillInPass())
         return 0;
-    if (mScheduleDelayOverride >= 0)
+    if (mScheduleDelayOverride >= 0 && change != Change::Cut) // the mixer is no further than ever
         return ClockTime(mScheduleDelayOverride);
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
     if (isAtOnce && change == Change::Start) // all else has to come after what is being mixed
