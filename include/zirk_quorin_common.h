@@ -48,7 +48,9 @@ typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 /* Banks load although units of plugins are missing. An empty unit stands in for each, which passes the sound on; the
    host gets it under the plugin's name, in PLUGINCREATED. */
 #define ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS 0x00000002
-#define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004 /* no update thread: System::update does all the work */
+/* No update thread: System::update does all the work. While the game hangs and the device plays on, nothing new begins;
+   the last half second of what was to begin is heard at once afterwards. Calls that wait for a load go on updating. */
+#define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004
 #define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008 /* System::update tells of markers and beats, on its thread */
 #define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010   /* no loading thread: the update pass loads banks */
 #define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020    /* fills ZIRK_QUORIN_MEMORY_USAGE, at some cost */
