@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <utility>
 
 namespace
 {
@@ -278,6 +279,19 @@ TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
             for (int speaker = 0; speaker < speakers; ++speaker)
                 EXPECT_EQ(out.channel(speaker).back(), speaker == 0 ? 0.5f : gains[speaker] / 2) << speaker;
         }
+}
+
+TEST(RawSpeakers, HearAFirstMatrixComeWithoutAStep)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
+    ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
+    engine.renderBlocks(2);
+    float gains[] = {0, 0, 1}, last[] = {1, 0, 0};
+    EXPECT_EQ(channel->setMixMatrix(gains, 3, 1), ZIRK_OK);
+    const Signal out = engine.renderBlocks(1);
+    for (int speaker = 0; speaker < 3; ++speaker)
+        for (const float sample : out.channel(speaker))
+            ASSERT_LE(std::abs(sample - std::exchange(last[speaker], sample)), 1.5f / 64) << speaker;
 }
 
 TEST_F(Levels, AMuteKeepsTheVolume)

@@ -405,7 +405,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     else if (channels != inputs || mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = channels;
-        out->speakermode = ZIRK_SPEAKERMODE_DEFAULT;
+        out->speakermode = mConnection->modeBehindMatrix();
     }
     if (inputsIdle || mConnection->isSilent())
     {

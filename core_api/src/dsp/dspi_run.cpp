@@ -582,7 +582,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         return ZIRK_OK;
     }
 
-    const ZIRK_SPEAKERMODE mode = levels.mMixMatrix.mData ? ZIRK_SPEAKERMODE_DEFAULT : mOutputBuffer.mSpeakerMode;
+    const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? levels.modeBehindMatrix() : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle own;
     ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(inchannels), mode, false));
     ZIRK_TRY(mix(own, true));
@@ -665,7 +665,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         {
             const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
             const Format own = {connection->outChannels(output.mNumChannels),
-                                connection->hasMatrix() ? ZIRK_SPEAKERMODE_DEFAULT : output.mSpeakerMode};
+                                connection->hasMatrix() ? connection->modeBehindMatrix() : output.mSpeakerMode};
             // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
             const bool isOwn = sidechain && connection->hasMatrix() && !unit->givenFormat().channels;
             const Format format = isOwn ? own : unit->inputFormat(inputs, speakermode, own);
@@ -674,8 +674,6 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
             {
                 target.share(output);
                 target.mTick = tick;
-                if (target.mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // what else comes in here is to be laid out by it
-                    target.mSpeakerMode = format.mode;
                 isSame = true;
             }
             else
