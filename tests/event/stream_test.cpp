@@ -131,10 +131,11 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
     {
         int readMs;
         bool isPlaylist; // of two sounds, the first of which is over by then
+        int delay = kStreamWaits;
     };
-    for (const auto &[readMs, isPlaylist] : {Case{5, false}, {70, false}, {5, true}})
+    for (const auto &[readMs, isPlaylist, delay] : {Case{5, false}, {70, false}, {5, true}, {70, false, 0}})
     {
-        SCOPED_TRACE(testing::Message() << readMs << isPlaylist);
+        SCOPED_TRACE(testing::Message() << readMs << isPlaylist << delay);
         const int length = isPlaylist ? 10000 : 240000;
         EventBank bank;
         EventItem event{.number = 100};
@@ -150,7 +151,10 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
         EventRuntime runtime(kStreamFlags, kStreamDevice);
         HostFile file(bank, runtime.system(), readMs);
         file.readable = 0;
-        EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
+        ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+        if (delay != kStreamWaits)
+            EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, float(delay)), ZIRK_OK);
+        EXPECT_EQ(instance->start(), ZIRK_OK);
         int frames = 40 * 512;
         float last = runtime.renderBlocks(40).left().back();
         file.readable = UINT_MAX;
@@ -160,7 +164,7 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
             std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
             last = runtime.renderBlocks(1).left().back();
         }
-        EXPECT_NEAR(last * 262144, (frames - 1 - kStreamWaits) % length, 8); // of 16 bits
+        EXPECT_NEAR(last * 262144, (frames - 1 - delay) % length, 8); // of 16 bits
     }
 }
 

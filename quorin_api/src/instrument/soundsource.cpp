@@ -243,7 +243,8 @@ bool SoundSourceInstrumentInstance::goInLate()
     }
     mBegin.keepsTime = true; // also when the others are over before it has found its place
     const ClockTime sought = std::exchange(mSoughtClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
-    const ClockTime start = mNow + took + mStage.scheduleDelay(Change::Seek); // when it can be heard for certain
+    const ClockTime ahead = std::max(mStage.scheduleDelay(Change::Seek), mStage.scheduleDelay(Change::Cut));
+    const ClockTime start = mNow + took + ahead; // when it can be heard for certain, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
