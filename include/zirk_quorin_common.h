@@ -232,9 +232,12 @@ typedef enum ZIRK_QUORIN_STOP_MODE ZIRK_INT32
 /* What an instance may have in place of its event's own values; -1 goes back to those. */
 typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
 {
-    ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0,   /* 0, the most important, to 256 */
-    ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,     /* samples from a change to its sound */
-    ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2, /* samples that the timeline is planned ahead */
+    ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0, /* 0, the most important, to 256 */
+    /* Samples from a change to its sound. Events that start in one frame are heard together where it is the same: 8192
+       for layers of which some are streams. */
+    ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,
+    /* Samples that the timeline is planned ahead. With less than two passes of the update thread notes come late. */
+    ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
     ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3,
     ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4,
     ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5, /* seconds until the event starts again */
