@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 
@@ -292,6 +293,39 @@ TEST(RawSpeakers, HearAFirstMatrixComeWithoutAStep)
     for (int speaker = 0; speaker < 3; ++speaker)
         for (const float sample : out.channel(speaker))
             ASSERT_LE(std::abs(sample - std::exchange(last[speaker], sample)), 1.5f / 64) << speaker;
+}
+
+// It goes on in as many channels as it had there.
+TEST(RawSpeakers, KeepTheirSoundsBesideAUnitThatComesOutOfAGroup)
+{
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
+    ZIRK::Sound *const sound = engine.sound(mono(constant(1.0f, 40 * 512)));
+    ZIRK::Channel *const silent = engine.play(sound);
+    engine.play(sound);
+    ZIRK_DSP_DESCRIPTION copies = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "copies"};
+    copies.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int length, int channels, int *)
+    {
+        std::copy_n(in, length * channels, out);
+        return ZIRK_OK;
+    };
+    ZIRK::DSP *units[2] = {};
+    ZIRK::ChannelGroup *group = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+    for (ZIRK::DSP *&unit : units)
+        ASSERT_EQ(engine->createDSP(&copies, &unit), ZIRK_OK);
+    EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[0]), ZIRK_OK);
+    EXPECT_EQ(units[1]->setWetDryMix(0, 0, 0), ZIRK_OK);
+    EXPECT_EQ(silent->addDSP(0, units[1]), ZIRK_OK);
+    engine.renderBlocks(2);
+    EXPECT_EQ(silent->addDSP(0, units[0]), ZIRK_OK);
+    const Signal out = engine.renderBlocks(2);
+    for (int speaker = 0; speaker < 3; ++speaker)
+        EXPECT_EQ(out.channel(speaker).back(), speaker == 0) << speaker;
+    for (ZIRK::DSP *unit : units)
+    {
+        EXPECT_EQ(silent->removeDSP(unit), ZIRK_OK);
+        EXPECT_EQ(unit->release(), ZIRK_OK);
+    }
 }
 
 TEST_F(Levels, AMuteKeepsTheVolume)

@@ -674,6 +674,8 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
             {
                 target.share(output);
                 target.mTick = tick;
+                if (target.mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // what else comes in here is to be laid out by it
+                    target.mSpeakerMode = format.mode;
                 isSame = true;
             }
             else
