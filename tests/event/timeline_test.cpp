@@ -279,21 +279,32 @@ TEST(Timeline, NestedBarsLoopWithoutATick)
 TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
 {
     constexpr int kBar = 22070;
+    enum Kind
+    {
+        Event,
+        Playlist,
+        PlaylistOfEvents
+    };
     for (const auto &[rate, pitch] :
          {std::pair{44100, 1.0f}, {32000, 1.0f}, {96000, 1.0f}, {48000, 0.83f}, {48000, 1.35f}})
         for (const bool isLocked : {false, true})
-            for (const bool isPlaylist : {false, true})
+            for (const Kind kind : {Event, Playlist, PlaylistOfEvents})
             {
                 EventBank bank;
                 EventItem inner{.number = 200}, music{.number = 100};
                 const uint32_t sound = bank.waveform(constant(0.5f, kBar));
                 inner.triggered = {{bank.instrument(sound, inner), 0, kBar}};
                 bank.add(inner);
-                const uint32_t bar = isPlaylist ? bank.multi({bank.instrument(sound, music, {.isEntry = true})}, music)
-                                                : bank.nested(200, music);
-                (isLocked ? music.timeLocked : music.triggered).push_back({bar, 0, kBar});
+                const uint32_t count = kind == PlaylistOfEvents ? 3 : 1, length = count * kBar;
+                std::vector<uint32_t> entries;
+                for (uint32_t i = 0; i < count && kind != Event; ++i)
+                    entries.push_back(kind == Playlist ? bank.instrument(sound, music, {.isEntry = true})
+                                                       : bank.nested(200, music, {.isEntry = true}));
+                const uint32_t bars = kind == Event ? bank.nested(200, music)
+                                                    : bank.multi(entries, music, 0, {.loopCount = int(count) - 1});
+                (isLocked ? music.timeLocked : music.triggered).push_back({bars, 0, length});
                 music.markers = {{50, 0, "loop"}};
-                music.transitions = {{51, 50, kBar, kBar}};
+                music.transitions = {{51, 50, length, length}};
                 bank.add(music);
                 EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                      {.rate = rate});
@@ -303,7 +314,7 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
                 const Samples heard = runtime.renderBlocks(600).left();
                 EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f)
-                    << rate << " Hz at " << pitch << (isLocked ? ", locked" : "") << (isPlaylist ? ", playlist" : "");
+                    << rate << " Hz at " << pitch << (isLocked ? ", locked" : "") << ", kind " << kind;
             }
 }
 

@@ -95,7 +95,8 @@ EndTime EventInstance::getEndTime()
     EndTime end = mTriggeredInstruments.getEndTime();
     if (end.state != EndTime::Known)
         return end;
-    end.clock = std::max(end.clock, length);
+    if (end.clock <= length)
+        end = {EndTime::Known, length, mTimeline.lengthRest()};
     return end.clock < scheduled ? end : EndTime{EndTime::Unknown, 0};
 }
 

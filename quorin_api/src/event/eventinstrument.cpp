@@ -106,7 +106,7 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
         mBehindEnd = double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
     ZIRK_TRY(mInner->seekTo(place));
     if (start.start == wanted.start && pace() == 1)
-        mInner->timeline().mStartRest = start.placeRest;
+        mInner->timeline().mStartRest = start.placeRest + uint32_t(start.rest * kTicksPerSecond + 0.5);
     return mInner->start();
 }
 
@@ -172,8 +172,8 @@ EndTime EventInstrumentInstance::getEndTime()
     const double left = pace() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pace() : 0;
     if (left == 0 && mBehindEnd > 0)
         return {EndTime::Known, mStart, -mBehindEnd};
-    end.clock = std::max(mStart, mNow) + saturate<uint64_t>(left + 0.5);
-    return end;
+    const double time = double(std::max(mStart, mNow)) + left;
+    return pace() == 1 ? EndTime::at(time + end.rest) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
 }
 
 // --- Releases: its modulators, or its conditions, bring it to its end.

@@ -16,7 +16,8 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     mEntriesLeft = all.loopCount;
     mKeepsTime = all.keepsTime;
 
-    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, all.rest * getPitch()};
+    const double rest = all.rest + double(all.placeRest) / kTicksPerSecond;
+    InstrumentStart first = {start, mLocalStop, all.offset, all.percent, 0, false, rest * getPitch()};
     PlaylistPlaces &places = mStage.timeline().mSustainedPlaylists;
     const PlaylistPlace place = places.get(mModel.mID);
     if (place.entry >= 0 && place.entry < playlist().mEntries.count())

@@ -77,6 +77,8 @@ public:
     ClockTime comeTo() const;                            // what lies before it has come
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
+    // And so much later, in parts of a clock.
+    double lengthRest() const { return double(latestRecord().movedTo(mLength, mCore.mRate).rest) / kTicksPerSecond; }
     // For instruments that begin by themselves, not at a place of the timeline.
     Scheduler scheduler() const;                                 // at the cursor
     Scheduler scheduler(const Quantization &quantization) const; // as soon as can be, on that grid
