@@ -138,6 +138,29 @@ TEST_F(Groups, SoundsFadeOutThoughTheirSendsToSilentOnesAreCut)
     EXPECT_EQ(last, 0);
 }
 
+// As after an effect between the two that the host has taken out again.
+TEST_F(Groups, LeaveWhereTheHostHasConnectedThemByItself)
+{
+    ZIRK::ChannelGroup *master = nullptr;
+    ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
+    const std::function<void(ZIRK::ChannelGroup *)> moves[] = {
+        [&](ZIRK::ChannelGroup *group) { group->addGroup(inner); },
+        [&](ZIRK::ChannelGroup *group) { channel->setChannelGroup(group); }};
+    for (const auto &move : moves)
+    {
+        SCOPED_TRACE(&move - moves);
+        ZIRK::ChannelControl *const moved = &move == moves ? static_cast<ZIRK::ChannelControl *>(inner) : channel;
+        ZIRK::DSP *bus = nullptr, *head = nullptr;
+        move(master);
+        ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
+        ASSERT_EQ(moved->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
+        EXPECT_EQ(bus->addInput(head), ZIRK_OK);
+        move(outer);
+        EXPECT_NEAR(level(), 1, 1e-5f);
+    }
+}
+
 TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
 {
     ZIRK::Channel *other = nullptr;

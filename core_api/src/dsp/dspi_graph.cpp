@@ -269,10 +269,21 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// Only the tree names a type, and means its own connection: a host may have put others beside it.
-static bool isMeant(const DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE wanted)
+// Only the tree names a type, and means its own connection: a host may have put others beside it, or one in its place.
+static DSPConnectionI *connectionMeant(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
-    return wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN || (connection->isBranch() && connection->type() == wanted);
+    const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
+    DSPConnectionI *inItsPlace = nullptr;
+    for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
+    {
+        if (each->mOutputUnit != unit || !(isAny || each->type() == wanted))
+            continue;
+        if (isAny || each->isBranch())
+            return each;
+        if (!inItsPlace)
+            inItsPlace = each;
+    }
+    return inItsPlace;
 }
 
 ZIRK_RESULT DSPI::disconnectFrom(DSPI *input, DSPConnectionI *connection, ZIRK_DSPCONNECTION_TYPE type)
@@ -303,12 +314,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
         return ZIRK_OK;
     input->markGraphChanged();
     if (!connection)
-        for (DSPConnectionI *each : input->mOutputs) // a bus may have thousands of inputs
-            if (each->mOutputUnit == this && isMeant(each, type))
-            {
-                connection = each;
-                break;
-            }
+        connection = connectionMeant(this, input, type);
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
     loseSound(*connection);

@@ -11,6 +11,7 @@
 // How loud the group is where it feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
+    DSPConnectionI *feed = nullptr; // the tree's own, or what the host has put in its place
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
     for (int i = 0; i < count; ++i)
@@ -18,10 +19,10 @@ static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
         DSPI *output = nullptr;
         DSPConnectionI *connection = nullptr;
         ZIRK_TRY(group->mDSPHead->getOutput(i, &output, &connection));
-        if (output == group->mChannelGroupParent->mDSPTail && connection->isBranch())
-            return connection->setMix(level);
+        if (output == group->mChannelGroupParent->mDSPTail && (!feed || connection->isBranch()))
+            feed = connection;
     }
-    return ZIRK_OK;
+    return feed ? feed->setMix(level) : ZIRK_OK;
 }
 
 static OutputPort *findPort(SystemCore *system, ZIRK_PORT_TYPE type, uint64_t index)
