@@ -1183,6 +1183,24 @@ TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
         }
 }
 
+// Nor is the sound from before heard beneath it.
+TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
+{
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 144000)), event), 0, 144000}};
+    bank.add(event);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, 0), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.25f * kSide, 1e-4f);
+    EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
+    for (const float sample : runtime.renderBlocks(10).left())
+        ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f);
+}
+
 // Even where the sound would have begun before the mixer.
 TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
 {

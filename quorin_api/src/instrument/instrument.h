@@ -167,11 +167,13 @@ protected:
     bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
     // The first clock at which it can be heard: it may have been made late, or have found its sound late.
     ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }
-    // Where it can be cut: what is heard needs time to fade, also when a pass has come too late.
+    // Where it can be cut: what is heard needs time to fade, also when a pass has come too late. No later than what
+    // follows it may begin: the host may have set a short delay for that.
     ClockTime cutAt(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
-        return isHeard() && clock < earliest ? earliest + mStage.scheduleDelay(Change::Cut) : clock;
+        const ClockTime ahead = std::min(mStage.scheduleDelay(Change::Cut), mStage.scheduleDelay(Change::Seek));
+        return isHeard() && clock < earliest ? earliest + ahead : clock;
     }
 
     PlaybackCore &mCore;
