@@ -318,6 +318,31 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
             }
 }
 
+// What starts anew begins at once: on the last whole sample of its event, which a slow one has left some of ours ago.
+TEST(Timeline, NestedBarsJoinOnTheSampleAfterARestart)
+{
+    constexpr int kBar = 4800;
+    EventBank bank;
+    EventItem inner{.number = 200}, music{.number = 100};
+    inner.triggered = {{bank.instrument(bank.waveform(constant(0.5f, kBar)), inner), 0, kBar}};
+    bank.add(inner);
+    music.timeLocked = {{bank.nested(200, music), 0, kBar}};
+    music.markers = {{50, 0, "loop"}};
+    music.transitions = {{51, 50, kBar, kBar}};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setPitch(0.5432f), ZIRK_OK);
+    for (int i = 0; i < 10; ++i)
+    {
+        EXPECT_EQ(instance->start(), ZIRK_OK);
+        runtime.renderBlocks(2); // what has played before fades out
+        const Samples heard = runtime.renderBlocks(35).left();
+        EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << i;
+    }
+}
+
 // It has no end of its own.
 TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
 {

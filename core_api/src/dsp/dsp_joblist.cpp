@@ -67,6 +67,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     unit.mClock = unit.mClockNext;
     const uint64_t clock = parent.mClock; // at the start of the parent's window
     const uint32_t increment = isHead ? std::max(unit.mRate, 1u) : uint32_t(parent.mClockIncrement);
+    const bool wasHeard = unit.mBlockLength;
     uint32_t offset = parent.mBlockOffset;
     uint32_t length = increment && unit.is(DSP_ACTIVE) && !unit.mIsHeld ? uint32_t(parent.mBlockLength) : 0;
 
@@ -109,7 +110,9 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         else
         {
             const uint64_t passed = clock + uint64_t(skipped) * increment - unit.mDelayStart;
-            const bool beginsLate = unit.is(DSP_KEEPS_TIME) && passed < increment;
+            // What begins at once was planned on a whole sample of its parent's clock, which may be some of ours ago.
+            const bool beginsLate =
+                unit.is(DSP_KEEPS_TIME) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
             if (const uint64_t late = beginsLate ? passed : parent.mLate; late && length)
             {
                 unit.mLate = uint32_t(late * unit.mRate >> DSPClock::kFraction);
