@@ -236,6 +236,18 @@ TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
     }
 }
 
+TEST_F(Levels, ASoundComesBackWithoutAStepWhenAMatrixThatShutItOffIsTakenAway)
+{
+    ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
+    float gains[2] = {}, last = 0;
+    EXPECT_EQ(channel->setMixMatrix(gains, 2, 1), ZIRK_OK);
+    engine.renderBlocks(2);
+    EXPECT_EQ(channel->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
+    for (const float sample : engine.renderBlocks(1).left())
+        ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.0f / 64);
+    EXPECT_NEAR(last, std::sqrt(0.5f), 1e-5f);
+}
+
 TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 {
     play(stereo(one, half));

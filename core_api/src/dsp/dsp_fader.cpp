@@ -362,11 +362,13 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // stereo hears the front pair as it is
 }
 
-// Up to the end of the last block: effects below it may run on when there is no sound.
+// Up to the end of the last block: effects below it may run on when there is no sound. Behind a matrix silence says
+// nothing: it may shut the sound off.
 [[gnu::hot]] bool DSPFader::hasHeardSilence() const
 {
     constexpr float kClearlyHeard = 0.1f;
-    return !mConnection->hasMatrix() && !mConnection->isSteady() && mGave.mTick + 1 == mJob.mTick && mGave.isSilent() &&
+    return !mConnection->hasMatrix() && !mConnection->isBetweenMatrices() && !mConnection->isSteady() &&
+           mGave.mTick + 1 == mJob.mTick && mGave.isSilent() &&
            mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
 }
 
