@@ -251,6 +251,36 @@ TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
         }
 }
 
+// Also what has no end of its own, or rests just then.
+TEST(Timeline, SnapshotsAndScatterersGoOnBehindAHalt)
+{
+    EventBank bank;
+    const uint32_t bus = bank.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .type = 1}}});
+    bank.inputBus(10, bus);
+    EventItem softer{.number = 200, .flags = 3, .inputBus = 0}, music{.number = 100, .inputBus = 10};
+    softer.snapshot = bank.snapshot({.entries = {{bus, 0, -20}}});
+    bank.add(softer);
+    const uint32_t tone = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.loopCount = -1});
+    const uint32_t drop = bank.instrument(bank.waveform(constant(0.5f, 480)), music, {.isEntry = true});
+    music.triggered = {{tone, 0, 96000}};
+    music.timeLocked = {{bank.nested(200, music), 0, 96000}, {bank.scatterer({drop}, 0.1f, 33, music), 0, 96000}};
+    music.sustainPoints = {12000};
+    bank.add(music);
+    EventRuntime runtime;
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = start(runtime);
+    for (const bool isHalted : {false, true, false})
+    {
+        runtime.renderBlocks(10);
+        const Samples heard = runtime.renderBlocks(12).left();
+        const auto [softest, loudest] = std::minmax_element(heard.begin(), heard.end());
+        EXPECT_NEAR(*softest, (isHalted ? 0.5f : 0.05f) * kSide, 1e-3f);
+        EXPECT_NEAR(*loudest, (isHalted ? 0.5f : 0.1f) * kSide, 1e-3f);
+        if (isHalted)
+            EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+    }
+}
+
 // Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
 TEST(Timeline, NestedBarsLoopWithoutATick)
 {

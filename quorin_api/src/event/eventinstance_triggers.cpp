@@ -128,8 +128,10 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            const bool isOver =
-                isHalt && trigger->mayPlay() && mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
+            // Of what plays now the rest may follow behind the halt, but a command has been carried out by then.
+            const bool isDone = trigger->model->mType == ModelType::CommandInstrument &&
+                                mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
+            const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || isDone);
             bool isBrought = false;
             for (const InstrumentInstance *instance : trigger->instances)
                 isBrought |= instance->isActive();
