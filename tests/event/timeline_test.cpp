@@ -1238,12 +1238,13 @@ TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
         }
 }
 
-// Nor is the sound from before heard beneath it.
+// Nor is the sound from before heard beneath it. A loop that has lost its channel comes back as soon.
 TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
 {
     EventBank bank;
     EventItem event{.number = 100};
-    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 144000)), event), 0, 144000}};
+    const uint32_t tone = bank.waveform(constant(0.25f, 144000));
+    event.timeLocked = {{bank.instrument(tone, event, {.loopCount = -1}), 0, 480000}};
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -1254,6 +1255,10 @@ TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
     EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
     for (const float sample : runtime.renderBlocks(10).left())
         ASSERT_NEAR(sample, 0.25f * kSide, 1e-4f);
+    ZIRK::ChannelGroup *group = nullptr;
+    EXPECT_EQ(instance->getChannelGroup(&group), ZIRK_OK);
+    EXPECT_EQ(group->stop(), ZIRK_OK);
+    EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide, 1e-4f);
 }
 
 // Even where the sound would have begun before the mixer.

@@ -217,11 +217,16 @@ bool SoundSourceInstrumentInstance::runsIntoNext() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
+// What the mixer may have done by the time that a command of this pass comes to it.
+ClockTime SoundSourceInstrumentInstance::mixerLead() const
+{
+    return mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Cut);
+}
+
 // What comes while its clock runs has to be there before the mixer comes to its start, maybe with the next block.
 bool SoundSourceInstrumentInstance::isLate() const
 {
-    const bool mayMissIt = mHasWaited && !mCore.mEngine->mMixesInUpdate;
-    return mStart && mNow + (mayMissIt ? mStage.scheduleDelay(Change::Cut) : 0) > mStart;
+    return mStart && mNow + (mHasWaited ? mixerLead() : 0) > mStart;
 }
 
 // Finds its new start. False when it would be over by then.
@@ -243,7 +248,7 @@ bool SoundSourceInstrumentInstance::goInLate()
     }
     mBegin.keepsTime = true; // also when the others are over before it has found its place
     const ClockTime sought = std::exchange(mSoughtClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
-    const ClockTime ahead = std::max(mStage.scheduleDelay(Change::Seek), mStage.scheduleDelay(Change::Cut));
+    const ClockTime ahead = std::max(mStage.scheduleDelay(Change::Seek), mixerLead());
     const ClockTime start = mNow + took + ahead; // when it can be heard for certain, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));

@@ -66,6 +66,7 @@ private:
     ZIRK_RESULT startChannelIfReady();
     bool startsWithOthers() const;
     bool runsIntoNext() const;
+    ClockTime mixerLead() const;
     bool isLate() const;
     bool goInLate();
     bool isEndless() const;
