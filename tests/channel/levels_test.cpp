@@ -294,6 +294,30 @@ TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
         }
 }
 
+// There all that comes in is one signal.
+TEST(RawSpeakers, HearAllRowsOfAMatrixThroughAGroupInThe3DWorld)
+{
+    float levels[3] = {};
+    for (int row = 0; row < 3; ++row)
+    {
+        OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
+        ZIRK::ChannelGroup *group = nullptr;
+        ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
+        ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
+        EXPECT_EQ(group->setMode(ZIRK_3D), ZIRK_OK);
+        EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
+        float last = engine.renderBlocks(2).channel(0).back(), gains[3] = {};
+        gains[row] = 1;
+        EXPECT_EQ(channel->setMixMatrix(gains, 3, 1), ZIRK_OK);
+        for (const float sample : engine.renderBlocks(2).channel(0))
+            ASSERT_LE(std::abs(sample - std::exchange(last, sample)), 1.0f / 64) << row;
+        levels[row] = last;
+    }
+    EXPECT_GT(levels[0], 0.1f);
+    EXPECT_EQ(levels[1], levels[0]);
+    EXPECT_EQ(levels[2], levels[0]);
+}
+
 TEST(RawSpeakers, HearAFirstMatrixComeWithoutAStep)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});

@@ -340,11 +340,6 @@ void DSPConnectionI::setMatrixInternal(const SetMatrixCmd &command)
         snapToTarget();
 }
 
-ZIRK_SPEAKERMODE DSPConnectionI::modeBehindMatrix() const
-{
-    return mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW ? ZIRK_SPEAKERMODE_RAW : ZIRK_SPEAKERMODE_DEFAULT;
-}
-
 void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
     if (ramp && !mMixMatrix.mData)

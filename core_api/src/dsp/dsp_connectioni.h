@@ -113,9 +113,6 @@ public:
     // Are the gains on their way from one matrix to another, or to the default ones?
     bool isBetweenMatrices() const { return mHasNewMatrix; }
     bool hasMatrix() const { return mMixMatrix.mData; }
-    // The layout of what comes out of a matrix: its number of rows says it, but in a raw mixer no channel has a
-    // meaning.
-    ZIRK_SPEAKERMODE modeBehindMatrix() const;
     // What its source gave last, as it is heard at the other end, in so many channels if that is known.
     LastFrame heard(const LastFrame &given, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }

@@ -407,7 +407,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     else if (channels != inputs || mConnection->hasMatrix())
     {
         out->buffernumchannels[0] = channels;
-        out->speakermode = mConnection->modeBehindMatrix();
+        out->speakermode = modeBehindMatrix();
     }
     if (inputsIdle || mConnection->isSilent())
     {

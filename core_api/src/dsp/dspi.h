@@ -462,6 +462,9 @@ protected:
     // The channels in which the bus that the unit's chain feeds mixes.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     int busChannels() const { return busFormat().channels; }
+    // The layout of what comes out of a matrix: its number of rows says it, but on the way to raw speakers no channel
+    // has a meaning.
+    ZIRK_SPEAKERMODE modeBehindMatrix() const;
     bool feedsBus() const;
 
     // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its

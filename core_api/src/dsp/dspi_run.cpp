@@ -346,6 +346,12 @@ DSPI::Format DSPI::busFormat() const
     return {mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode};
 }
 
+ZIRK_SPEAKERMODE DSPI::modeBehindMatrix() const
+{
+    const bool isRaw = mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_RAW && busFormat().mode == ZIRK_SPEAKERMODE_RAW;
+    return isRaw ? ZIRK_SPEAKERMODE_RAW : ZIRK_SPEAKERMODE_DEFAULT;
+}
+
 [[gnu::hot]] bool DSPI::feedsBus() const
 {
     const DSPI *const next = nextInTree(this);
@@ -582,7 +588,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         return ZIRK_OK;
     }
 
-    const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? levels.modeBehindMatrix() : mOutputBuffer.mSpeakerMode;
+    const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? modeBehindMatrix() : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle own;
     ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(inchannels), mode, false));
     ZIRK_TRY(mix(own, true));
@@ -665,7 +671,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
         {
             const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
             const Format own = {connection->outChannels(output.mNumChannels),
-                                connection->hasMatrix() ? connection->modeBehindMatrix() : output.mSpeakerMode};
+                                connection->hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
             // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
             const bool isOwn = sidechain && connection->hasMatrix() && !unit->givenFormat().channels;
             const Format format = isOwn ? own : unit->inputFormat(inputs, speakermode, own);
