@@ -52,7 +52,7 @@ public:
                              ZIRK::Channel **channel) = 0;
     // Does it come to an end by itself? An effect seldom does, and when, nobody knows before.
     virtual bool isFinite() const { return true; }
-    virtual bool hasEnded() const { return false; }             // for effects, whose channels play on
+    virtual bool hasEnded() const { return false; } // for effects, whose channels play on
     // Whether it is a sound of the host that goes on reading there: in the memory of a bank.
     virtual bool playsFrom(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
