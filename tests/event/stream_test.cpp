@@ -153,7 +153,9 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
         file.readable = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         if (delay != kStreamWaits)
+        {
             EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, float(delay)), ZIRK_OK);
+        }
         EXPECT_EQ(instance->start(), ZIRK_OK);
         int frames = 40 * 512;
         float last = runtime.renderBlocks(40).left().back();

@@ -277,7 +277,9 @@ TEST(Timeline, SnapshotsAndScatterersGoOnBehindAHalt)
         EXPECT_NEAR(*softest, (isHalted ? 0.5f : 0.05f) * kSide, 1e-3f);
         EXPECT_NEAR(*loudest, (isHalted ? 0.5f : 0.1f) * kSide, 1e-3f);
         if (isHalted)
+        {
             EXPECT_EQ(instance->keyOff(), ZIRK_OK);
+        }
     }
 }
 
