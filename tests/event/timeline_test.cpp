@@ -1263,6 +1263,24 @@ TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
     EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide, 1e-4f);
 }
 
+// On a device, too: what is in memory has nothing to wait for.
+TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
+{
+    constexpr int kStart = 6000;
+    EventBank bank;
+    EventItem event{.number = 100};
+    event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), event), kStart, 48000}};
+    bank.add(event);
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.hasPace = true});
+    runtime.load(bank);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(100);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, 0), ZIRK_OK);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, 0), ZIRK_OK);
+    EXPECT_EQ(instance->start(), ZIRK_OK);
+    const Samples heard = runtime.renderBlocks(24).left();
+    EXPECT_NEAR(heard[kStart + 512 + 64], 0.25f * kSide, 1e-4f); // behind a short fade
+}
+
 // Even where the sound would have begun before the mixer.
 TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
 {

@@ -217,16 +217,17 @@ bool SoundSourceInstrumentInstance::runsIntoNext() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
-// What the mixer may have done by the time that a command of this pass comes to it.
+// What the mixer may have done by the time that a command of this pass comes to it. What needn't wait for its data
+// begins as soon as the host wants it.
 ClockTime SoundSourceInstrumentInstance::mixerLead() const
 {
-    return mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Cut);
+    return mHasWaited && !mCore.mEngine->mMixesInUpdate ? mStage.scheduleDelay(Change::Cut) : 0;
 }
 
 // What comes while its clock runs has to be there before the mixer comes to its start, maybe with the next block.
 bool SoundSourceInstrumentInstance::isLate() const
 {
-    return mStart && mNow + (mHasWaited ? mixerLead() : 0) > mStart;
+    return mStart && mNow + mixerLead() > mStart;
 }
 
 // Finds its new start. False when it would be over by then.
