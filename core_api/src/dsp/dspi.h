@@ -131,7 +131,6 @@ struct DSPClock
     Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
     // Of the clock on which it ends in this block, or at the latest one of its samples behind it; else 0.
     uint32_t mLastIncrement = 0;
-    uint32_t mLate = 0;        // so far it is at its first sample, where it has begun between that and the one before
     uint32_t mBlockOffset = 0; // the window of the current block in which the unit is heard
     uint32_t mBlockLength = 0;
     Relaxed<uint32_t> mTick; // the mixer block that reached the unit last
@@ -140,7 +139,9 @@ struct DSPClock
     // is mTick itself.
     uint32_t mTickBefore = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    bool mStopAtEnd = false;          // the end of the delay ends the unit
+    // So far it is at its first sample, where it has begun between that and the one before.
+    uint32_t mLate = 0;
+    bool mStopAtEnd = false; // the end of the delay ends the unit
     bool mEnded = false;
 
     bool mIsHeld = false;       // the head of a group
