@@ -172,8 +172,9 @@ protected:
     ClockTime cutAt(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
-        const ClockTime ahead = std::min(mStage.scheduleDelay(Change::Cut), mStage.scheduleDelay(Change::Seek));
-        return isHeard() && clock < earliest ? earliest + ahead : clock;
+        if (!isHeard() || clock >= earliest)
+            return clock;
+        return earliest + std::min(mStage.scheduleDelay(Change::Cut), mStage.scheduleDelay(Change::Seek));
     }
 
     PlaybackCore &mCore;
