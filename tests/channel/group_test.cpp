@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -30,6 +31,19 @@ protected:
     {
         engine.renderBlocks(1);
         return engine.renderBlocks(1).left().back();
+    }
+
+    // What can stand in a group, and how it moves to another one.
+    struct Member
+    {
+        const char *name;
+        ZIRK::ChannelControl *control;
+        std::function<void(ZIRK::ChannelGroup *)> moveTo;
+    };
+    std::vector<Member> members()
+    {
+        return {{"group", inner, [this](ZIRK::ChannelGroup *group) { group->addGroup(inner); }},
+                {"channel", channel, [this](ZIRK::ChannelGroup *group) { channel->setChannelGroup(group); }}};
     }
 
     OfflineEngine engine;
@@ -95,20 +109,16 @@ TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
     ZIRK::DSPConnection *send = nullptr, *own = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(outer->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
-    const std::function<void(ZIRK::ChannelGroup *)> moves[] = {
-        [&](ZIRK::ChannelGroup *group) { group->addGroup(inner); },
-        [&](ZIRK::ChannelGroup *group) { channel->setChannelGroup(group); }};
-    for (const auto &move : moves)
+    for (const Member &member : members())
     {
-        SCOPED_TRACE(&move - moves);
-        ZIRK::ChannelControl *const moved = &move == moves ? static_cast<ZIRK::ChannelControl *>(inner) : channel;
-        move(master);
-        ASSERT_EQ(moved->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        SCOPED_TRACE(member.name);
+        member.moveTo(master);
+        ASSERT_EQ(member.control->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         ASSERT_EQ(bus->addInput(head, &send), ZIRK_OK);
         EXPECT_EQ(send->setMix(0.25f), ZIRK_OK);
         for (ZIRK::ChannelGroup *parent : {master, outer, master, outer})
         {
-            move(parent);
+            member.moveTo(parent);
             EXPECT_NEAR(level(), 1.25f, 1e-5f);
         }
         float mix = 0;
@@ -143,20 +153,16 @@ TEST_F(Groups, LeaveWhereTheHostHasConnectedThemByItself)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
-    const std::function<void(ZIRK::ChannelGroup *)> moves[] = {
-        [&](ZIRK::ChannelGroup *group) { group->addGroup(inner); },
-        [&](ZIRK::ChannelGroup *group) { channel->setChannelGroup(group); }};
-    for (const auto &move : moves)
+    for (const Member &member : members())
     {
-        SCOPED_TRACE(&move - moves);
-        ZIRK::ChannelControl *const moved = &move == moves ? static_cast<ZIRK::ChannelControl *>(inner) : channel;
+        SCOPED_TRACE(member.name);
         ZIRK::DSP *bus = nullptr, *head = nullptr;
-        move(master);
+        member.moveTo(master);
         ASSERT_EQ(master->getDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, &bus), ZIRK_OK);
-        ASSERT_EQ(moved->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        ASSERT_EQ(member.control->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
         EXPECT_EQ(bus->disconnectFrom(head), ZIRK_OK);
         EXPECT_EQ(bus->addInput(head), ZIRK_OK);
-        move(outer);
+        member.moveTo(outer);
         EXPECT_NEAR(level(), 1, 1e-5f);
     }
 }

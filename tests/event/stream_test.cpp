@@ -91,6 +91,19 @@ constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDA
 const EngineSetup kStreamDevice = {.hasPace = true};
 constexpr int kStreamWaits = 8192; // samples, so long events with streams give them time
 
+// Updates until a file is open and plays.
+bool findsAChannel(EventRuntime &runtime)
+{
+    ZIRK::System *engine = nullptr;
+    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
+    int channels = 0;
+    return happens(
+        [&] {
+            return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channels, nullptr) == ZIRK_OK &&
+                   channels > 0;
+        });
+}
+
 EventBank bankWithStream(uint32_t number, int loopCount = 0)
 {
     EventBank bank;
@@ -218,14 +231,7 @@ TEST(Stream, KeepsItsBeginningWhereTheHostDelaysIt)
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(3);
     file.readable = UINT_MAX;
-    ZIRK::System *engine = nullptr;
-    EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-    int channels = 0;
-    EXPECT_TRUE(happens(
-        [&] {
-            return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channels, nullptr) == ZIRK_OK &&
-                   channels > 0;
-        }));
+    EXPECT_TRUE(findsAChannel(runtime));
     const Samples heard = runtime.renderBlocks(40).left();
     const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
     ASSERT_NE(first, heard.end());
@@ -365,14 +371,7 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK); // until a file is open
         runtime.renderBlocks(2);
         file.readable = UINT_MAX;
-        ZIRK::System *engine = nullptr;
-        EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        int channels = 0;
-        EXPECT_TRUE(happens(
-            [&] {
-                return runtime->update() == ZIRK_OK && engine->getChannelsPlaying(&channels, nullptr) == ZIRK_OK &&
-                       channels > 0;
-            }));
+        EXPECT_TRUE(findsAChannel(runtime));
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
         const auto play = [&](uint32_t frames)
         {
