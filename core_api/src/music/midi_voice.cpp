@@ -24,7 +24,9 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;
     const DLSSampleInfo &info = note.sampleInfo;
-    if (info.numLoops && info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
+    if (!info.numLoops) // the wave may have one for other regions
+        source().mMode = 0;
+    else if (info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
     {
         source().mLoopPoints = LoopPoints{info.loopStart, info.loopLength};
         source().mMode = ZIRK_LOOP_NORMAL;
