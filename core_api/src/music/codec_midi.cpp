@@ -106,6 +106,8 @@ ZIRK_RESULT CodecMIDI::readTracks()
         ZIRK_TRY(mTracks.pushBack(&track));
         track->init(this, mTracks.count() - 1, events);
     }
+    for (CodecMIDITrack &track : mTracks)
+        ZIRK_TRY(mNextTracks.pushBack(&track));
     return mTracks.isEmpty() ? ZIRK_ERR_FORMAT : ZIRK_OK;
 }
 
@@ -121,29 +123,27 @@ ZIRK_RESULT CodecMIDI::createVoices(int count)
     return ZIRK_OK;
 }
 
+static bool isLater(const CodecMIDITrack *a, const CodecMIDITrack *b)
+{
+    return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b;
+}
+
+void CodecMIDI::processNextTrack(MIDIPass pass)
+{
+    std::pop_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
+    mNextTracks.last()->process(pass);
+    std::push_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
+}
+
 ZIRK_RESULT CodecMIDI::scan()
 {
     mNeededWaves = makeArray<bool>(uint64_t(mBank->waves().count()));
     ZIRK_REQUIRE(mNeededWaves, ZIRK_ERR_NO_MEMORY);
-    // The tracks that go on, as a heap: the one whose event is next comes first.
-    DynamicArray<CodecMIDITrack *> waiting;
-    for (CodecMIDITrack &track : mTracks)
-        if (!track.isFinished())
-            ZIRK_TRY(waiting.pushBack(&track));
-    const auto isLater = [](const CodecMIDITrack *a, const CodecMIDITrack *b)
-    { return a->nextTick() != b->nextTick() ? a->nextTick() > b->nextTick() : a > b; };
-    std::make_heap(waiting.begin(), waiting.end(), isLater);
-    while (!waiting.isEmpty())
+    for (double tick = nextTick(); tick < INFINITY; tick = nextTick())
     {
-        std::pop_heap(waiting.begin(), waiting.end(), isLater);
-        CodecMIDITrack *const track = waiting.last();
-        mScannedMs += (track->nextTick() - mEndTick) * mMsPerTick;
-        mEndTick = track->nextTick();
-        track->process(mEndTick, MIDIPass::SCAN);
-        if (track->isFinished())
-            ZIRK_TRY(waiting.resize(waiting.count() - 1));
-        else
-            std::push_heap(waiting.begin(), waiting.end(), isLater);
+        mScannedMs += (tick - mEndTick) * mMsPerTick;
+        mEndTick = tick;
+        processNextTrack(MIDIPass::SCAN);
     }
     const double samples = mScannedMs * 0.001 * mWaveFormat.frequency;
     mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
@@ -220,6 +220,7 @@ void CodecMIDI::reset()
 {
     for (CodecMIDITrack &track : mTracks)
         track.reset();
+    std::make_heap(mNextTracks.begin(), mNextTracks.end(), isLater);
     for (CodecMIDIChannel &channel : mChannels)
     {
         while (CodecMIDIVoice *const voice = channel.mVoices.first())
@@ -280,15 +281,15 @@ void CodecMIDI::update(MIDIPass pass)
 {
     if (mTimedSpeed != mSpeed)
         calculateTiming();
-    // As samples are whole, up to half of one too early. An event may change the tempo for the tracks behind.
+    // As samples are whole, up to half of one too early. An event may change the tempo for those behind.
     const auto nearestTick = [this] { return tick() + 0.5 / mSamplesPerTick; };
-    for (CodecMIDITrack &track : mTracks)
-        track.process(nearestTick(), pass);
+    while (nextTick() <= nearestTick())
+        processNextTrack(pass);
 
-    const double now = tick(), nextTick = std::floor(nearestTick()) + 1;
+    const double now = tick(), endOfTick = std::floor(nearestTick()) + 1;
     const auto samplesTo = [&](double tick)
     { return std::max(saturate<uint32_t>((tick - now) * mSamplesPerTick + 0.5), 1u); };
-    mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(nextTick) : mGranularity;
+    mSamplesOfStep = mSamplesPerTick > mGranularity ? samplesTo(endOfTick) : mGranularity;
     const double ms = mSamplesOfStep * 1000.0 / mSystem->mDSPSampleRate;
     forEachNote(
         [&](CodecMIDIVoice *voice)

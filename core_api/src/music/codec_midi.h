@@ -59,6 +59,10 @@ private:
     double tick() const { return mTickOfTempo + double(mSamplesOfTempo) / mSamplesPerTick; }
     // One step.
     void update(MIDIPass pass);
+    // When the next event comes; infinite at the end of the song.
+    double nextTick() const { return mNextTracks.first()->nextTick(); }
+    // All that its track has at that tick.
+    void processNextTrack(MIDIPass pass);
     void keepTail();
     // Null moves on without a sound.
     ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done);
@@ -67,6 +71,7 @@ private:
 
     ModuleReader mData;
     DynamicArray<CodecMIDITrack> mTracks;
+    DynamicArray<CodecMIDITrack *> mNextTracks; // a heap: the one whose event is next comes first
     CodecMIDIChannel mChannels[kChannels];
     DynamicArray<Owned<CodecMIDIVoice>> mVoices;
     IntrusiveList<CodecMIDIVoice> mFreeVoices; // the last one freed first

@@ -26,9 +26,9 @@ void CodecMIDITrack::reset()
     mFinished = readDelta() != ZIRK_OK;
 }
 
-void CodecMIDITrack::process(double tick, MIDIPass pass)
+void CodecMIDITrack::process(MIDIPass pass)
 {
-    while (!mFinished && mNextTick <= tick)
+    for (const double tick = mNextTick; !mFinished && mNextTick <= tick;)
         if (processEvent(pass) != ZIRK_OK || readDelta() != ZIRK_OK)
             mFinished = true;
 }

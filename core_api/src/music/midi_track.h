@@ -4,6 +4,7 @@
 #include "runtime/memory.h"
 #include "zirk_common.h"
 
+#include <cmath>
 #include <span>
 
 class CodecMIDI;
@@ -22,11 +23,10 @@ public:
     // The song keeps the data.
     void init(CodecMIDI *song, int index, std::span<const uint8_t> data);
     void reset();
-    // All events up to this tick.
-    void process(double tick, MIDIPass pass);
-
-    bool isFinished() const { return mFinished; }
-    double nextTick() const { return mNextTick; }
+    // All events at the next tick that has any.
+    void process(MIDIPass pass);
+    // Infinite at the end of the track.
+    double nextTick() const { return mFinished ? INFINITY : mNextTick; }
 
 private:
     // A failure is the end of the track.
