@@ -152,7 +152,7 @@ public:
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
     float mGroupAudibility = 1; // the group's factor as last seen
-    float mGroupSendLevel = 1;  // the same
+    float mGroupSendLevel = 1;  // the same; NaN when a send has had another one since
 
 private:
     friend class LateEnds; // has a copy of what a channel was

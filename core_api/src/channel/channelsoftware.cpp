@@ -12,6 +12,7 @@
 #include "zirk_units.h"
 
 #include <algorithm>
+#include <limits>
 
 constexpr float kLowestCutoff = 10; // Hz
 constexpr float kHighestCutoff = 22050;
@@ -455,10 +456,12 @@ ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
 {
     if (!gSystemObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
-    const ChannelI &channel = *mChannel;
-    const ChannelGroupI &group = *channel.mChannelGroupParent;
+    ChannelI &channel = *mChannel;
+    const float ofGroup = channel.mChannelGroupParent->sendLevel();
+    if (ofGroup != channel.mGroupSendLevel) // it may be back at that level before the next update
+        channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *
-                         channel.mGeometryOcclusion.reverbPath() * group.sendLevel();
+                         channel.mGeometryOcclusion.reverbPath() * ofGroup;
     const uint32_t ramp = channel.ramp();
     return mSend[instance]->setMix(finiteLevel(level), {.ramp = ramp, .isFromSilence = isNew && ramp});
 }
