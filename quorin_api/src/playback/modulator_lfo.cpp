@@ -74,6 +74,8 @@ float LFOModulatorInstance::phase() const
 
 ZIRK_RESULT LFOModulatorInstance::start()
 {
+    mIsRunning = false;
+    ZIRK_TRY(resetProperty(PropertyIndex::Phase)); // what moves it has just begun
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
     {
