@@ -168,10 +168,18 @@ ZIRK_RESULT DSPI::resetByHost()
     return inGraph() ? mSystem->post(ResetCmd{this, true}) : resetInternal(true);
 }
 
-// Does the way from there lead to a head, of the mix or of what a host plays? It may stand still.
-static bool isMixed(const DSPClock &unit)
+// Does the way from there lead to a head, of the mix or of what a host plays? It may stand still. Clocks know the way
+// since the last clock pass; where a chain has changed after that, the tree does.
+static bool isMixed(const DSPI &unit)
 {
-    const DSPClock *at = &unit;
+    WayUp above(&unit);
+    do
+        if (!above->mJob.is(DSP_ACTIVE))
+            return false;
+    while (above.goOn());
+    if (const DSPJobList *const jobs = above->mSystem->mDSPJobList; jobs && jobs->mHead == &*above)
+        return true;
+    const DSPClock *at = &above->mJob;
     while (at && at->is(DSP_ACTIVE) && at->mParent != at)
         at = at->mParent;
     return at && at->is(DSP_ACTIVE);
@@ -180,7 +188,7 @@ static bool isMixed(const DSPClock &unit)
 ZIRK_RESULT DSPI::resetInternal(bool byHost)
 {
     resetMetering();
-    if (byHost && hasSounded() && isMixed(mJob))
+    if (byHost && hasSounded() && isMixed(*this))
     {
         if (!mIsEntered && !passesOn())
             ZIRK_TRY(beginAnew());
@@ -220,7 +228,7 @@ void DSPI::forgetChain()
         unit = next;
     }
     // Who heard the chain has faded it out when they were parted: nothing in there does so once more.
-    const bool isParted = !nextInTree(end) && !isMixed(end->mJob);
+    const bool isParted = !nextInTree(end) && !isMixed(*end);
     for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
     {
         unit->forgetSound();
