@@ -300,7 +300,7 @@ public:
 
        It begins with the next update, which may still refuse it, as a full limit does while an old instance has its
        release: ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells. If its bank is unloaded in the same frame, it is not
-       heard. */
+       heard. What streams is heard 0.17 s later, see streamingscheduledelay in ZIRK_QUORIN_ADVANCEDSETTINGS. */
     ZIRK_RESULT start();
     /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
        it ends at once: nothing of it comes back. */
