@@ -371,7 +371,9 @@ ZIRK_RESULT TimelineInstance::scheduleInstruments(const TimelineAnchor &anchor, 
     {
         const Ticks end = place.end();
         const bool begins = window.contains(place.start);
-        if (begins || (spanning && place.start <= window.start && window.start < end))
+        // A relative jump may lead to the last tick before a loop, which lets a triggered one begin anew.
+        const Ticks last = timeLocked ? 0 : 1;
+        if (begins || (spanning && place.start <= window.start && uint64_t(window.start) + last < end))
         {
             const Scheduler scheduler = schedulerFor(place, begins ? place.start : window.start, anchor, window);
             first.note(mStage.activateTriggerForTimeline(place.instrument, scheduler, timeLocked, slot));
