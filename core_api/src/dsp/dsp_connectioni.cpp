@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Gains from the system's pool that go back unless someone takes them over.
+// Memory for gains from the system's pool. The destructor frees it, unless exchange() has passed it on.
 class GainBlock
 {
 public:
@@ -36,7 +36,8 @@ ZIRK_RESULT DSPConnectionI::validate(const void *handle, DSPConnectionI **connec
     return findObjectOf(handle, connection, scope);
 }
 
-// The mixer frees a connection when it executes a disconnect: it waits for a host that uses one.
+// Runs `use` under the lock that the mixer needs to execute commands. So no queued disconnect frees the connection
+// while a host thread uses it.
 template <class Use> ZIRK_RESULT DSPConnectionI::hold(Use use)
 {
     const SystemCrit queue(mSystem, CRIT_DSP_QUEUE);
@@ -54,7 +55,8 @@ ZIRK_RESULT DSPConnectionI::getOutput(DSPI *&output)
     return getEnd(&DSPConnectionI::mOutputUnit, output);
 }
 
-// The caller sees what he asked for before, which may be the end of this connection.
+// Executes all queued commands first, so that the caller sees his own earlier changes. One of them may have freed this
+// connection.
 ZIRK_RESULT DSPConnectionI::getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit)
 {
     unit = nullptr;
@@ -139,7 +141,7 @@ ZIRK_RESULT DSPConnectionI::setMix(float volume, const MixChange &how)
 void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volume)
 {
     const bool hasBegun = !mInputUnit || (mInputUnit->hasJustRun() && !mInputUnit->mJob.is(DSP_IDLE));
-    if (fromSilence && hasBegun) // else it keeps its attack
+    if (fromSilence && hasBegun) // a sound that has yet to begin keeps its attack
     {
         mFromSilence = true;
         mHasNewMatrix = false;
@@ -151,12 +153,12 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     else
         leaveRamp();
     mVolume = volume;
-    mPendingRamp = ramp; // also back to the volume before: a new matrix may wait for it
+    mPendingRamp = ramp; // also when `volume` equals mVolumePrevious: a new matrix may need the ramp
     if (ramp == 0)
         snapToTarget();
 }
 
-// Whatever comes next starts from where the gains are now.
+// Stops the running ramp and makes the current gains the start of the next one.
 void DSPConnectionI::leaveRamp()
 {
     if (!mRampCount)
@@ -189,7 +191,7 @@ void DSPConnectionI::snapToTarget()
     const bool wasHeard = ((mMixTick + 1 == tick || goesOn(unit)) && !isAfterSilence) || mFromSilence;
     if (!wasHeard)
     {
-        // What was paused at level 0 is in the midst of its sound, which nobody has heard last.
+        // A sound that was paused at level 0 resumes in its middle: it has to rise from silence, or it would click.
         const bool rises = mMixTick != kNever && mVolumePrevious == 0 && !mRampCount && !isAfterSilence;
         if (!rises)
             snapToTarget();
@@ -206,8 +208,7 @@ void DSPConnectionI::setEnvelope(float volume, float target, uint32_t ramp)
     mEnvelopeRampCount = ramp;
 }
 
-// --- Matrix. It has a row for each channel that comes out, and at least as many columns, so that a wider input fits
-// later.
+// --- Matrix. One row for each output channel, and at least as many columns as rows, so that a wider input fits later.
 
 ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp,
                                          bool queued)
@@ -247,7 +248,7 @@ ZIRK_RESULT DSPConnectionI::setMixMatrix(const float *matrix, int outchannels, i
     return ZIRK_OK;
 }
 
-// Would the matrix, set with so many inputs and outputs, change anything?
+// Whether `kept` holds these gains already, so that setting the matrix would change nothing.
 static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, int inchannels, int hop)
 {
     if (!kept.mData || kept.numout() != outchannels || kept.numin() != std::max(inchannels, outchannels))
@@ -260,7 +261,7 @@ static bool isKept(const MixMatrix &kept, const float *matrix, int outchannels, 
     return true;
 }
 
-// The memory is there before the lock is taken that the mixer wants too.
+// Allocates its memory before it takes the lock, since the mixer may wait for that.
 ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp)
 {
     MixMatrix &user = mMixMatrixUser;
@@ -295,7 +296,8 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
         });
 }
 
-// Other gains are to come: those in force are where they start, unless the last ones have not been heard yet.
+// Called before new gains are set: makes the current matrix the start of the next ramp. With mHasNewMatrix set,
+// mMixMatrixBefore holds that start already.
 void DSPConnectionI::leaveMatrix()
 {
     leaveRamp();
@@ -322,7 +324,7 @@ ZIRK_RESULT DSPConnectionI::setMatrixNow(const float *matrix, int outchannels, i
     mPendingRamp = ramp;
     if (!ramp)
         snapToTarget();
-    else if (isOther) // its ramp starts from silence
+    else if (isOther) // a matrix of another size rises from silence
     {
         mHasNewMatrix = false;
         mVolumePrevious = 0;
@@ -344,7 +346,7 @@ void DSPConnectionI::removeMatrixInternal(float volume, uint32_t ramp)
 {
     if (ramp && !mMixMatrix.mData)
     {
-        setMixInternal(ramp, false, volume); // which may be on its way
+        setMixInternal(ramp, false, volume); // the default gains are set already: only the level may change
         return;
     }
     leaveMatrix();
@@ -375,7 +377,7 @@ void DSPConnectionI::reset(bool levelAndMatrices, bool user)
     mFlags = 0;
     mFromSilence = false;
     mMixedInputs = 0;
-    forgetSound(); // nothing is there to fade from
+    forgetSound(); // the next sound needs no ramp from an earlier level
     resetEnvelope();
     snapToTarget();
 }
@@ -465,7 +467,8 @@ void DSPConnectionI::unlink()
         return;
     }
     const int columns = std::min(inchannels, matrix.numin());
-    if (!mOutputUnit && matrix.numout() != outchannels) // of a unit, on the way to or from a matrix of another size
+    // The connection inside a fader or panner, while it moves between matrices of different sizes.
+    if (!mOutputUnit && matrix.numout() != outchannels)
         return addOnward(gains, raw, outchannels, matrix.numout(), columns, level,
                          [&](int out, int in) { return matrix.at(out, in); });
     for (int out = 0; out < std::min(outchannels, matrix.numout()); ++out)
@@ -473,8 +476,9 @@ void DSPConnectionI::unlink()
             gains[out * kKernelStride + in] = matrix.at(out, in) * level;
 }
 
-// Of what comes in another number of channels than before: the gains are as if it were folded into those. What was one
-// signal is now the same on the front pair, and is folded by way of that: any other fold would lose a part.
+// The input had `before` channels and now has `inchannels`. Changes the gains so that they act as if the new input were
+// first folded into `before` channels. A signal that was mono is now the same on both front channels, so it is folded
+// through that pair: any other fold would lose part of it.
 static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, int before)
 {
     const bool wasOne = before == 1 && !raw;
@@ -492,7 +496,7 @@ static void foldInputs(float *gains, bool raw, int outchannels, int inchannels, 
     }
 }
 
-// With the level, without the envelope.
+// The gains at the current point of the ramp, with the level but without the envelope.
 void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const
 {
     const MixMatrix &matrix = mHasNewMatrix ? mMixMatrixBefore : mMixMatrix;
@@ -515,7 +519,7 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
     LastFrame frame;
     frame.mNumChannels = channels ? channels : own;
     const bool isSteady = frame.mNumChannels == own && !mHasNewMatrix && !mRampCount;
-    if (isSteady && !mMixMatrix.mData) // as most do, in each block
+    if (isSteady && !mMixMatrix.mData) // the usual case, for each voice in each block
     {
         frame = given;
         frame.scale(mVolumePrevious * mEnvelopeVolume);
@@ -582,9 +586,9 @@ static bool isDiagonal(const float *kernelMatrix, int channels)
     }
 }
 
-// Gains that move with each frame: `steps` is what each frame adds to them. Gives the envelope after the last frame,
-// which is a double: over a long fade the steps of a float would round all the same way, and each block begin with a
-// jump back to the line.
+// Mixes with gains that change from frame to frame: after each frame, `steps` is added to them. Returns the envelope
+// after the last frame. The envelope is a double: in a long fade, the steps of a float would all round the same way,
+// and each block would start with a jump back to the exact line.
 using RampFunction = double (*)(const float *in, float *out, uint32_t frames, int outs, int ins, float *gains,
                                 const float *steps, double envelope, double envelopeStep, bool overwrite);
 

@@ -13,20 +13,22 @@ enum DSPConnectionFlag : uint32_t
 {
     CONNECTION_SIDECHAIN = 0x1,    // into the sidechain buffer
     CONNECTION_SEND = 0x4,         // does not keep its source running
-    CONNECTION_PREALLOCATED = 0x8, // the host's, and not in a graph yet
+    CONNECTION_PREALLOCATED = 0x8, // created by the host in advance; in no graph yet
     CONNECTION_TREE = 0x10,        // of the tree of channels and groups: see DSPI::addBranch
-    CONNECTION_REVERB = 0x20       // of a channel or group into a reverb of the system
+    CONNECTION_REVERB = 0x20       // the send of a channel or group to one of the system's reverbs
 };
 
-constexpr uint32_t kRampSamples = 64;  // of a change that the host asks for
-constexpr uint32_t kFadeOutBlocks = 2; // after which such a ramp to silence has been mixed
+constexpr uint32_t kRampSamples = 64;  // length of the ramp when the host changes a level
+constexpr uint32_t kFadeOutBlocks = 2; // mixer blocks until a posted ramp to silence has surely ended
 
-// How a level comes into force.
+// How a new level is applied.
 struct MixChange
 {
-    uint32_t ramp = kRampSamples;
-    bool isQueued = true; // for the next block; else now: by the mixer, or outside a graph
-    bool isFromSilence = false;
+    uint32_t ramp = kRampSamples; // samples; 0 jumps to the level
+    // True posts the change to the mixer, which applies it before its next block. False applies it at once: for the
+    // mixer itself, or for a connection outside the graph.
+    bool isQueued = true;
+    bool isFromSilence = false; // the ramp starts at 0, not at the current level
 };
 
 class DSPConnectionI : public ListNode<DSPConnectionI, InputConnections>,
@@ -57,26 +59,27 @@ public:
     ZIRK_RESULT getUserData(void *&userdata);
 
     // --- The mixer, or the owner while the connection is in no graph.
-    // Level 1 and no ramp; the matrices go with `levelAndMatrices`, the copies for the host with `user`.
+    // Clears flags, ramp and envelope. `levelAndMatrices` also restores level 1 and the default gains; together with
+    // it, `user` clears the values that getters return.
     void reset(bool levelAndMatrices, bool user);
-    // Leaves both units and gives the matrices back.
+    // Disconnects both units and frees the matrices.
     ZIRK_RESULT release();
-    // Leaves both units and keeps its levels for the next ones.
+    // Disconnects both units but keeps level and matrix, so that the connection can be used again.
     void unlink();
     void setType(ZIRK_DSPCONNECTION_TYPE type);
     ZIRK_DSPCONNECTION_TYPE type() const;
     bool isStandard() const { return !(mFlags & (CONNECTION_SIDECHAIN | CONNECTION_SEND)); }
     bool isBranch() const { return mFlags & CONNECTION_TREE; }
-    // From unit to unit of one chain.
+    // Whether it connects two neighbours of the same chain of effects.
     bool isInChain() const { return isBranch() && isStandard() && !mOutputUnit->mJob.is(DSP_BUS); }
 
     void setMixInternal(uint32_t ramp, bool fromSilence, float volume);
     void setMatrixInternal(const SetMatrixCmd &command);
-    // At once, or (`ramp`) when the gains have moved to the default ones.
+    // Goes back to the default gains and sets the level to `volume`: over `ramp` samples, or at once when that is 0.
     void removeMatrixInternal(float volume, uint32_t ramp);
     // Ends the ramp at its target.
     void snapToTarget();
-    // The same, where the next sound begins: it will not hear the way there.
+    // Ends the ramp if no sound has passed since forgetSound(): the next sound then starts at the target level.
     void settleUnheard()
     {
         if (mMixTick == kNever && !mFromSilence)
@@ -87,11 +90,12 @@ public:
         settleUnheard();
         return mVolumePrevious == 0 && !mRampCount;
     }
-    // Before each block of a graph, with the clock of the unit whose output is carried, or that owns the connection.
-    // Where nothing was heard in the block before, or before the unit was held, there is nothing to smooth: the sound
-    // starts at the level that is set. `isAfterSilence`: nothing is heard at the beginning of this block.
+    // Called before the graph mixes a block through this connection. `unit` is the clock of the unit whose output is
+    // carried, or of the fader that owns the connection. A sound that was not heard in the previous block (after a
+    // pause: in the last block before the pause) needs no ramp and starts at the target level. `isAfterSilence` says
+    // that this block starts with silence.
     void beginBlock(uint32_t tick, const DSPClock &unit, bool isAfterSilence = false);
-    // Does the unit go on in this block, after it was held, with what was heard before?
+    // Whether the unit resumes in this block after a pause, and was heard through this connection right before it.
     bool goesOn(const DSPClock &unit) const { return unit.goesOn() && mMixTick == unit.mTickBefore; }
     bool wasHeardIn(uint32_t tick) const { return mMixTick == tick; }
     void forgetSound() { mMixTick = kNever; }
@@ -104,7 +108,7 @@ public:
     float steadyGain() const { return mVolume * mEnvelopeVolume; }
     // Does the signal pass as it is?
     bool isUnity() const { return isSteady() && mVolume == 1.0f && mEnvelopeVolume == 1.0f; }
-    // How many channels come out when there is no wish for another number.
+    // The number of output channels, unless the caller of mix() wants another: the rows of the matrix, else `channels`.
     int outChannels(int channels) const
     {
         const MixMatrix &matrix = mMixMatrix.mData || !mHasNewMatrix ? mMixMatrix : mMixMatrixBefore;
@@ -113,7 +117,8 @@ public:
     // Are the gains on their way from one matrix to another, or to the default ones?
     bool isBetweenMatrices() const { return mHasNewMatrix; }
     bool hasMatrix() const { return mMixMatrix.mData; }
-    // What its source gave last, as it is heard at the other end, in so many channels if that is known.
+    // The source's last frames with this connection's gains applied, as the output unit hears them. `channels` is the
+    // channel count there; 0 stands for outChannels().
     LastFrame heard(const LastFrame &given, int channels = 0) const;
     bool isSilent() const { return mVolume == 0.0f && mVolumePrevious == 0.0f && !mPendingRamp && !mRampCount; }
     void setEnvelope(float volume, float target, uint32_t ramp);
@@ -135,21 +140,21 @@ public:
 
     float mVolume = 1.0f;         // target
     float mVolumePrevious = 1.0f; // where the ramp starts
-    uint32_t mPendingRamp = 0;    // samples; asked for and not begun
-    uint32_t mRampLength = 0;     // samples of the one that runs
-    uint32_t mRampCount = 0;      // left of it
+    uint32_t mPendingRamp = 0;    // samples of a ramp that has not started yet; 0 for none
+    uint32_t mRampLength = 0;     // samples of the running ramp
+    uint32_t mRampCount = 0;      // samples left of the running ramp; 0 for none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
     uint32_t mMixTick = kNever; // the last block in which the graph mixed through here
-    uint32_t mUnheard = 0;      // samples still to pass, after a standstill, before anything is mixed
+    uint32_t mUnheard = 0;      // samples that are still left out of the mix after a pause
     bool mFromSilence = false;  // the next ramp starts at 0
-    bool mHasNewMatrix = false; // the ramp starts at the matrix before
-    int16_t mMixedInputs = 0;   // channels, when it mixed last
+    bool mHasNewMatrix = false; // the ramp leads from mMixMatrixBefore to mMixMatrix
+    int16_t mMixedInputs = 0;   // channel counts of the last mix; 0 when unknown
     int16_t mMixedOutputs = 0;
     float mEnvelopeVolume = 1.0f;
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
-    MixMatrix mMixMatrix; // target, without the level; empty for the default gains
-    MixMatrix mMixMatrixBefore;
+    MixMatrix mMixMatrix;       // target, without the level; empty for the default gains
+    MixMatrix mMixMatrixBefore; // start of the ramp while mHasNewMatrix is set
 
     // As last asked for: API lock.
     float mVolumeUser = 1.0f;
@@ -166,33 +171,35 @@ private:
     void leaveMatrix();
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
                     bool overwrite);
-    // As the kernels read them.
+    // Fills a kernel matrix with `matrix` times `level`, or with the default gains when `matrix` is empty.
     void fillGains(float *gains, const MixMatrix &matrix, float level, bool raw, int outchannels, int inchannels) const;
     void fillGainsInForce(float *gains, bool raw, int outchannels, int inchannels) const;
     int chooseKernel(const float *kernelMatrix, int outchannels, int inchannels) const;
 };
 
-// The unit that this one feeds in the tree of channels and groups; null at the top.
+// The unit that `unit` feeds in the tree of channels and groups; null at the top.
 const DSPI *nextInTree(const DSPI *unit);
-const DSPConnectionI *outputInTree(const DSPI *unit); // which leads there
+// The connection between these two; null at the top.
+const DSPConnectionI *outputInTree(const DSPI *unit);
 
-// From a unit to the top of its tree. Hosts may close a circle there: then the way ends in it.
+// Walks from a unit to the top of its tree. Hosts may connect units in a circle: the walk notices that and ends.
 class WayUp
 {
 public:
     explicit WayUp(const DSPI *unit) : mUnit(unit), mPassed(unit) {}
     const DSPI *operator->() const { return mUnit; }
     const DSPI &operator*() const { return *mUnit; }
-    bool goOn(); // false when there is no further unit
+    bool goOn(); // moves one unit up; false when there is none
 
 private:
     const DSPI *mUnit;
-    const DSPI *mPassed; // some time ago, and longer and longer
-    uint32_t mSteps = 0;
+    // To find circles: a unit passed earlier. Meeting it again ends the walk. It is replaced after 1, 2, 4 ... steps.
+    const DSPI *mPassed;
+    uint32_t mSteps = 0; // since then
     uint32_t mNextLook = 1;
 };
 
 // The next unit of a chain, towards its sources; null at its end.
 DSPI *nextInChain(const DSPI *unit);
-// The same, but from a group's chain never into those that feed it.
+// The same, but null at the end of a group's chain, where nextInChain() goes on into a channel or group that feeds it.
 DSPI *nextInOwnChain(const DSPI *unit);

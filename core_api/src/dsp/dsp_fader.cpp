@@ -23,12 +23,12 @@ void DSPFader::resetInternal(FaderReset what)
 {
     mConnection->reset(what != FaderReset::Sound, what == FaderReset::All);
     mFadeGain = 1.0f;
-    mFadePointData.mSettled = false; // points may be there
+    mFadePointData.mSettled = false; // there may be fade points
     if (what != FaderReset::Sound)
     {
         mFadePointData.mHasNewOwner = false;
         mClockSource = nullptr;
-        mHasRun = false; // of its new owner nothing has been heard
+        mHasRun = false; // nothing has been heard of the new owner's sound
         forgetSound();
         mJob.set(DSP_IDLE);
         mJob.mClock = mJob.mClockNext = 0;
@@ -49,7 +49,9 @@ ZIRK_RESULT DSPFader::init()
 {
     ZIRK_TRY(forgetHostSettings(*this));
     mLastOutputChannels = 0;
-    mFadePointData.mHasNewOwner = true; // so that no block brings back what has faded out
+    // The envelope goes back to 1 only after the mixer has reset the fader: else the last owner's sound, which has
+    // faded out, would be heard again.
+    mFadePointData.mHasNewOwner = true;
     ZIRK_TRY(removeFadePoints(0, kLastWholeSample));
     if (mJob.is(DSP_OUTSIDE_GRAPH))
     {
@@ -95,8 +97,7 @@ ZIRK_RESULT DSPFader::refreshMix()
 
 // --- Fade points, as host threads see them.
 
-// The last point that is no later. Hosts plan on at the end, however much they have planned, so the search begins
-// there.
+// The last point at or before `clock`. The search starts at the end of the list, where hosts usually add points.
 FadePoint *DSPFader::lastUntil(uint64_t clock) const
 {
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
@@ -106,7 +107,7 @@ FadePoint *DSPFader::lastUntil(uint64_t clock) const
     return point;
 }
 
-// Takes the place of one at the same clock.
+// Adds a point; it replaces one at the same clock.
 void DSPFader::insert(uint64_t clock, float volume)
 {
     removeRange(clock, clock);
@@ -132,7 +133,7 @@ void DSPFader::removeRange(uint64_t start, uint64_t end)
     mFadePointData.mKnowsLoudest = false;
 }
 
-// Of a volume on its way from one point to the next.
+// The volume at a clock between two neighbouring points.
 static float between(const FadePoint &from, const FadePoint &to, uint64_t clock)
 {
     return from.mVolume +
@@ -157,9 +158,9 @@ ZIRK_RESULT DSPFader::removeFadePoints(uint64_t start, uint64_t end, uint64_t no
         mFadePointData.mResetFadePending = true;
         reached = 0;
     }
-    reached = std::min(reached, now & kLastWholeSample); // the group that it has left may have been ahead
+    reached = std::min(reached, now & kLastWholeSample); // the channel may come from a group whose clock was ahead
 
-    // A volume that loses the point that it is on its way to stays where it has got to.
+    // A fade that loses the point it leads to stays at the volume it has reached.
     const FadePoint *before = nullptr, *after = mFadePointData.mList.first();
     for (; after && after->mClock < reached; after = mFadePointData.mList.next(after))
         before = after;
@@ -240,7 +241,8 @@ float DSPFader::loudestFrom(uint64_t clock)
         return now;
     const SystemCrit points(mSystem, CRIT_FADEPOINTS);
     const IntrusiveList<FadePoint> &list = mFadePointData.mList;
-    if (!std::exchange(mFadePointData.mKnowsLoudest, true)) // a fade-in has thousands of points, planned one by one
+    // Not kept up to date with each new point: a fade-in may consist of thousands, added one by one.
+    if (!std::exchange(mFadePointData.mKnowsLoudest, true))
     {
         float loudest = 0;
         for (FadePoint *point = list.last(); point; point = list.previous(point))
@@ -278,8 +280,8 @@ float DSPFader::envelopeAt(uint32_t sample) const
     return volumeAt(now + uint64_t(sample) * increment);
 }
 
-// Once for each block: drops the points that lie behind. The last one before now stays while another follows, since the
-// volume is on its way between them.
+// Called once for each block: drops the points that have passed. The last of them stays while another follows, as the
+// volume is moving between these two.
 void DSPFader::updateFadeState()
 {
     if (mFadePointData.mSettled)
@@ -288,7 +290,7 @@ void DSPFader::updateFadeState()
     const bool wasHeard = mHeardTick + 1 == mJob.mTick && !mJob.mBlockOffset;
     if (!mFadePointData.mHasNewOwner && std::exchange(mFadePointData.mResetFadePending, false))
     {
-        mBeginsAnew |= wasHeard && mConnection->mEnvelopeVolume != 1.0f; // it would jump there
+        mBeginsAnew |= wasHeard && mConnection->mEnvelopeVolume != 1.0f; // the jump to 1 would click
         mConnection->resetEnvelope();
         mFadeGain = 1.0f;
     }
@@ -303,8 +305,8 @@ void DSPFader::updateFadeState()
         mSystem->mFadePointPool.free(point);
     }
 
-    // The volume stays until the next point. If it has changed too late for that to be heard, a short ramp makes up
-    // for it.
+    // The volume is constant until the next point. If a point was added only after its clock had been mixed, the volume
+    // moves to it in a short ramp now.
     if (list.isEmpty() || distance(list.first()->mClock) > 0)
     {
         const float now = wasHeard ? mConnection->mEnvelopeVolume : mFadeGain.load();
@@ -314,11 +316,12 @@ void DSPFader::updateFadeState()
     mFadePointData.mSettled = !mIsFading && !mFadePointData.mResetFadePending;
 }
 
-// Sets the envelope for the frames from `at` on. Gives the number of frames for which that holds.
+// Sets the connection's envelope for the frames from `at` on, and returns for how many of them it holds: at most up to
+// the next point.
 uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
 {
     const auto [now, increment] = window();
-    mFadePointData.mReached = (now + (at + length) * increment) & kLastWholeSample; // as hosts see it
+    mFadePointData.mReached = (now + (at + length) * increment) & kLastWholeSample; // hosts know whole samples only
     const FadePoint *before = nullptr, *after = nullptr;
     for (const FadePoint *point : mFadePointData.mList)
     {
@@ -346,24 +349,25 @@ uint32_t DSPFader::followEnvelope(uint32_t at, uint32_t length)
     return frames;
 }
 
-// In how many channels a matrix leads on what comes in so many. Effects behind the fader lose what they remember of the
-// others when that changes: so it stays while a pan moves, and where a matrix has no room for all that comes in.
+// The number of channels that a matrix makes of `inputs` channels. When it changes, effects behind the fader lose the
+// state of the channels that go. So it stays the same while a pan moves, and also when the matrix has fewer outputs
+// than the signal has channels. kThoseOfBus stands for the format of the bus that the chain feeds.
 constexpr int kThoseOfBus = 0;
 int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
 {
     if (!matrix.mData)
         return inputs;
     const bool hasRoom = matrix.numout() >= inputs;
-    if (feedsBus()) // no effects there
+    if (feedsBus()) // no effects between the fader and the bus
         return hasRoom ? matrix.numout() : kThoseOfBus;
     const int bus = busChannels();
     if (hasRoom && bus > 1)
         return matrix.numout();
-    return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // stereo hears the front pair as it is
+    return bus == 2 && matrix.numout() <= 2 ? inputs : kThoseOfBus; // a stereo bus takes the front pair unchanged
 }
 
-// Up to the end of the last block: effects below it may run on when there is no sound. Behind a matrix silence says
-// nothing: it may shut the sound off.
+// Whether the last block ended with silence at the fader's input: effects that feed it may keep running without sound.
+// Judged by the fader's output, so this doesn't work with a matrix, which may itself mute the sound.
 [[gnu::hot]] bool DSPFader::hasHeardSilence() const
 {
     constexpr float kClearlyHeard = 0.1f;
@@ -377,17 +381,18 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     if (length)
         updateFadeState();
     if (length && inputsIdle)
-        mConnection->forgetSound(); // what comes next begins
+        mConnection->forgetSound(); // the next sound starts without a ramp
     else if (length)
     {
-        // On its way to silence it would be heard through a level that comes up above it.
+        // The fader is told to fade to silence, but a level above it was at 0 so far. If that one rises in the same
+        // block, the fade would be heard through it: so the fader jumps to 0.
         const bool isUnheard = mConnection->mPendingRamp && mConnection->mVolume == 0 && wasShutOff();
         mConnection->beginBlock(mJob.mTick, mJob, mJob.mBlockOffset > 0 || isUnheard || hasHeardSilence());
     }
 
     const int inputs = out->buffernumchannels[0];
     const int inputsBefore = mConnection->mMixedInputs ? mConnection->mMixedInputs : inputs;
-    // Of what comes folded from now on nobody knows what the gains before would have made.
+    // From now on the signal has fewer channels, to which the old matrix can't be applied: no ramp can start from it.
     if (length && !inputsIdle && mConnection->isBetweenMatrices() && inputs < inputsBefore)
     {
         mConnection->snapToTarget();
@@ -400,7 +405,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
         if (const int before = channelsBehind(mConnection->mMixMatrixBefore, inputsBefore); before != channels)
             channels = std::min(before, channels) == 1 && busChannels() > 1 ? std::max(before, channels) : kThoseOfBus;
     }
-    else if (length && !inputsIdle) // also where it passes unmixed
+    else if (length && !inputsIdle) // here, since a signal that passes unchanged is never mixed
         mConnection->mMixedInputs = int16_t(inputs);
     if (channels == kThoseOfBus)
         askForBusFormat(out);
@@ -411,7 +416,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     }
     if (inputsIdle || mConnection->isSilent())
     {
-        // What nobody hears needs no way: the next sound starts where the envelope is by then.
+        // Nothing is heard: the envelope moves on without a ramp, and the next sound starts at the volume it has then.
         const SystemCrit points(mSystem, CRIT_FADEPOINTS, length && mIsFading);
         for (uint32_t at = 0; mIsFading && at < length;)
             at += followEnvelope(at, length - at);

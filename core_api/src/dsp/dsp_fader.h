@@ -9,12 +9,12 @@
 
 constexpr uint64_t kLastWholeSample = 0xFFFFFFFFFFF00000; // the largest clock without a fraction
 
-// What a fader forgets.
+// What a reset of the fader clears. Each value includes those above it.
 enum class FaderReset
 {
-    Sound, // that it has heard
-    Play,  // its levels and clocks, too
-    All    // and what the host has set
+    Sound, // ramps and the envelope's volume
+    Play,  // level, matrix, clocks and delays in the mixer
+    All    // the copies of these that getters return
 };
 
 class DSPFader final : public DSPI
@@ -23,24 +23,28 @@ public:
     static const DSPRegistration *getDescription();
     struct Callbacks; // of its description
 
-    // Host threads, under the API lock. Volumes move in a straight line from point to point.
+    // Host threads, under the API lock. The envelope's volume moves in a straight line from point to point.
     ZIRK_RESULT addFadePoint(uint64_t clock, float volume);
-    // All points from `start` to `end`. The volume stays where it has got to; from 0 to kLastWholeSample it goes back
-    // to 1. `now` is where the next block starts.
+    // Removes all points from `start` to `end`, both included. A fade that loses the point it leads to stays at the
+    // volume it has reached. Removing everything, from 0 to kLastWholeSample, sets the volume back to 1. `now` is the
+    // clock at which the next block starts.
     ZIRK_RESULT removeFadePoints(uint64_t start, uint64_t end, uint64_t now = kLastWholeSample);
-    // Reaches `volume` at `clock` in 64 samples, and drops every point after the start of that ramp. What has been
-    // mixed stays as it is, up to that clock: one that comes late is shorter.
+    // Adds a ramp of 64 samples that reaches `volume` at `clock`, and removes every point after the start of the ramp.
+    // `mixed` is the clock up to which sound has been mixed already: the ramp doesn't start before it, and is shorter
+    // if need be.
     ZIRK_RESULT setFadePointRamp(uint64_t clock, float volume, uint64_t mixed);
     // Null arrays ask for the count alone.
     ZIRK_RESULT getFadePoints(uint32_t *count, uint64_t *clocks, float *volumes);
-    bool hasFadePoints() const;           // a fader that the mixer doesn't run keeps them
+    // Past points count until the mixer runs the fader and drops them.
+    bool hasFadePoints() const;
     float volumeAt(uint64_t clock) const; // of the envelope
-    // The loudest that the envelope lets anything through from a clock on.
+    // The highest volume that the envelope has at `clock` or later.
     float loudestFrom(uint64_t clock);
 
     // Prepares the fader for a new owner.
     ZIRK_RESULT init();
-    // The envelope follows the clock of this unit's parent: the head of the channel's chain.
+    // Fade points are timed by the clock of the unit that `clockSource` feeds. `clockSource` is the head of the
+    // channel's chain.
     ZIRK_RESULT setQueuedValue(DSPClock *clockSource);
     ZIRK_RESULT setMix(float level, const MixChange &how = {});
     ZIRK_RESULT setMixMatrix(const float *matrix, int outChannels, int inChannels, int hop, uint32_t ramp, bool queued);
@@ -49,23 +53,25 @@ public:
 
     // Mixer.
     void resetInternal(FaderReset what);
-    // Of the envelope, so many samples into this block: also before the fader has run.
+    // The envelope's volume at a sample of the current block. The fader need not have run in this block yet.
     float envelopeAt(uint32_t sample) const;
 
     DSPConnectionI *mConnection = nullptr;
-    DSPClock *mClockSource = nullptr;    // null: the fader's own
-    std::atomic<float> mFadeGain = 1.0f; // of the envelope, at the end of the last block
+    DSPClock *mClockSource = nullptr;    // see setQueuedValue; null for the fader itself
+    std::atomic<float> mFadeGain = 1.0f; // the envelope's volume at the end of the last block
 
     // CRIT_FADEPOINTS.
     struct
     {
         IntrusiveList<FadePoint> mList; // in order of clocks
-        uint64_t mReached = 0;          // by the volume, at the end of the last block
-        bool mResetFadePending = false; // the next block starts at 1
-        bool mKnowsLoudest = true;      // FadePoint::mLoudest of each
-        // Of whom the mixer does not know yet: it may still fade what the last one has played.
+        uint64_t mReached = 0;          // clock at the end of the last block
+        bool mResetFadePending = false; // the next block starts at volume 1
+        bool mKnowsLoudest = true;      // FadePoint::mLoudest is up to date in all points
+        // Another channel has taken the fader, but the mixer has not executed ResetFaderCmd yet: it may still be fading
+        // out the sound of the last one.
         std::atomic<bool> mHasNewOwner = false;
-        std::atomic<bool> mSettled = true; // the mixer has nothing to do here; read without the lock
+        // No points and no pending reset, so the mixer can skip the envelope. Read without the lock.
+        std::atomic<bool> mSettled = true;
     } mFadePointData;
 
 private:
@@ -82,9 +88,9 @@ private:
 
     struct Window
     {
-        uint64_t now = 0, increment = 0; // without a clock 0
+        uint64_t now = 0, increment = 0; // clock at the block's start, and its step per sample; 0 without a clock
     };
-    Window window() const; // of this block, in the clock that points are timed by
+    Window window() const; // of the current block, in the clock that times the fade points
 
     void updateFadeState();
     int64_t distance(uint64_t clock) const;
@@ -92,7 +98,7 @@ private:
     bool hasHeardSilence() const;
 
     // Mixer.
-    bool mIsFading = false;               // in this block; points that come during it are for the next one
+    bool mIsFading = false;               // this block follows fade points; those added meanwhile wait for the next one
     uint32_t mHeardTick = UINT32_MAX - 1; // the last block that was heard up to its end
 
     Relaxed<float> mGainDB;
