@@ -1,4 +1,5 @@
-// A unit type of the engine's own: what the plugin factory registers, how it makes the object, and when it goes silent.
+// What built-in unit types share: the record that the plugin factory registers, how a unit's object is made, and how
+// its tail ends.
 #pragma once
 #include "dsp/dspi.h"
 
@@ -12,7 +13,8 @@ template <class Unit> DSPI *constructUnit(void *memory)
     return new (memory) Unit;
 }
 
-// The answer of a unit that rings on for `tail` samples after its input: the mixer asks before each block.
+// The answer to the mixer's query before each block, for a unit that has a tail: it runs for `tail` samples after its
+// input has gone silent.
 inline ZIRK_RESULT ringOn(DSPI &unit, bool inputsIdle, uint32_t frames, uint32_t tail)
 {
     if (!inputsIdle)

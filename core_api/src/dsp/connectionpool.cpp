@@ -8,7 +8,7 @@
 
 constexpr uint32_t kMemoryTypeConnections = 0x200000;
 
-// The connections follow behind it.
+// The head of a block; its connections follow in memory.
 struct alignas(std::max(alignof(DSPConnectionI), size_t(16))) ConnectionPool::Block : ListNode<Block>
 {
     explicit Block(int count) : mCount(count) {}

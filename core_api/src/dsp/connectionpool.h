@@ -1,5 +1,5 @@
-// The connections of one system's graph. They are made and broken all the time, so they come in blocks. Of the blocks
-// that have no connection in use, one stays.
+// All connections of one system's graph. As they are made and broken all the time, memory is taken for whole blocks of
+// them. Of the blocks that have no connection in use, only one is kept.
 #pragma once
 #include "container/intrusivelist.h"
 

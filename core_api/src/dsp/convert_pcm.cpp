@@ -23,7 +23,7 @@ ZIRK_RESULT convertPCM(void *__restrict destination, const void *__restrict sour
 {
     const auto convertAll = [&]<class Destination, class Source>(auto convert)
     {
-        if (destinationStride == 1 && sourceStride == 1) // what compilers make vectors of
+        if (destinationStride == 1 && sourceStride == 1) // a loop that compilers vectorise
             for (uint32_t i = 0; i < count; ++i)
                 Destination::write(destination, i, convert(Source::read(source, i)));
         else

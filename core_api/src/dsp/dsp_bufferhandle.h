@@ -15,7 +15,7 @@ public:
     DSPBufferHandle(const DSPBufferHandle &) = delete;
     DSPBufferHandle &operator=(const DSPBufferHandle &) = delete;
 
-    // A buffer of one mixer block for so many interleaved channels; its samples are anything unless `clear` is set.
+    // Takes a buffer for one mixer block of interleaved frames. Its samples are undefined unless `clear` is set.
     ZIRK_RESULT alloc(SystemCore *system, uint32_t tick, int channels, ZIRK_SPEAKERMODE mode, bool clear);
     void release()
     {
@@ -44,7 +44,7 @@ public:
     float *get() const { return mData ? mData->mBuffer : nullptr; }
     // Makes the buffer this handle's own, so that it may be written: others that refer to it keep their samples.
     ZIRK_RESULT unshare();
-    // Brings so many frames to another number of channels, by the default gains.
+    // Converts `length` frames to another channel count with the default gains.
     ZIRK_RESULT convert(int channels, ZIRK_SPEAKERMODE mode, uint32_t length);
 
     int mNumChannels = 0;

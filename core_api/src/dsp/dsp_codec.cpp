@@ -22,17 +22,20 @@ void DSPCodec::prepareRelease()
     if (!mCodec)
         return;
     mCodec->unbind();
-    mCodec->mFile = nullptr; // it would free the file with itself
+    mCodec->mFile = nullptr; // the codec would free the file, which is part of this unit
     mCodec->release();
     mCodec = nullptr;
 }
 
-// Memory for the decoder and its frames, as `codec` says, or for any data when that is null.
+// Allocates memory for the decoder and for decoded frames: as much as the sound of `codec` needs, or what most sounds
+// need when that is null.
 ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
 {
     CodecContextInfo info;
     ZIRK_TRY((codec ? codec : mCodec)->mDescription.getcontextinfo(codec, channels, &info));
-    if (codec == mCodec) // the data of a container: the decoder only knows the blocks of what it played before
+    // The sound's own codec is that of a container, which can't say what it needs. This unit's decoder still knows the
+    // block length of its last sound, so the new one comes from the wave format.
+    if (codec == mCodec)
         info.blockLength = mCodec->mWaveFormat.pcmblocksize;
     if (info.size > mContextSize)
     {
@@ -43,7 +46,7 @@ ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
     const ZIRK_SOUND_FORMAT format = codec ? mCodec->mWaveFormat.format : info.format;
     const bool inBlocks = info.blockLength >= 2;
     mCodec->mWaveFormat.pcmblocksize = inBlocks ? info.blockLength : 0;
-    if (inBlocks) // what a loop or the end leaves of a block waits in there
+    if (inBlocks) // for the rest of a decoded block, when a read ends within it at a loop point
         ZIRK_TRY(mCodec->allocateStaging(info.blockLength, channels, format));
     return allocateBuffer(inBlocks ? info.blockLength : mSystem->mDSPBlockSize, channels, format);
 }
@@ -73,7 +76,7 @@ ZIRK_RESULT DSPCodec::setSound(SoundData *sound)
 ZIRK_RESULT DSPCodec::setPositionInternal(uint64_t position)
 {
     ZIRK_TRY(DSPResampler::setPositionInternal(position));
-    mLoop = {}; // it may be behind the loop now
+    mLoop = {}; // makes followLoop() check the new position, which may lie behind the loop
     return decodeFrom(frameOf(position));
 }
 
@@ -85,7 +88,7 @@ ZIRK_RESULT DSPCodec::decodeFrom(uint32_t position)
     return mCodec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
 }
 
-// Some formats only guess how long they are.
+// UINT32_MAX for formats that can only estimate their length.
 uint32_t DSPCodec::exactLength() const
 {
     return mCodec->has(Codec::LENGTH_EXACT) ? uint32_t(mLength) : UINT32_MAX;
@@ -98,7 +101,8 @@ DSPCodec::Loop DSPCodec::loopNow() const
     return mMode & ZIRK_LOOP_NORMAL && points.start < end ? Loop{points.start, uint32_t(end)} : Loop{};
 }
 
-// Before each block. Only frames that would not follow now are decoded anew.
+// Called before each block: adopts changes of the loop. Only if frames that were decoded ahead are wrong now does the
+// unit drop them and decode again from the play position.
 ZIRK_RESULT DSPCodec::followLoop()
 {
     const int loopsLeft = mLoopCount;
@@ -114,7 +118,7 @@ ZIRK_RESULT DSPCodec::followLoop()
 
     uint64_t position = mPosition;
     const uint64_t start = positionOf(loop.start), end = positionOf(loop.end);
-    if (loops && position >= end) // it comes from behind the loop
+    if (loops && position >= end) // a position behind the loop moves into it
     {
         position = start + (position - start) % (end - start);
         mLoopCount = mLoopCount - (mLoopCount > 0);
@@ -143,7 +147,7 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
 {
     DSPCodec &unit = *static_cast<DSPCodec *>(DSPI::from(state));
     *channels = unit.mChannels;
-    if (unit.mJob.is(DSP_DISCONNECT_QUEUED)) // the sound may be on its way out
+    if (unit.mJob.is(DSP_DISCONNECT_QUEUED)) // the host may be releasing the sound
     {
         std::memset(buffer, 0, size_t(*frames) * unit.frameBytes());
         return ZIRK_OK;
@@ -151,8 +155,8 @@ ZIRK_RESULT DSPCodec::read(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames
     return unit.decode(buffer, frames);
 }
 
-// The last `round` frames before `done` are a whole loop. More of them come as copies: to seek and to decode again for
-// each round of a short loop would take the mixer longer than the sound lasts.
+// The last `round` frames before `done` are one whole pass of the loop. Further passes are copied from them: seeking
+// and decoding again for each pass of a short loop would take the mixer longer than the pass lasts.
 uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, uint32_t round)
 {
     const size_t bytes = size_t(round) * frameBytes();
@@ -166,12 +170,12 @@ uint32_t DSPCodec::repeatLoop(uint8_t *buffer, uint32_t done, uint32_t frames, u
     return done;
 }
 
-// Fills the whole request, back through the loop as often as that takes. Fewer frames come at the end of the sound.
+// Decodes all frames that are asked for, and loops as often as that takes. Returns fewer only at the end of the sound.
 ZIRK_RESULT DSPCodec::decode(void *buffer, uint32_t *frames)
 {
     mFile.moveTo(mSound->mData); // see SoundI::keepData
     uint32_t done = 0;
-    uint32_t passStart = 0; // where in the buffer the frames begin that were read without a seek between them
+    uint32_t passStart = 0; // frame in the buffer with which the current pass of the loop begins
     int fruitless = 0;
     while (done < *frames && fruitless < 2)
     {
@@ -217,7 +221,7 @@ const DSPRegistration *DSPCodec::getDescription()
         .create = [](ZIRK_DSP_STATE *state) { return static_cast<DSPCodec *>(DSPI::from(state))->createInternal(); },
         .process = process,
     };
-    static constexpr DSPResamplerSetup setup = {}; // the buffer comes with the first sound
+    static constexpr DSPResamplerSetup setup = {}; // without a buffer: createCodec() makes it
     static constexpr DSPRegistration registration = {
         .mDescription = &description,
         .mInstanceSize = sizeof(DSPCodec),

@@ -1,5 +1,6 @@
 // Plays a compressed sample: a resampler whose frames come from a codec that decodes them from memory, block by block.
-// It decodes ahead of what is heard. When the loop changes meanwhile, it goes back and decodes what follows now.
+// The unit decodes ahead of the play position. If the loop changes meanwhile, it drops those frames and decodes again
+// from the play position.
 #pragma once
 #include "dsp/dsp_resampler.h"
 #include "file/file_memory.h"
@@ -9,12 +10,12 @@ class DSPCodec final : public DSPResampler
 public:
     static const DSPRegistration *getDescription();
 
-    // The unit's own decoder, with room for what most sounds need.
+    // Creates the unit's decoder, with memory for what most sounds need.
     ZIRK_RESULT createCodec(const ZIRK_CODEC_DESCRIPTION_EX &description, int maxChannels);
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     void prepareRelease() override;
-    // Takes memory only when the sound needs more than any before.
+    // Allocates only if the sound needs more memory than any before it.
     ZIRK_RESULT setSound(SoundData *sound) override;
 
 private:
@@ -35,16 +36,16 @@ private:
     struct Loop
     {
         uint32_t start = 0;
-        uint32_t end = 0; // 0: there is none
+        uint32_t end = 0; // 0: no loop
         bool operator==(const Loop &) const = default;
     };
     uint32_t exactLength() const;
     Loop loopNow() const;
 
     Codec *mCodec = nullptr;
-    MemoryFile mFile; // through which it reads the compressed bytes
+    MemoryFile mFile; // the sound's compressed bytes, for the codec
     uint32_t mContextSize = 0;
     uint32_t mChannelOrder = 0;   // of the sound's data
-    uint32_t mDecodePosition = 0; // the frame that comes next
-    Loop mLoop;                   // as it is while this block is mixed
+    uint32_t mDecodePosition = 0; // the next frame to be decoded
+    Loop mLoop;                   // in force for the current block
 };

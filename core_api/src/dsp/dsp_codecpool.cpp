@@ -4,7 +4,7 @@
 #include "dsp/dsp_wavetable.h"
 #include "runtime/give.h"
 
-// Sounds that may start between two updates although others have all units. Decoders take much memory.
+// How many voices can be stolen between two updates. Fewer of those with decoders, which take much memory.
 static int reserveFor(int type, int count)
 {
     constexpr int kWaveTables = 128;
@@ -30,7 +30,7 @@ ZIRK_RESULT DSPCodecPool::init(int type, const ZIRK_CODEC_DESCRIPTION_EX *descri
     ZIRK_REQUIRE(mSlots, ZIRK_ERR_NO_MEMORY);
     for (int i = 0; i < count; ++i)
     {
-        mNumUnits++; // close() takes the slot back, even when it was filled in half
+        mNumUnits++; // before the unit is complete, so that close() frees it if this fails
         if (const ZIRK_RESULT result = createUnit(type, description, maxChannels, &mSlots[i]); result != ZIRK_OK)
         {
             trace(result, __FILE__, __LINE__);

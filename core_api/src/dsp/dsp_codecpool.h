@@ -1,4 +1,4 @@
-// A fixed set of source units that are ready to play, with their decoders, so that starting a sound makes nothing.
+// A fixed set of source units that are ready to play, with their decoders, so that starting a sound creates no unit.
 #pragma once
 #include "codec/codec.h"
 
@@ -11,13 +11,13 @@ public:
     explicit DSPCodecPool(SystemCore *system) : mSystem(system) {}
     ~DSPCodecPool() { close(); }
 
-    // Type 0 holds wavetable units and needs no description; units of other types decode with this codec. There are
-    // some more than `count`, in reserve.
+    // Creates `count` units, and some more as a reserve. Type 0 holds wavetable units and needs no description; the
+    // units of other types decode with the codec that it describes.
     ZIRK_RESULT init(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count, int maxChannels);
     ZIRK_RESULT close();
 
-    // ZIRK_ERR_NO_CHANNEL when every unit plays. Those in reserve are for sounds that matter more than one which has a
-    // unit: that fades out first, and gives it back soon.
+    // ZIRK_ERR_NO_CHANNEL when all units are in use. The reserve is for a sound that steals a voice: the stolen voice
+    // still needs its unit to fade out, and gives it back soon.
     ZIRK_RESULT alloc(DSPSource **unit, bool fromReserve = false);
     void release(DSPSource *unit);
     // Either may be null. The total is without the reserve.
@@ -35,6 +35,6 @@ private:
     SystemCore *mSystem;
     OwnedArray<Slot> mSlots;
     int mNumUnits = 0;
-    int mReserve = 0; // of these
+    int mReserve = 0; // how many of them are the reserve
     int mNumInUse = 0;
 };

@@ -22,7 +22,7 @@ ZIRK_RESULT DSPJobList::init(SystemCore *system, int capacity, int growBy)
 void DSPJobList::prepare(DSPI *head, uint32_t length, uint32_t tick)
 {
     mHead = head;
-    // Changes of the graph are told to the system's own list alone.
+    // Only the system's own list is told of changes of the graph.
     mRebuilt = mChanged.exchange(false, std::memory_order_acquire) || this != mSystem->mDSPJobList;
     if (mRebuilt)
         DSPI::runJobList(*this, head, length, tick);
@@ -59,8 +59,9 @@ ZIRK_RESULT DSPJobList::addJob(DSPClock *job)
     return ZIRK_OK;
 }
 
-// Moves a unit's clock on and finds its window: that of the unit it feeds, less what its own delay cuts off. The head
-// feeds none and is its own parent: its clock runs on outside its window, or a delay would never be over.
+// Advances a unit's clock and finds its window, the part of the block in which the unit is heard: the window of its
+// parent, the unit that it feeds, cut by its own delay. The head feeds no unit and is its own parent. Its clock also
+// runs outside its window, or its delay would never be over.
 void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
 {
     const bool isHead = &unit == &parent;
@@ -80,7 +81,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     {
         unit.mClockIncrement = parent.incrementBelow(unit.mRate);
         if (!unit.mClockIncrement && unit.mRate)
-            jobs.markChanged(); // too slow for the clock: what is below comes back when a pitch above rises again
+            jobs.markChanged(); // too slow for the clock: units below run again once a pitch above rises
         const uint64_t end = clock + uint64_t(length) * increment;
         uint32_t skipped = 0;
         if (unit.mDelayStart > clock)
@@ -110,7 +111,8 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
         else
         {
             const uint64_t passed = clock + uint64_t(skipped) * increment - unit.mDelayStart;
-            // What begins at once was planned on a whole sample of its parent's clock, which may be some of ours ago.
+            // The start was planned on a whole sample of the parent's clock. In a slow parent that moment may lie
+            // several mixer samples back: then the unit starts that far into its sound.
             const bool beginsLate =
                 unit.is(DSP_KEEPS_TIME) && !wasHeard && passed < std::max(increment, DSPClock::kUnity);
             if (const uint64_t late = beginsLate ? passed : parent.mLate; late && length)
@@ -125,7 +127,7 @@ void DSPI::runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs)
     unit.mBlockLength = length;
 }
 
-// A unit that fails here runs all the same.
+// Calls the unit's clock event. If that fails, the unit still runs.
 void DSPI::runClockEvent()
 {
     if (!(mDescription.mEventMask & DSP_EVENT_CLOCK))
@@ -138,7 +140,7 @@ void DSPI::runClockEvent()
 
 void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
 {
-    if (std::exchange(mLoggedFailure, result) != result) // or there would be a line for each block
+    if (std::exchange(mLoggedFailure, result) != result) // once, not for each block in which it fails
     {
         checkFailed("result == ZIRK_OK", __FILE__, __LINE__, function);
         trace(result, __FILE__, __LINE__);
@@ -147,7 +149,7 @@ void DSPI::reportFailure(ZIRK_RESULT result, const char *function)
         invokeErrorCallback(result, ZIRK_ERRORCALLBACK_INSTANCETYPE_DSP, this, "DSPI::RunJob", "");
 }
 
-// Does the tree of channels and groups lead from the unit to the head? Then the unit is on the time of the tree.
+// Whether the unit feeds the head through the tree of channels and groups. Then its clock follows that path.
 static bool isBelow(const DSPI *head, const DSPI *unit)
 {
     WayUp above(unit);
@@ -157,12 +159,13 @@ static bool isBelow(const DSPI *head, const DSPI *unit)
     return false;
 }
 
-// A walk from the head, depth first, so that every unit is listed after its inputs. It keeps its way in the units: a
-// chain may be longer than the mixer's stack.
+// Walks the graph depth first from the head, so that every unit is listed after its inputs. The path back is kept in
+// the units, since a long chain could overflow the mixer's stack.
 //
-// A send does not make its source run. Its source and what feeds that are listed first, so that the unit which receives
-// the send comes after them, and dropped again when no other way leads there. So it is with what a host makes of a
-// channel or group beside its place in the tree, a sidechain for one: speed, window and end come from that place.
+// A send does not make its source run. The walk still lists the source and its inputs, so that the receiver of the send
+// comes after them, and removes them at the end if no other path has reached them. The same holds where a host connects
+// a channel or group to a second unit, such as a compressor's sidechain: speed, window and end of the source come from
+// its place in the tree alone.
 void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick)
 {
     static std::atomic<uint32_t> builds = 0;
@@ -176,7 +179,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
 
     const auto enter = [&](DSPClock &unit, DSPClock &from, bool bySend)
     {
-        // What a resampler runs may lead back to it.
+        // The input of a resampler may lead back to that resampler.
         if (unit.mTick == tick || unit.is(DSP_READS_INPUT) ||
             (bySend && (unit.mSentBy == jobs.mBuild || !unit.is(DSP_ACTIVE))))
             return false;
@@ -186,7 +189,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
         {
             runClock(unit, from, jobs);
             unit.mUnit->runClockEvent();
-            if (unit.mIsHeld || !from.mClockIncrement) // for a block, not just between two
+            if (unit.mIsHeld || !from.mClockIncrement) // paused during a block, not only between two
                 unit.standStill();
             if (!unit.mBlockLength && !unit.mEnded)
                 return false;
@@ -219,7 +222,7 @@ void DSPI::runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t ti
             continue;
         }
         if (at->mListedBy != jobs.mBuild)
-            jobs.addJob(at); // a unit that finds no room is not heard before the next build
+            jobs.addJob(at); // if the list is full, the unit is silent until the next rebuild
         at = at == &root ? nullptr : at->mWalkedFrom;
     }
 

@@ -1,5 +1,5 @@
-// The units that one head pulls, in an order in which every unit comes after all its inputs. The list is kept from
-// block to block and built again only after a change of the graph.
+// All units that are needed for the output of one head unit, ordered so that each comes after its inputs. The list is
+// kept from block to block and built again only after a change of the graph.
 //
 //     jobs.prepare(head, blockLength, tick);                                   clocks and windows of this block
 //     ZIRK_TRY(DSPI::read(jobs, blockLength, mode, channels, tick, &output));  the sound itself
@@ -27,9 +27,9 @@ struct DSPJobList
     void markChanged() { mChanged.store(true, std::memory_order_release); }
 
     ZIRK_RESULT addJob(DSPClock *job);
-    // The sound goes on from that of the head before.
+    // Makes another unit the head. The step between the last frames of both fades out in the next block.
     ZIRK_RESULT setHead(const DSPI *head);
-    // Has the first bytes of a unit fetched.
+    // Prefetches the first bytes of a unit into the cache.
     void prefetch(int job, size_t bytes) const
     {
         if (uint32_t(job) < uint32_t(mNumJobs))
@@ -41,11 +41,11 @@ struct DSPJobList
     int mCapacity = 0;
     int mGrowBy = 0;
     int mNumJobs = 0;
-    const DSPI *mHead = nullptr;                 // moves on when another unit becomes the first
-    LastFrame mSeam;                             // between two heads: fades out in what the list gives
+    const DSPI *mHead = nullptr;
+    LastFrame mSeam;                             // the step when the head changes; fades out in the list's output
     IntrusiveList<DSPI, LeftBySound> mLeftUnits; // CRIT_DSP_GRAPH
-    uint32_t mBuild = 0;                         // names this list and the block in which it was built
+    uint32_t mBuild = 0;                         // number of the last rebuild, unique among all lists
     bool mRebuilt = false;                       // in this block
-    bool mIsInStep = false;                      // runs beside the system's, once for each of its blocks
+    bool mIsInStep = false;                      // runs once for each mixer block, at the mixer's rate
     std::atomic<bool> mChanged = true;
 };

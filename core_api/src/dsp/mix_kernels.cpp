@@ -108,7 +108,7 @@ template <int Out, bool kOverwrite>
 void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t frames, const float *matrix)
 {
     static_assert(Out == 6 || Out == 8);
-    constexpr int kFrames = Out == 6 ? 2 : 1; // that fill whole vectors
+    constexpr int kFrames = Out == 6 ? 2 : 1; // whose output fills whole vectors
     constexpr int kVectors = kFrames * Out / 4;
     Float4 gains[kVectors];
     for (int i = 0; i < kVectors * 4; ++i)
@@ -116,7 +116,7 @@ void spreadToMany(const float *__restrict in, float *__restrict out, uint32_t fr
     for (; frames >= kFrames; frames -= kFrames, in += kFrames, out += kFrames * Out)
         for (int v = 0; v < kVectors; ++v)
         {
-            const int first = v * 4; // sample of the frames
+            const int first = v * 4; // output sample in the first lane
             const Float4 x = {in[first / Out], in[(first + 1) / Out], in[(first + 2) / Out], in[(first + 3) / Out]};
             putLanes<kOverwrite, Float4>(out + first, gains[v] * x);
         }

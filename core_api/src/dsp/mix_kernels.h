@@ -26,13 +26,14 @@ enum MixKernelIndex
     kNumMixKernels
 };
 
-// All give the same bits.
+// The results of all tables are the same to the bit.
 extern const MixKernel gMixKernelsGeneric[kNumMixKernels]; // plain loops
 extern const MixKernel gMixKernelsVector[kNumMixKernels];  // four lanes
 extern const MixKernel gMixKernelsWide[kNumMixKernels];    // eight, for processors that have them
 extern const MixKernel *gMixKernels; // the table for this processor, chosen when the library loads
 
-// Brings samples to a gain, in a straight line of so many frames from the one before. A short block ends on the way.
+// Multiplies samples with a gain that moves from `from` to `to` in a straight line over `rampFrames` frames. A block
+// that is shorter than the ramp ends on the way.
 void scaleTo(float *samples, int channels, uint32_t frames, float from, float to, uint32_t rampFrames);
 
 // Converts `count` samples between float and another format, or float and float; strides are in samples. Float becomes

@@ -11,11 +11,11 @@ constexpr float kSilentGain = 0.00002f; // -94 dB: not worth mixing
 constexpr int kKernelStride = ZIRK_MAX_CHANNEL_WIDTH;
 constexpr int kKernelSize = ZIRK_MAX_CHANNEL_WIDTH * kKernelStride;
 
-// Without storage it reads as the identity. The storage comes from the pool that the owner names each time, for
-// connections the system's mDSPLevelsPool; who copies the object copies the reference alone.
+// Without storage the matrix reads as the identity. The owner passes the pool for the storage with each call; for
+// connections that is the system's mDSPLevelsPool. Copying a MixMatrix copies only the pointer to its storage.
 struct MixMatrix
 {
-    // Storage for outChannels rows of inChannels gains, not cleared. What was there is given back first.
+    // Frees the old storage and takes new one for outChannels rows of inChannels gains, which are not cleared.
     ZIRK_RESULT alloc(MemPool &pool, int outChannels, int inChannels);
     ZIRK_RESULT release(MemPool &pool);
 
@@ -40,14 +40,15 @@ struct MixMatrix
     float *mData = nullptr; // mNumOut rows of mNumIn gains
 };
 
-// Of a caller's matrix, before anybody hears it.
+// Checks a caller's matrix before it is used; rows lie `hop` gains apart, as in MixMatrix::set.
 bool hasFiniteGains(const float *matrix, int outChannels, int inChannels, int hop);
 
 // The gains between two channel counts where nobody set a matrix. Writes only what is not zero: clear the kernel matrix
 // first. `raw` maps channel n to channel n, whatever speakers they are.
 ZIRK_RESULT buildDefaultMixMatrix(float *kernelMatrix, bool raw, int outChannels, int inChannels, float gain);
 
-// Adds what becomes of each input whose gains lead to `rows` channels, when these go on to others by default gains.
+// For a matrix with `rows` outputs, gainOf(row, in), whose outputs are mixed to `outChannels` channels by the default
+// gains: adds the gains of both steps together to the kernel matrix.
 template <class GainOf>
 void addOnward(float *kernelMatrix, bool raw, int outChannels, int rows, int inChannels, float gain, GainOf gainOf)
 {

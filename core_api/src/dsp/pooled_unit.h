@@ -1,9 +1,9 @@
-// Faders and sources come from pools and serve one sound after another. Hosts reach them through the graph: what they
-// set there goes with the sound.
+// Faders and sources come from pools and are used for one sound after another. Hosts can reach them through the graph
+// and change their settings, which must not outlast the sound.
 #pragma once
 #include "dsp/dspi.h"
 
-// Host threads, before the next sound has the unit.
+// Resets bypass, wet/dry mix and metering. For host threads, before the next sound gets the unit.
 inline ZIRK_RESULT forgetHostSettings(DSPI &unit)
 {
     if (!unit.mSystem) // no host can reach it
