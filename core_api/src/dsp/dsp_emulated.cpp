@@ -11,17 +11,17 @@ void DSPEmulated::moveOn(uint32_t frames, uint32_t clockIncrement)
     const uint64_t next = mPosition + step(clockIncrement) * frames;
     const LoopPoints loop = mLoopPoints;
     const uint64_t border = positionOf(uint32_t(std::min<uint64_t>(uint64_t(loop.start) + loop.length, mLength)));
-    // Without a sound it stands in for a unit that a host plays, which has no end.
+    // Without a sound, the voice stands in for a unit that a host plays, which has no end.
     if (!mSound || (next < border && !mDirection)) [[likely]]
     {
-        mPosition.store(next, std::memory_order_relaxed); // nothing was read that others may now overwrite
+        mPosition.store(next, std::memory_order_relaxed); // no frames were read, so no order to keep with a refill
         return;
     }
     mJob.mClockIncrement = clockIncrement;
     perform(nullptr, frames);
 }
 
-// All is done while the mixer asks, so that it takes no buffer for a unit that is silent anyway.
+// All work is done in the query, so that the mixer takes no buffer for a unit that is always silent.
 ZIRK_RESULT DSPEmulated::process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *,
                                  ZIRK_DSP_BUFFER_ARRAY *, bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -60,14 +60,14 @@ ZIRK_RESULT RestingVoices::init(int capacity)
     return mVoices ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
 }
 
-// The unit that this one feeds first; null when it feeds none.
+// The unit at the end of `unit`'s first output; null when there is none.
 static DSPI *above(const DSPI *unit)
 {
     const DSPConnectionI *output = unit->mOutputs.first();
     return output ? output->mOutputUnit : nullptr;
 }
 
-// Is silent, and stays so until something is changed?
+// Whether the unit is silent and will be until something is changed.
 static bool isStill(const DSPI &unit, uint64_t clock)
 {
     const DSPClock &job = unit.mJob;

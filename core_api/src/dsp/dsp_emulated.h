@@ -1,8 +1,9 @@
-// The source of a virtual channel: it makes no sound but moves through the sound as the real source would, with pitch,
-// loops and end, so that the channel can be heard again at the right place.
+// The source of a virtual voice. It makes no sound, but moves the play position as a real source would, with pitch,
+// loops and end, so that the voice can become real again at the right place.
 //
-// Thousands of channels may be virtual. Once nothing sounds in the branch of one any more, the branch rests: the mixer
-// leaves it out of the graph, and only moves its clock and its position on. Any change of the branch wakes it.
+// Thousands of voices may be virtual. Once all units of such a voice's branch, from this source to the head of the
+// channel's chain, are silent, the branch rests: the mixer takes it out of the graph and only advances its clock and
+// play position. Any change of the branch wakes it.
 #pragma once
 #include "dsp/dsp_wavetable.h"
 
@@ -14,7 +15,7 @@ public:
     static const DSPRegistration *getDescription();
 
     bool isResting() const { return mJob.mRestsWith != nullptr; }
-    // That of the branch's head, which has none of its own while it rests. Any thread.
+    // The clock of the branch's head, whose own clock stands still while the branch rests. Any thread.
     const Relaxed<uint64_t> &restClock() const { return mRestClock; }
 
 private:
@@ -25,28 +26,29 @@ private:
     void moveOn(uint32_t frames, uint32_t clockIncrement);
 
     Relaxed<uint64_t> mRestClock;
-    const DSPClock *mRestParent = nullptr; // whose time the branch follows
+    const DSPClock *mRestParent = nullptr; // the unit that the branch feeds, whose clock it follows
     DSPI *mRestHead = nullptr;
     uint32_t mRestRate = 0; // the head's pitch
-    int mRestIndex = -1;    // in RestingVoices; -1 when nothing moves on any more
+    int mRestIndex = -1;    // in RestingVoices::mVoices; -1 when the voice is awake or its sound has ended
 
     std::atomic<bool> mAwake = false; // on the list of RestingVoices
     DSPEmulated *mNextAwake = nullptr;
 };
 
-// The branches that rest: the mixer's, but for takeAwake.
+// All branches that rest. For the mixer alone, except takeAwake().
 class RestingVoices
 {
 public:
     ZIRK_RESULT init(int capacity);
 
-    // The branch from `source` up to `head`, which feeds a group. One that has anything else to do goes on running.
+    // Lets the branch from `source` up to `head`, which feeds a group, rest. Does nothing if a unit in it still has
+    // work to do, such as a tail, a fade or a second output.
     void rest(DSPEmulated &source, DSPFader &head);
     void wake(DSPEmulated &source);
-    // One block on, after the clocks of the graph.
+    // Advances all resting voices by one block, after the clocks of the graph have moved.
     void moveOn(uint32_t tick);
 
-    // The update hears of each voice whose rest, or sound, has ended since it asked last.
+    // For the update: calls `action` for each voice that has woken, or whose sound has ended, since the last call.
     template <class Action> void takeAwake(Action action)
     {
         for (DSPEmulated *voice = mAwake.exchange(nullptr); voice;)

@@ -71,7 +71,7 @@ void DSPSource::setFrequency(float hz)
 {
     if (hz < 0)
         mDirection = 1;
-    else if (!(mMode & ZIRK_LOOP_BIDIRECTIONAL)) // whose loop turns by itself
+    else if (!(mMode & ZIRK_LOOP_BIDIRECTIONAL)) // a bidirectional loop sets the direction itself
         mDirection = 0;
     mFrequency = std::fabs(hz);
 }
@@ -137,7 +137,8 @@ bool DSPSource::stopIfDue(uint32_t length)
     return true;
 }
 
-// Does a host's unit hear the source before the fader makes it soft where it leaves and comes back?
+// Whether a host's unit lies between the source and the fader. It would hear the edge when the source is taken away and
+// comes back, which the fader smooths for all others.
 static bool isHeardBeforeFader(const DSPI *unit)
 {
     WayUp above(unit);
@@ -156,7 +157,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
     ZIRK_TRY(getPosition(&position));
     const bool isSoft = isHeardBeforeFader(output) && (position || mTurns); // an echo would repeat a hard edge
     if (!isSoft)
-        connection->forgetSound(); // the next one joins without a gap
+        connection->forgetSound(); // the next source continues the sound without a gap: nothing to fade
     ZIRK_TRY(output->disconnectFromInternal(this, connection, false));
     if (isSoft)
         connection->setMixInternal(kRampSamples, true, connection->mVolume);
@@ -164,7 +165,7 @@ ZIRK_RESULT DSPSource::replaceInput(DSPSource *next, bool active)
 
     next->mLoopCount = getLoopCount();
     next->mTurns = mTurns.load();
-    if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL) // the others have the direction that the host wants now
+    if (mMode & next->mMode & ZIRK_LOOP_BIDIRECTIONAL) // else `next` already has the direction that the host has set
         next->mDirection = mDirection;
     next->setPositionInternal(position);
     next->mIsOver = mIsOver;

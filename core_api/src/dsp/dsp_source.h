@@ -28,11 +28,13 @@ struct SoundData
     const void *mData = nullptr;
     uint32_t mDataBytes = 0;
     std::atomic<uint32_t> mRefills = 0; // counts up after each write to samples that may be playing
-    // Of the ring of a stream, how far it is filled: in frames, counted on from turn to turn. Behind that is silence.
+    // For the ring buffer of a stream: frames written so far, counted on from one round of the ring to the next. The
+    // voice plays silence when it gets there. UINT64_MAX for sounds that are complete.
     std::atomic<uint64_t> mFilledTo = UINT64_MAX;
-    Relaxed<bool> mWaitsForData; // it stays there until more has come; else time goes on
+    // True holds the play position there until more data has come; false moves it on in silence.
+    Relaxed<bool> mWaitsForData;
     static constexpr uint32_t kNoEnd = UINT32_MAX;
-    Relaxed<uint32_t> mRingEnd = kNoEnd; // the frame of the ring behind the stream's last one
+    Relaxed<uint32_t> mRingEnd = kNoEnd; // ring frame behind the stream's last one; kNoEnd until that has been read
 
     Codec *mCodec = nullptr; // of a compressed sample
     int mSubSoundIndex = 0;  // within its codec
@@ -47,29 +49,30 @@ public:
 
     // What the pool does before it releases the unit.
     virtual void prepareRelease() {}
-    // Binds the unit, which stops it: the caller activates it again.
+    // Stops the unit and binds it to the sound. The caller activates it again.
     virtual ZIRK_RESULT setSound(SoundData *sound);
-    // Hz of the sound's frames; negative plays backwards.
+    // Playback rate in Hz; negative plays backwards.
     virtual void setFrequency(float hz);
     float getFrequency() const;
 
     ZIRK_RESULT initSource();
-    // To play another unit's output instead of a sound.
+    // Prepares the unit to play another unit's output instead of a sound.
     ZIRK_RESULT clearSound(int channels);
 
-    // A free unit may be reused: from the next block on, or at once. That needs the lock of the graph.
+    // Lets the pool use the unit again: from the next block on, or at once. The latter needs the graph's lock, which
+    // the caller of freeNowLocked() already holds.
     void freeAfterBlock();
     void freeNow();
     void freeNowLocked() { mFreeFromTick = 0; }
     bool isAvailable() const;
-    // It is free, or will be in a moment.
+    // The unit is free, or will be from a coming block on.
     bool hasEnded() const { return mFreeFromTick >= 0; }
     // Gives the unit back to its pool.
     void releasePoolSlot();
 
-    // Hands a loop count to the mixer, which takes it up with its next block.
+    // Passes a new loop count to the mixer, which adopts it with its next block.
     void postLoopCount(int count);
-    // The one that was posted, until the mixer has taken it up.
+    // The loops still to play; a posted count until the mixer has adopted it.
     int getLoopCount() const;
 
     // Mixer: puts `next` in this unit's place in the graph and frees this one.
@@ -78,23 +81,25 @@ public:
 protected:
     // Mixer, at the start of a block.
     void adoptLoopCount();
-    // Mixer, before a block of `length` frames: has the time come at which the unit was to stop? Then it is free from
-    // the next block on.
+    // Mixer, before a block of `length` frames: whether the end that was set with setDelay() has been reached. If so,
+    // frees the unit from the next block on.
     bool stopIfDue(uint32_t length);
     bool hasLoop(uint32_t kinds) const { return mMode & kinds && mLoopCount != 0; }
-    // Frames of the sound for each second, with all pitches above this unit.
+    // Frames of the sound per second, including the pitches of all units above this one.
     double playbackFrequency(uint32_t clockIncrement) const
     {
         return double(mFrequency) * clockIncrement / DSPClock::kUnity;
     }
-    // And for each frame of the mixer, 32.32: exact, or loops of different rates would drift apart in a day.
+    // Frames of the sound per mixer frame, as 32.32 fixed point: with less precision, loops of different rates would
+    // drift apart within a day.
     uint64_t step(uint32_t clockIncrement, double highestFrequency = INFINITY) const
     {
         const double frequency = std::min(playbackFrequency(clockIncrement), highestFrequency);
         return saturate<uint64_t>(frequency / mDefaultFrequency * 0x1p32);
     }
-    // What joins does so on whole samples of the clock. A sound may end in the midst of one, and they may last longer
-    // than those of the mixer: the last frame of what is planned to end holds its value for up to one of them.
+    // For how long a sound with a planned end holds its last frame, as 32.32 frames of the sound. The sound that
+    // follows starts on a whole sample of the parent's clock, but this one may end between two of them. Holding the
+    // last value for up to one such sample closes the gap. In a slow parent that is longer than a sample of the mixer.
     int64_t hold(uint64_t step) const
     {
         const uint32_t increment = mJob.mLastIncrement;
@@ -108,27 +113,27 @@ public:
     int mPoolIndex = 0;
     int mResamplerMethod = 0;
 
-    // The serial that counts up says that mPendingLoopCount is new.
-    Relaxed<int> mLoopCount; // still to play; negative for ever
-    Relaxed<int> mPendingLoopCount;
-    std::atomic<uint32_t> mLoopCountSerial = 0;
-    std::atomic<uint32_t> mLoopCountApplied = 0;
+    Relaxed<int> mLoopCount;                     // loops still to play; negative for ever
+    Relaxed<int> mPendingLoopCount;              // see postLoopCount
+    std::atomic<uint32_t> mLoopCountSerial = 0;  // goes up with each posted count
+    std::atomic<uint32_t> mLoopCountApplied = 0; // serial of the last one that the mixer has adopted
 
-    // Host threads write these while the mixer plays; it takes each as it finds it.
+    // Host threads may write these while the mixer plays. The mixer reads each on its own, so they need not fit
+    // together.
     std::atomic<uint32_t> mMode = 0;
     Relaxed<LoopPoints> mLoopPoints;
     Relaxed<uint32_t> mLength = UINT32_MAX;
     Relaxed<float> mFrequency; // never negative
-    Relaxed<int> mDirection;   // 1 backwards
-    // Written after the frames before it were read: the ring of a stream may be refilled up to here.
+    Relaxed<int> mDirection;   // 0 forwards, 1 backwards
+    // 32.32 frames. Stored only after all frames before it have been read: a stream may refill its ring up to here.
     std::atomic<uint64_t> mPosition = 0;
-    // How often it has gone back to its loop's start, written after the position: who reads it first and finds the
-    // position behind the last one knows that it has just done so.
+    // How often the play position has gone back to the loop's start. Stored after mPosition. So a thread that reads
+    // mTurns first, and then finds mPosition before the one it saw last, knows that the position has just gone back.
     std::atomic<uint32_t> mTurns = 0;
 
     SoundData *mSound = nullptr;
-    float mDefaultFrequency = 0.0f; // the mixer's rate
-    // The time at which it was to stop came in the last block: it stops, though it may be elsewhere now.
+    float mDefaultFrequency = 0.0f; // the mixer's rate in Hz
+    // The planned end came within the last block, so the unit stops now, even if it has moved to another group since.
     bool mIsOver = false;
     // -1 in use, 0 free, else the mixer block from which on it is free.
     std::atomic<int64_t> mFreeFromTick = -1;

@@ -9,7 +9,7 @@
 #include <cstring>
 #include <optional>
 
-constexpr uint32_t kEdgeFrames = 64; // from sound to silence and back, when a ring runs dry
+constexpr uint32_t kEdgeFrames = 64; // length of the fades when a stream's ring runs out of data and when it goes on
 
 void DSPWaveTable::forgetTheWay()
 {
@@ -27,43 +27,46 @@ ZIRK_RESULT DSPWaveTable::setSound(SoundData *sound)
 {
     {
         std::optional<SystemCrit> queue;
-        if (mSystem) // whose mixer may still move it to where its last sound was to go
+        if (mSystem) // its mixer may still be executing a seek that was meant for the unit's last sound
             queue.emplace(mSystem, CRIT_DSP_QUEUE);
         forgetTheWay();
     }
     return DSPSource::setSound(sound);
 }
 
-// Where the sound goes from a position on. In frames.
+// How the sound goes on from a position: where it ends or loops, and which frames interpolation reads there. In frames.
 struct DSPWaveTable::Track
 {
     int64_t length = 0;    // of the sound
-    int64_t start = 0;     // where it ends or turns round when it plays backwards
-    int64_t end = 0;       // and forwards
+    int64_t start = 0;     // where it ends or loops when it plays backwards
+    int64_t end = 0;       // where it ends or loops when it plays forwards
     int64_t loopStart = 0; // of the loop that the position is in or comes to
     int64_t loopEnd = 0;
     bool loops = false;
     bool bidirectional = false;
     bool backwards = false;
-    bool ringBefore = false;       // what is heard beside the loop's first frame is the other end of the loop
-    bool ringBehind = false;       // and beside its last
-    int64_t ringStart = INT64_MIN; // of a stream that has ended: the silence behind it, which has no swing, either
-    int64_t ringEnd = INT64_MAX;   // behind its last frame
-    int64_t hold = 0;              // for which the last frame lasts longer; with its fraction
+    bool ringBefore = false; // before the loop's first frame, interpolation reads the other end of the loop
+    bool ringBehind = false; // the same behind the loop's last frame
+    // Limits for interpolation in the ring of a stream that has ended: sound and the silence behind it are kept apart,
+    // or splines would ring into the silence.
+    int64_t ringStart = INT64_MIN;
+    int64_t ringEnd = INT64_MAX; // behind the stream's last frame
+    int64_t hold = 0;            // how much longer the last frame is held, as 32.32; see DSPSource::hold
 
-    // The first frame that is not heard any more. The one before it holds its value until then, so that at any rate the
-    // next sound joins without a gap.
+    // The first frame behind the sound. The last frame is held up to there, so that the next sound joins without a gap
+    // at every playback rate.
     int64_t silence() const { return std::min(ringBehind ? INT64_MAX : length, ringEnd); }
-    // So does the first one, when the sound ends there backwards: down to this position, with its fraction.
+    // The lowest position that is played, as 32.32. A sound that ends here backwards holds its first frame in the same
+    // way.
     int64_t lowest() const { return loops || start ? start * kOneFrame : 1 - kOneFrame - hold; }
-    // And forwards up to this one, as far as it is known.
+    // The position at which the sound ends or loops forwards, as 32.32; INT64_MAX while the length is unknown.
     int64_t highest() const
     {
         const int64_t last = silence() >= INT32_MAX ? INT64_MAX : silence() * kOneFrame + hold;
         return loops ? std::min(end * kOneFrame, last) : last;
     }
-    // Which frame of the sample is heard in the place of this one. The first one stands before the start, as the last
-    // one behind the end: else splines would swing where two sounds join.
+    // The frame that interpolation reads in place of `frame`. Before the start that is the first frame, behind the end
+    // the last one: next to silence, splines would ring where two sounds join.
     int64_t heard(int64_t frame) const
     {
         frame = std::max(std::min(frame, silence() - 1), ringStart);
@@ -96,13 +99,13 @@ struct DSPWaveTable::Track
     const bool before = position < track.loopStart * kOneFrame;
     const bool behind = position > track.loopEnd * kOneFrame;
     track.bidirectional = mMode & ZIRK_LOOP_BIDIRECTIONAL;
-    // What was heard last is on one side, what comes next on the other.
+    // `past` is the side of the loop from which the position comes, `future` the one to which it moves.
     bool &past = backwards ? track.ringBehind : track.ringBefore;
     bool &future = backwards ? track.ringBefore : track.ringBehind;
     past = mCameRound && !before && !behind;
     if (!hasLoop(ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) || (backwards && before))
         return track;
-    if (backwards && behind) // comes to the loop first
+    if (backwards && behind) // plays down to the loop's end first
     {
         track.start = track.loopEnd;
         return track;
@@ -114,7 +117,7 @@ struct DSPWaveTable::Track
     return track;
 }
 
-// Plays up to the end of the track, or of the part of it that can be read in one go.
+// Plays up to the end of the track, or of the part of it that can be read in one go. Returns the frames of output made.
 [[gnu::hot]] uint32_t DSPWaveTable::pass(float *out, uint32_t frames, int64_t *position, uint64_t step,
                                          const Track &track) const
 {
@@ -135,13 +138,13 @@ struct DSPWaveTable::Track
     const Resampling resampling = chooseResampling(mResamplerMethod, uint64_t(*position), signedStep);
     const int64_t at = *position >> 32; // rounded down
 
-    // The frames whose neighbours lie in memory as they are heard.
+    // The range of frames whose neighbours interpolation can read straight from the sample.
     int64_t first = std::max(track.ringBefore ? track.loopStart : 0, track.ringStart) + resampling.before;
     int64_t end = std::min(track.ringBehind ? track.loopEnd : track.length, track.silence()) - resampling.after;
     const void *source = mSound->mData;
     int64_t base = 0; // the frame at `source`
 
-    // The neighbours of the few others are gathered.
+    // At loop points and ends, the neighbours are first copied together.
     constexpr int kGathered = 8;
     alignas(16) uint8_t gathered[kGathered * ZIRK_MAX_CHANNEL_WIDTH * sizeof(float)];
     if (at < first || at >= end)
@@ -182,7 +185,8 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     return offset < 0 ? end + offset : start + offset;
 }
 
-// How many frames of output the ring of a stream lasts. When it is not half full, the stream thread is held up.
+// For how many output frames the data in a stream's ring is enough. When the ring is less than half full, the stream
+// thread must be late: another thread is woken to fill it.
 [[gnu::hot]] uint64_t DSPWaveTable::framesInRing(uint64_t step) const
 {
     const uint64_t filledTo = mSound->mFilledTo.load(std::memory_order_acquire);
@@ -197,12 +201,13 @@ int64_t DSPWaveTable::turnRound(const Track &track, int64_t position)
     return framesToCover((ahead - neighbours) * kOneFrame - int64_t(uint32_t(position)), step);
 }
 
-// What a stream did not bring in time is silence: of this block only `heard` frames are there.
+// A stream has delivered only the first `heard` frames of this block, or goes on after such a gap. Mutes the missing
+// frames and fades the edges.
 void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
 {
     const uint32_t channels = uint32_t(mSound->mChannels), edge = std::min(frames, kEdgeFrames);
     const bool wasDry = std::exchange(mRanDry, heard < frames);
-    const bool isBroken = heard < edge; // too few to fade them: what was heard before does
+    const bool isBroken = heard < edge; // too few for a fade: it starts from the end of the last block instead
     if (isBroken)
         heard = 0;
     std::fill(out + heard * channels, out + frames * channels, 0.0f);
@@ -226,7 +231,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     const uint64_t step = this->step(mJob.mClockIncrement);
     uint32_t heard = uint32_t(std::min<uint64_t>(frames, out ? framesInRing(step) : UINT64_MAX));
     const bool waits = heard < frames && mSound->mWaitsForData;
-    if (waits && heard < kEdgeFrames) // too few to fade them: they come with what follows
+    if (waits && heard < kEdgeFrames) // too few for a fade: they are played once more data has come
         heard = 0;
     int64_t position = int64_t(uint64_t(mPosition)) + mBeforeStart;
     uint32_t left = play(out, heard, &position, step);
@@ -234,7 +239,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
         left = play(nullptr, frames - heard, &position, step);
 
     const uint64_t end = positionOf(mSound->mLength);
-    if (left > 0 || position <= -kOneFrame - hold(step)) // backwards it may be through with the last frame of the block
+    if (left > 0 || position <= -kOneFrame - hold(step)) // backwards, a sound may end exactly with the block
     {
         if (out)
             std::fill_n(out + (frames - left) * uint32_t(mSound->mChannels), left * uint32_t(mSound->mChannels), 0.0f);
@@ -243,7 +248,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     }
     if (!out)
         return ZIRK_OK;
-    if (mSystem) // songs have none, and no more than two channels
+    if (mSystem) // the voices of music modules have none, and at most two channels
         ZIRK_TRY(remapChannelOrder(out, int(frames), mSound->mChannels,
                                    mSystem->channelOrder(uint32_t(mSound->mChannelOrder))));
     if (heard < frames || mRanDry)
@@ -251,7 +256,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     return ZIRK_OK;
 }
 
-// Moves on by so many frames, and returns how many are left when the sound ends before. Without `out` in silence.
+// Plays `frames` frames through all loops, and returns how many are missing because the sound has ended. A null `out`
+// only moves the position.
 [[gnu::hot]] uint32_t DSPWaveTable::play(float *out, uint32_t frames, int64_t *place, uint64_t step)
 {
     int64_t position = *place;
@@ -259,13 +265,13 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     while (frames > 0 && (mSound->mData || !out))
     {
         const Track now = track(position, hold(step));
-        mCameRound = mDirection ? now.ringBehind : now.ringBefore; // no more, once it has left the loop
+        mCameRound = mDirection ? now.ringBehind : now.ringBefore; // false again once the position has left the loop
         const auto isInside = [&] {
             return mDirection ? position >= now.lowest() : position < (now.loops ? now.end * kOneFrame : now.highest());
         };
         if (!out && now.loops && !now.bidirectional && mLoopCount < 0 && isInside())
         {
-            position += (mDirection ? -1 : 1) * int64_t(frames * step); // in silence, all rounds at once
+            position += (mDirection ? -1 : 1) * int64_t(frames * step); // nothing to render: all passes at once
             frames = 0;
         }
         else if (isInside())
@@ -281,7 +287,7 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
             position = turnRound(now, position);
             ++turns;
         }
-        else if (!now.start) // else it has come to its loop from behind
+        else if (!now.start) // else it plays backwards and has just reached its loop
             break;
     }
     *place = position;

@@ -1,5 +1,5 @@
-// Plays a sample straight from its memory: no copy and no buffer. A sound's voice is one of these, from the pool of
-// type 0.
+// Plays a sample or a stream's ring buffer straight from memory, without a copy. The voices of uncompressed sounds use
+// these units, from the pool of type 0.
 #pragma once
 #include "dsp/dsp_source.h"
 
@@ -12,7 +12,7 @@ public:
     ZIRK_RESULT setSound(SoundData *sound) override;
 
 protected:
-    // Without `out` it moves on in silence.
+    // A null `out` only moves the play position.
     ZIRK_RESULT perform(float *out, uint32_t frames);
 
 private:
@@ -29,7 +29,10 @@ private:
     uint64_t framesInRing(uint64_t step) const;
     void muteRest(float *out, uint32_t frames, uint32_t heard);
 
-    bool mCameRound = false;  // since the last seek: what was heard before the loop's start is its end
-    bool mRanDry = false;     // like that: the last block ended behind what its ring had
-    int64_t mBeforeStart = 0; // backwards the first frame lasts until the position is one frame before it
+    // All three are reset by a seek.
+    bool mCameRound = false; // has looped: interpolation at the loop's start continues from its end
+    bool mRanDry = false;    // the stream's ring ran out of data in the last block
+    // Backwards, the first frame is played until the position is one frame before the start. mPosition can't be
+    // negative: this is the part below 0, as 32.32 frames.
+    int64_t mBeforeStart = 0;
 };
