@@ -1,4 +1,4 @@
-// The gains between speakers where nobody gave a matrix: by channel counts alone, or from a host's eight output levels.
+// The default mix matrices: from the channel counts alone, or from the eight speaker levels that a host has set.
 #include "core/speakers.h"
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
@@ -63,7 +63,7 @@ constexpr Gain k4To7[] = {{FL, FL, 0.9391f}, {FR, FR, 0.9391f}, {SL, FL, 0.3437f
 constexpr Gain k5To7[] = {{FL, FL, 1},       {FR, FR, 1},       {C, C, 1},         {LFE, LFE, 1},
                           {SL, SL, 0.8828f}, {SR, SR, 0.8828f}, {BL, SL, 0.4697f}, {BR, SR, 0.4697f}};
 
-// [outputs - 2][inputs - 1]. A speaker that a count does not have is passed over.
+// [outputs - 2][inputs - 1]. Entries for speakers that a channel count does not have are skipped.
 constexpr Gains kDefaultGains[7][8] = {
     {kMono, kSame, k3To2, k4To2, k5To2, k5To2, k7To2, k7To2}, // 2
     {kMono, kSame, kSame, k4To2, k5To3, k5To3, k7To3, k7To3}, // 3
@@ -88,7 +88,7 @@ int channelOf(Speaker speaker, int channels)
     return present >> speaker & 1 ? std::popcount(present & ((1u << speaker) - 1)) : -1;
 }
 
-// Everything but the low-frequency channel, at the same loudness whatever their number.
+// Sums all channels but the low-frequency one, scaled so that the loudness does not depend on their number.
 void sumToMono(float *matrix, int inChannels, float gain)
 {
     constexpr float kShare[] = {1.0f, 1.0f, 0.70710677f, 0.57735026f, 0.5f, 0.4472136f, 0.4082483f, 0.37796447f};
@@ -103,12 +103,13 @@ void sumToMono(float *matrix, int inChannels, float gain)
             matrix[height] = matrix[below];
 }
 
-// What a host's eight output levels give. Each stands for its mirror image too: FL <- SL brings FR <- SR.
+// One gain of the matrix that a host's eight speaker levels lead to. It also stands for its mirror image: FL <- SL
+// implies FR <- SR.
 struct Route
 {
     Speaker out;
     Speaker in;
-    int level; // that of a speaker, or one of the two below
+    int level; // index of a speaker's level, or kFolded or kFrontCentre
     float factor;
 };
 using Routes = std::span<const Route>;
@@ -177,7 +178,7 @@ OutputRoutes routesTo(int speakerMode)
     }
 }
 
-// The place of a channel count in the tables above. 3, 5 and 7 channels take that of the next count with their
+// The index of a channel count in the tables above. 3, 5 and 7 channels use the next larger layout that has all their
 // speakers.
 int routeIndex(int inChannels)
 {

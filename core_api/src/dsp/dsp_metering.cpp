@@ -12,8 +12,9 @@
 #include <cmath>
 #include <utility>
 
-// --- One block. Lanes go through the samples as they lie there, and each stays with one channel, as `kPeriod` vectors
-// hold whole frames. Several vectors in a row don't wait for each other's sums. Gives the samples that it got through.
+// --- One block. Vectors walk the interleaved samples. Each lane always meets the same channel, as `kPeriod` vectors
+// hold a whole number of frames. Several vectors have sums of their own, so that no addition waits for the one before.
+// Returns the number of samples measured; the caller does the rest.
 
 template <class Vector, int kPeriod>
 static uint32_t measureLanes(const float *samples, int channels, uint32_t count, SquaredLevel *levels)
@@ -127,8 +128,8 @@ void DSPI::meterInput(uint32_t frames, int meters, BlockLevels *input)
         measure(frames, input);
 }
 
-// `isSame`: what goes out is what has come in, but for the levels that are left to its way out. A unit that stays
-// silent is left alone after a while: most are.
+// `isSame` says that the output equals the input, apart from levels that are only applied while the output is pushed on
+// (mLevels). A unit that stays silent is skipped after a few blocks, since most units are silent.
 void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame)
 {
     if (!mOutputBuffer.isEmpty())
@@ -146,7 +147,7 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     DSPMeteringContext *context = mMetering;
     if (!context)
         return;
-    const uint32_t tick = uint32_t(mSystem->mMixerClock - 1); // a unit that is played apart counts its blocks otherwise
+    const uint32_t tick = uint32_t(mSystem->mMixerClock - 1); // units outside the mixer's graph have other ticks
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         add(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
@@ -160,13 +161,13 @@ void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)
     if (!meter.mSamples)
         return;
     ZIRK_DSP_METERING_INFO &info = meter.mInfo;
-    const int channels = std::max(info.numchannels, meter.mChannels); // those that have gone are silent
+    const int channels = std::max(info.numchannels, meter.mChannels); // channels that have gone get level 0
     info.numsamples = saturate<int32_t>(double(meter.mSamples));
     info.numchannels = meter.mChannels;
     for (int channel = 0; channel < channels; ++channel)
     {
         const auto [sum, peak] = meter.mLevels[channel];
-        // Once a sample is no number the peak is none either.
+        // A NaN sample shows in the sum, but not in the peak: std::max drops it.
         info.peaklevel[channel] = std::isnan(sum) ? sum : std::sqrt(peak);
         info.rmslevel[channel] = sum > 0.0f ? std::sqrt(sum / float(meter.mSamples)) : 0.0f;
     }

@@ -4,7 +4,7 @@
 #include "container/intrusivelist.h"
 #include "zirk_dsp.h"
 
-// Of one channel. The peak takes its root where there is more time.
+// Sum and peak of the squared samples of one channel. The update pass takes the roots, which would cost the mixer time.
 struct SquaredLevel
 {
     float sum;
@@ -19,13 +19,13 @@ struct DSPMeter
     uint32_t mTick = 0;   // the last block that was metered
     int64_t mSamples = 0; // frames since the last update
     SquaredLevel mLevels[ZIRK_MAX_CHANNEL_WIDTH] = {};
-    ZIRK_DSP_METERING_INFO mInfo = {}; // of the last update
+    ZIRK_DSP_METERING_INFO mInfo = {}; // what the host reads, as of the last update
 };
 
 // What one block adds to a meter.
 struct BlockLevels
 {
-    int channels; // so many of these are set
+    int channels; // number of valid entries in `levels`
     SquaredLevel levels[ZIRK_MAX_CHANNEL_WIDTH];
 
     void measure(const float *samples, int numChannels, uint32_t frames);

@@ -10,7 +10,7 @@
 #include <cstring>
 
 constexpr int kHistory = 8;   // frames before the buffer's data, for interpolation
-constexpr int kLookAhead = 4; // frames that must lie behind each one that is played
+constexpr int kLookAhead = 4; // frames that interpolation needs behind each one that is played
 
 // --- Life.
 
@@ -20,7 +20,7 @@ ZIRK_RESULT DSPResampler::createInternal()
     constexpr DSPResamplerSetup kPlain = {.mAllocate = true};
     const DSPResamplerSetup setup =
         mDescription.mSetup ? *static_cast<const DSPResamplerSetup *>(mDescription.mSetup) : kPlain;
-    mDescription.mSetup = nullptr; // belongs to who creates the unit
+    mDescription.mSetup = nullptr; // the options belong to the caller, and may not outlive this call
     const uint32_t length = setup.mBlockLength ? setup.mBlockLength : mSystem->mDSPBlockSize;
     const int channels = setup.mChannels ? int(setup.mChannels) : mSystem->mSpeakerModeChannels;
     ZIRK_REQUIRE(setup.mFormat <= ZIRK_SOUND_FORMAT_PCMFLOAT, ZIRK_ERR_FORMAT);
@@ -57,7 +57,7 @@ void DSPResampler::emptyBuffer()
 void DSPResampler::forgetAhead()
 {
     const int64_t next = std::min<int64_t>(frameOf(mResamplePosition), mResampleFilled);
-    const int missing = int(std::max<int64_t>(-next, 0)); // of the history, when the next frame lies in there
+    const int missing = int(std::max<int64_t>(-next, 0)); // frames of history lost when the next frame lies within it
     const size_t frameBytes = mResampleChannels * bytesPerSample(mFormat);
     uint8_t *const history = mResampleBuffer.get();
     std::memmove(history + missing * frameBytes, history + std::max<int64_t>(next, 0) * frameBytes,
@@ -71,8 +71,8 @@ void DSPResampler::forgetAhead()
 ZIRK_RESULT DSPResampler::setInput(DSPI *unit)
 {
     mInput = unit;
-    // A unit takes a number that it has seen for a block that it has run in: those of two graphs must not meet. These
-    // lie as far from each other as they can.
+    // A unit skips a block whose tick it has already run in, so the ticks of two graphs must not meet. Multiples of
+    // this number spread the first ticks as far apart as possible.
     static std::atomic<uint32_t> inputs = 0;
     mReadTick = ++inputs * 0x9E3779B9u;
     ZIRK_TRY(mInputJobs.init(mSystem, 64, 64));
@@ -132,7 +132,8 @@ ZIRK_RESULT DSPResampler::readInput(void *buffer, uint32_t frames, int channels,
     return ended ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
-// At the mixer's speed nothing is read ahead: what also plays elsewhere in the mix is in step with that.
+// At the mixer's rate, the input is passed on block by block without reading ahead. So it stays in step with other
+// parts of the mix in which the same units are heard.
 ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
 {
     const ZIRK_RESULT result = readInput(out, frames, channels, true);
@@ -149,7 +150,7 @@ ZIRK_RESULT DSPResampler::passInput(float *out, uint32_t frames, int channels)
     return ZIRK_OK;
 }
 
-// Brings new frames until the one to play has neighbours behind it.
+// Reads new frames until the next one to be played has all the neighbours that interpolation needs.
 ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
 {
     const size_t frameBytes = channels * bytesPerSample(mFormat);
@@ -165,7 +166,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
         mResampleFilled = 0;
 
         uint32_t frames = mResampleBufferLength;
-        if (mEndFrame != kNoEnd) // the last frame holds its value, as in a wavetable
+        if (mEndFrame != kNoEnd) // as in a wavetable, the last frame is held behind the end
             for (uint32_t i = 0; i < frames; ++i)
                 std::memcpy(data + i * frameBytes, data - frameBytes, frameBytes);
         else
@@ -178,7 +179,7 @@ ZIRK_RESULT DSPResampler::refill(int channels, uint64_t step)
             fruitless = frames ? 0 : fruitless + 1;
             if (result == ZIRK_ERR_FILE_EOF || fruitless == 2)
                 mEndFrame = frames;
-            // The first frame stands before the start, as in a wavetable.
+            // As in a wavetable, copies of the first frame stand before the start.
             if (frames && !std::exchange(mHasHistory, true))
                 for (int i = 1; i <= kHistory; ++i)
                     std::memcpy(data - i * frameBytes, data, frameBytes);
@@ -229,7 +230,7 @@ ZIRK_RESULT DSPResampler::readInternal(float *out, int *channels, uint32_t frame
     return ZIRK_OK;
 }
 
-// Moves the position that hosts see on, back and forth as the source was read.
+// Advances the play position that hosts see, along the loops that the source has taken while it was read ahead.
 void DSPResampler::advance(uint64_t distance)
 {
     uint64_t position = mPosition;
@@ -258,11 +259,11 @@ ZIRK_RESULT DSPResampler::query(uint32_t length, const ZIRK_DSP_BUFFER_ARRAY *in
     {
         if (!mInput->mProcess && !mInput->mNumInputs)
             return ZIRK_ERR_DSP_DONTPROCESS;
-        if (mInput->mProcess) // else it adds up what feeds it
+        if (mInput->mProcess) // else the input only sums its own inputs
         {
             const ZIRK_RESULT result =
                 mInput->mProcess(&mInput->mState, length, in, out, false, ZIRK_DSP_PROCESS_QUERY);
-            mInput->mJob.set(DSP_IDLE, result == ZIRK_ERR_DSP_SILENCE); // it does not run then
+            mInput->mJob.set(DSP_IDLE, result == ZIRK_ERR_DSP_SILENCE); // a silent input is not run
             return out->buffernumchannels[0] == channels ? result : ZIRK_ERR_DSP_DONTPROCESS;
         }
     }

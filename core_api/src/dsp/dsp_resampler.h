@@ -1,18 +1,18 @@
-// Brings a source of any rate to the mixer's. It reads frames into a small buffer, keeps the last ones as history for
-// the interpolation, and runs the resampling kernels over them. The source is a callback, or another unit with its
-// inputs, run at its own rate.
+// Resamples a source of any rate to the mixer's rate. The unit reads frames into a small buffer, keeps the last ones as
+// history for the interpolation, and runs the resampling kernels over them. The source is a callback, or another unit
+// with its inputs, which runs at its own rate.
 #pragma once
 #include "codec/codec.h"
 #include "dsp/dsp_joblist.h"
 #include "dsp/dsp_source.h"
 
-// How a unit is to be built; a registration may point to one. 0 is the system's own value.
+// Options for making a resampler; DSPRegistration::mSetup may point to them. 0 stands for the system's own value.
 struct DSPResamplerSetup
 {
     uint32_t mBlockLength = 0;
     uint32_t mChannels = 0;
     uint32_t mFormat = 0;   // ZIRK_SOUND_FORMAT; 0 is float
-    bool mAllocate = false; // makes its buffer at once
+    bool mAllocate = false; // allocates the buffer when the unit is made
 };
 
 class DSPResampler : public DSPSource
@@ -27,14 +27,14 @@ public:
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;
     void setFrequency(float hz) override;
-    // The unit whose output it plays when it has no callback. Nothing else may run that unit.
+    // Sets the unit whose output is played when there is no callback. Nothing else may run that unit.
     ZIRK_RESULT setInput(DSPI *unit);
 
     // The next frames at the mixer's rate, as floats.
     ZIRK_RESULT readInternal(float *out, int *channels, uint32_t frames);
-    // Reads on exactly where `other` reads.
+    // Takes over the read position of `other`, so that both stay in step.
     void synchronize(const DSPResampler &other);
-    // Is the next frame one of the first `frames` that it got when it last read its source?
+    // Whether the next frame to be played is among the first `frames` of the last read from the source.
     bool hasJustRead(int frames) const { return mResampleFilled && frameOf(mResamplePosition) < frames; }
 
     ReadCallback mReadCallback = nullptr;
@@ -43,19 +43,21 @@ protected:
     static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // Keeps the buffer that is there when it is large enough.
+    // Keeps the old buffer if it is large enough.
     ZIRK_RESULT allocateBuffer(uint32_t frames, int channels, ZIRK_SOUND_FORMAT format);
     void emptyBuffer();
-    // Drops what was read ahead of the next frame: the source goes on with that one. What was heard stays as history.
+    // Drops all frames that were read but not played: the source has to deliver them again. Played frames stay as
+    // history.
     void forgetAhead();
     bool hasReadEnd() const { return mEndFrame != kNoEnd; }
 
-    // Where the frames in the buffer come from, when the source has gone back in its loop: the play position follows.
+    // While reading ahead, the source has looped from frame `from` back to frame `to`. The play position that hosts see
+    // does the same once it gets there.
     struct Wrap
     {
         uint32_t from;
         uint32_t to;
-        uint32_t ahead; // wraps that are read and not played yet
+        uint32_t ahead; // how many loops were read and not played yet
     } mWrap = {};
 
     int64_t mResamplePosition = 0; // 32.32; frame 0 is the first after the history
@@ -71,11 +73,11 @@ private:
 
     AlignedArray<uint8_t> mResampleBuffer; // history, then mResampleBufferLength frames
     uint64_t mResampleBufferBytes = 0;
-    uint32_t mResampleBufferLength = 0; // frames asked for at once
-    int mResampleChannels = 0;          // for which there is room
-    uint32_t mResampleFilled = 0;       // frames after the history
-    bool mHasHistory = false;           // of sound; else the first frame will fill it
-    int64_t mEndFrame = kNoEnd;         // where the source ended
+    uint32_t mResampleBufferLength = 0; // frames per read from the source
+    int mResampleChannels = 0;          // that fit into the buffer
+    uint32_t mResampleFilled = 0;       // frames in the buffer, without the history
+    bool mHasHistory = false;           // false: copies of the first frame will serve as history
+    int64_t mEndFrame = kNoEnd;         // buffer frame behind the source's last one; kNoEnd until the source has ended
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCMFLOAT;
 
     DSPI *mInput = nullptr;

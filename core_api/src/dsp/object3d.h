@@ -4,7 +4,7 @@
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
-// What the unit says of the voice. It stays until the unit says something else.
+// Where the voice is and how loud, as its unit sets it. Values stay in force until the unit changes them.
 struct Object3DPlace
 {
     float mGain = 0;                      // 0 to 1
@@ -18,16 +18,16 @@ struct Object3DPlace
 struct Object3DSlot : Object3DPlace
 {
     std::atomic<bool> mValid = false; // committed, and not read to its end yet
-    bool mIsEnd = false;              // the output has filled it, as nobody went on
+    bool mIsEnd = false;              // a fade-out by the output, as the unit stopped without one
     float *mBuffer = nullptr;
 };
 
 class Object3DVoice : public ListNode<Object3DVoice>
 {
 public:
-    // With a slot for each block that the mixer may be ahead. Then it is in the system's list.
+    // Makes a voice with one slot for each block that the mixer may be ahead, and adds it to the system's list.
     static ZIRK_RESULT create(SystemCore *system, Object3DVoice **voice);
-    // New ones in place of those that there are. Only while nothing is mixed.
+    // Replaces all slots by `count` new ones. Only while nothing is mixed.
     ZIRK_RESULT makeSlots(uint32_t count);
     explicit Object3DVoice(SystemCore *system) : mConnection(system) {}
 
@@ -35,7 +35,7 @@ public:
     // The slot of the block that is being mixed; commit it in the same block.
     Object3DSlot *prepare();
     void commit(Object3DSlot *slot);
-    // The output frees the voice when it has read what is committed.
+    // The unit needs the voice no more. The output frees it when it has read all committed slots.
     void finish() { mFinished = true; }
 
     // --- The output: CRIT_OBJECT3D.
@@ -44,15 +44,15 @@ public:
     OwnedArray<Object3DSlot> mSlots;
     uint32_t mNumSlots = 0;
     void *mContext = nullptr; // the output's object
-    bool mIsPlaced = false;   // by that, in the last read; else it is on the speakers
+    bool mIsPlaced = false;   // the device placed the voice in the last read; else it was mixed onto the speakers
     std::atomic<bool> mFinished = false;
-    float mRank = 0;            // while the output sorts
-    bool mWasHeard = false;     // in the last frames that the output read: else there is no place to glide from
-    LastFrame mLastFrame;       // of the last slot that the output has come to
-    Object3DPlace mLastPlace;   // and its place
-    DSPConnectionI mConnection; // onto the speakers
+    float mRank = 0;            // sort key, while the output chooses which voices to place
+    bool mWasHeard = false;     // in the output's last read; else there is no earlier place to ramp from
+    LastFrame mLastFrame;       // the end of the last slot that the output has reached
+    Object3DPlace mLastPlace;   // of the same slot
+    DSPConnectionI mConnection; // mixes the voice onto the speakers
 
 private:
-    AlignedArray<float> mSamples; // of all slots
-    Object3DPlace mPlace;         // as of the last block
+    AlignedArray<float> mSamples; // the buffers of all slots
+    Object3DPlace mPlace;         // as last committed
 };

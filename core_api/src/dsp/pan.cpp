@@ -50,7 +50,7 @@ static bool isInArc(float angle, float from, float to)
 
 namespace
 {
-// The parts that two arcs share, as turns from the start of the first.
+// The parts that two arcs share, in degrees from the start of the first. There may be two, as arcs can be wide.
 struct Overlap
 {
     struct
@@ -234,7 +234,7 @@ static void panOpposite(float cosine, float &first, float &second, float level)
     second += (root - cosine) / 2 * level;
 }
 
-// The gains that make the direction out of those of the two speakers; `normalised` brings them to the power of `level`.
+// Adds the gains with which two speakers together make a direction. `normalised` scales them to the power of `level`.
 void Pan::panPair(bool normalised, const Pair &pair, float &first, float &second, float direction, float level)
 {
     const Speaker &a = pair.first;
@@ -372,7 +372,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
 {
     float *const left = gains;
     float *const right = gains + offset;
-    // A quarter circle from left to right, so that the power stays.
+    // Constant power: the two levels are the sine and cosine of a quarter circle from left to right.
     const float leftLevel = std::cos((position + 100) * 0.007853982f) * level;
     const float rightLevel = std::cos((100 - position) * 0.007853982f) * level;
     if (mLfeChannel >= 0)
@@ -526,7 +526,8 @@ void Pan::sumSurround(const Pan &source, const Pan &target, int hop, float *matr
 {
     const int sourceLfe = source.mLfeChannel;
     const int targetLfe = target.mLfeChannel;
-    const float upmixGain = sourceLfe < 0 && targetLfe >= 0 ? lfeGain : 0; // what the low-frequency speaker gets of all
+    // The gain of all channels into the low-frequency speaker, when the source has no channel for that.
+    const float upmixGain = sourceLfe < 0 && targetLfe >= 0 ? lfeGain : 0;
 
     if (target.mRing.count == 0 && !target.hasStereo())
     {

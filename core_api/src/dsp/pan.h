@@ -11,12 +11,12 @@ class Pan
 public:
     static constexpr int kMaxChannels = ZIRK_SPEAKER_MAX;
 
-    // From a kind and an angle for each channel.
+    // Makes the layout from a kind and an angle for each channel.
     ZIRK_RESULT init(std::span<const ChannelKind> kinds, std::span<const float> angles);
-    // The channels of `source` that the mask selects, from its ring or from the height ring above it.
+    // Keeps only the channels of `source` that the mask selects, from its ring or from the height ring above it.
     ZIRK_RESULT initFromLayout(const Pan &source, uint32_t channelMask, bool heightRing);
 
-    // As above, for a sound that has a place: when one of a stereo pair is not selected, the other plays all of it.
+    // The same for a sound with a position: stereo channels that are selected each play the whole sound.
     ZIRK_RESULT initFromActive(const Pan &source, uint32_t channelMask);
 
     int channels() const { return mChannels; }

@@ -1,7 +1,7 @@
-// The interpolation methods are formulas over the frames around a position, and one loop walks the positions. For mono
-// and stereo samples of 16 bits or floats, which is nearly everything that plays, and for the mono samples of 8 bits in
-// modules, other loops make four or eight output samples at once: they read the neighbours of each position with one
-// load and turn them round into lanes. All give the same bits.
+// The interpolation methods are formulas over the frames around a position, and one loop walks the positions. Nearly
+// everything that plays is mono or stereo in 16 bits or floats, and modules have mono samples of 8 bits. For these,
+// other loops make four or eight output samples at once: they read the neighbours of each position with one load and
+// transpose them into lanes. The results of all loops are the same to the bit.
 #include "dsp/resample_kernels.h"
 
 #include "dsp/mix_kernels.h"
@@ -56,12 +56,13 @@ struct Spline // 6 points, 5th order
     }
 };
 
-// To be multiplied by channels and bytes.
+// The frame of a position, wide enough to be multiplied by channels and bytes.
 int64_t indexOf(uint64_t position)
 {
     return frameOf(position);
 }
-// With 31 bits, which fit a signed integer: vector units convert no others.
+// The fractional part of a position. Only 31 of its bits are used, which fit a signed integer: vector units convert no
+// others.
 float fraction(uint64_t position)
 {
     return float(int32_t(uint32_t(position) >> 1)) * 0x1p-31f;
@@ -176,7 +177,8 @@ void walkMonoLinear(float *__restrict out, uint32_t frames, const void *source, 
 }
 
 // At a step of one sample or less, eight positions lie within nine samples in a row: each lane picks its two of them.
-// Gives the number of frames made. The last ones are left, since the loads would reach behind their neighbours.
+// Returns the number of frames made. The last ones are left to the caller, since the loads here would read behind the
+// source.
 template <class Format>
 ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const void *source, uint64_t *position,
                                   uint64_t step)
@@ -187,7 +189,7 @@ ZIRK_WIDE uint32_t walkMonoInARow(float *__restrict out, uint32_t frames, const 
     uint64_t at = *position;
     const int64_t last = indexOf(at + (frames - 1) * step) + 1 - 8; // from which nine samples may be read
     Lanes<uint32_t, 8> low = lowHalves<8>(at, step);
-    Lanes<int32_t, 8> carried; // samples up to each position, where the fractions carry one over
+    Lanes<int32_t, 8> carried; // whole samples from `at` to each position, if the fractions carry over to one more
     for (int i = 0; i < 8; ++i)
         carried[i] = int32_t(i * step >> 32) + 1;
 
@@ -298,7 +300,7 @@ template <class Method>
                      { chooseWalk<Format, Method>(channels)(out, frames, source, position, step, channels); });
 }
 
-// Frames one after the other as they are.
+// For a step of one frame and no fraction: converts the frames without interpolation.
 void convertFrames(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format, uint64_t *position,
                    uint64_t step, int channels)
 {

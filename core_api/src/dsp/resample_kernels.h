@@ -12,11 +12,12 @@ enum ResamplerMethod
     kResampleSpline = 4
 };
 
-// Writes `frames` interleaved float frames and moves the position. Nothing is checked.
+// Writes `frames` interleaved float frames and advances the position. The caller ensures that the source has all frames
+// that are read.
 using ResampleKernel = void (*)(float *out, uint32_t frames, const void *source, ZIRK_SOUND_FORMAT format,
                                 uint64_t *position, uint64_t step, int channels);
 
-// A way to play, and the frames that it reads around each one that it visits.
+// A kernel, and how many frames it reads before and after the one at each position.
 struct Resampling
 {
     ResampleKernel run;
@@ -27,11 +28,11 @@ struct Resampling
 // Where neither position nor step has a fraction, nothing is interpolated, whatever the method.
 Resampling chooseResampling(int method, uint64_t position, uint64_t step);
 
-// How many samples are made at a time: 1, 4 or 8, all with the same bits. Chosen for this processor when the library
-// loads.
+// How many samples the kernels make at a time: 1, 4 or 8, with results that are the same to the bit. Chosen for this
+// processor when the library loads.
 extern int gResampleLanes;
 
-// How many output frames have a position before the one `distance` further on.
+// The number of output frames until the position has moved by `distance`; UINT64_MAX when the step is 0.
 inline uint64_t framesToCover(int64_t distance, uint64_t step)
 {
     if (distance <= 0)
