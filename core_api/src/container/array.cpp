@@ -24,7 +24,7 @@ int ArrayMemory::grownCapacity(int capacity, int count, size_t elementSize)
     return std::max({int(float(capacity) * 1.5f), count, int(64 / elementSize)});
 }
 
-// One for all threads: memory of each thread's own is scarce where libraries are loaded late, and nobody should come
+// Shared by all threads: thread-local memory is scarce in a library that is loaded late, and correct code never gets
 // here.
 static void *zeroElement()
 {

@@ -1,5 +1,5 @@
-// The growable array behind every list of variable length. Its memory comes from the global pool; a member that can
-// fail says so and leaves the array as it was.
+// The growable array behind every list of variable length. Its memory comes from the global pool. A call that fails
+// returns an error and leaves the array as it was.
 //
 //     DynamicArray<SoundI *> sounds;
 //     ZIRK_TRY(sounds.pushBack(sound));
@@ -30,7 +30,7 @@ struct ArrayMemory
     static void free(void *buffer, bool tracked);
     // By half, but at least to `count`; the first buffer holds about 64 bytes.
     static int grownCapacity(int capacity, int count, size_t elementSize);
-    // What a read outside an array gets: zeros that belong to the calling thread.
+    // What an access outside an array gets: an element of zeros, shared by all threads.
     static void *outOfBounds(int index, int size, const void *data);
     static void *emptyAccess(const char *function);
     static constexpr size_t kLargestElement = 1024;
@@ -73,7 +73,7 @@ public:
         mSize = std::exchange(other.mSize, 0);
         mCapacity = std::exchange(other.mCapacity, 0);
     }
-    // The two trade their elements.
+    // Swaps the elements of both arrays.
     DynamicArray &operator=(DynamicArray &&other) noexcept
     {
         if (ZIRK_CHECK(mCapacity >= 0 && other.mCapacity >= 0))
@@ -166,7 +166,7 @@ public:
         ZIRK_TRY(resize(0));
         return ZIRK_OK;
     }
-    // Gives the buffer back.
+    // Frees the buffer, too.
     ZIRK_RESULT clear()
     {
         ZIRK_TRY(resize(0));
@@ -269,7 +269,7 @@ public:
         return ZIRK_OK;
     }
 
-    // Ends an array that was itself allocated from the pool.
+    // Destroys and frees an array that was itself allocated from the pool.
     static void destroy(DynamicArray *array, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
         array->clear();
@@ -295,7 +295,7 @@ private:
         return offset < size_t(mSize) * sizeof(T) ? int(offset / sizeof(T)) : -1;
     }
 
-    // Moves elements to slots that hold none, which may overlap their own.
+    // Moves elements to slots that hold none. The two ranges may overlap.
     static void relocate(T *to, T *from, int count)
     {
         if (count <= 0)
@@ -318,7 +318,7 @@ private:
 
     T *mData = nullptr;
     int mSize = 0;
-    int mCapacity = 0; // negative while the buffer belongs to someone else
+    int mCapacity = 0; // negative while the buffer is that of a LocalArray, which must not be freed
 };
 
 // An array whose first N elements need no allocation.

@@ -1,5 +1,5 @@
-// Objects of one type, carved from large blocks: taking and giving back one costs no allocation. Memory tracking must
-// not see these blocks, as it keeps its own books in them.
+// Objects of one type, carved from large blocks, so that making and freeing one costs no allocation. The blocks are not
+// seen by memory tracking, which itself stores its records in such lists.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/memory.h"

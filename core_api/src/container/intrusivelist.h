@@ -92,7 +92,7 @@ public:
         ZIRK_ASSERT(itr.isValid(), ZIRK_ERR_INTERNAL_FAULT);
         return link(element, itr.mNode);
     }
-    // Null is before the first.
+    // Null for `place` inserts at the front.
     ZIRK_RESULT insertBehind(T *place, T *element)
     {
         return link(element, place ? static_cast<Node *>(place)->mNext : mHead.mNext);
@@ -118,7 +118,7 @@ public:
         return link(element, current);
     }
 
-    // Nothing happens to an element that is in no list. Was it in one?
+    // Returns whether the element was in a list. If not, nothing happens.
     static bool unlink(T *element)
     {
         const bool wasLinked = isLinked(element);
@@ -139,7 +139,7 @@ public:
                 return false;
         return true;
     }
-    // In the order of `less`(a, b). Equal elements keep theirs; what is in order already costs one look at each.
+    // A merge sort by `less`(a, b), which keeps the order of equal elements. A list that is in order is only read once.
     template <class Less> void sort(Less less)
     {
         if (isSorted(less))
@@ -178,9 +178,9 @@ public:
         } while (merges > 1);
     }
 
-    // For steps that may take elements out of the list or end them, also their own: each is visited if it is still
-    // there when its turn comes. What joins meanwhile is not. Until then the list has only those that had their turn,
-    // and those that have joined.
+    // Calls `step` for each element. A step may remove or destroy any element, also its own: those that have gone are
+    // skipped, and those that are added meanwhile are not visited. During the walk, the list holds only elements that
+    // have been visited or added.
     template <class Step> void each(Step step)
     {
         if (isEmpty())
@@ -215,7 +215,7 @@ public:
     // Null when the list is empty.
     T *first() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mNext); }
     T *last() const { return isEmpty() ? nullptr : static_cast<T *>(mHead.mPrevious); }
-    // The one behind an element of this list; null behind the last.
+    // The element behind one of this list; null behind the last.
     T *next(const T *element) const
     {
         Node *node = static_cast<const Node *>(element)->mNext;

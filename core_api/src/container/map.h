@@ -32,7 +32,7 @@ inline uint32_t keyHash(int32_t key)
     return uint32_t(key);
 }
 
-// A place in a map: a plain record that stays good while the map is only read, or changed through it.
+// A place in a map. It stays valid as long as the map is only read, or changed only through this iterator.
 template <class MapType> struct MapIterator
 {
     MapType *mMap = nullptr;
@@ -106,7 +106,7 @@ public:
         return {this};
     }
 
-    // A key that is present is a fault; its value stays.
+    // The key must be new: otherwise this fails, and the old value stays.
     ZIRK_RESULT insert(Key key, Value value)
     {
         ZIRK_TRY(ensureCapacity());
@@ -140,7 +140,7 @@ public:
         return ZIRK_OK;
     }
 
-    // An absent key is fine.
+    // Does nothing when the key is absent.
     ZIRK_RESULT remove(const Key &key)
     {
         if (mNodeCount == 0)
@@ -242,7 +242,7 @@ private:
         return i;
     }
 
-    // The slot that holds the key's node, or the end of its chain. The map must have buckets.
+    // The link that leads to the key's node, or the one at the end of its chain. The map must have buckets.
     int *findLink(const Key &key)
     {
         Node *nodes = mNodes.data();
@@ -252,7 +252,7 @@ private:
         return link;
     }
 
-    // Before every insertion: room for one more node, so that no slot of a chain moves.
+    // Called before every insertion: makes room for one more node, so that links stay where findLink() finds them.
     ZIRK_RESULT ensureCapacity()
     {
         ZIRK_ASSERT(mNodeCount != (int)INDEX_NONE, ZIRK_ERR_INTERNAL_FAULT);

@@ -1,4 +1,5 @@
-// The books of runtime/memory_tracking.h: a record for each allocation, found by its address, in the list of its owner.
+// The records behind runtime/memory_tracking.h: one for each allocation, found by its address, in the list of its
+// owner.
 #include "runtime/memory_tracking.h"
 
 #include "container/freelist.h"
@@ -23,7 +24,7 @@ struct AllocationRecord : ListNode<AllocationRecord>
     uint32_t bytes;
 };
 
-// What one owner holds. It exists as long as there is something in it.
+// All allocations of one owner. The list is freed with its last record.
 struct AllocationList
 {
     explicit AllocationList(Owner who) : owner(who) {}
@@ -33,10 +34,10 @@ struct AllocationList
     IntrusiveList<AllocationRecord> records;
 };
 
-// Guarded by the lock, which comes before the locks of all pools.
+// Guarded by gCrit, which is entered before the locks of all pools.
 struct Books
 {
-    ~Books() { gEnabled = false; } // a host that ends with a live engine goes on allocating
+    ~Books() { gEnabled = false; } // a host that exits without closing the engine still allocates after this
 
     Map<uint64_t, AllocationRecord *, false> allocations; // by address
     Map<uint64_t, AllocationList *, false> owners;
@@ -150,7 +151,7 @@ void logFree(const void *address, uint32_t bytes)
         gBooks.recordMemory.free(record);
     }
 
-    // An owner goes: the one that is charged now takes over what is left.
+    // The block may itself have been an owner. Then its remaining allocations pass to the owner that is charged now.
     AllocationList *left = getAllocationList(key, false);
     if (!left)
         return;
@@ -158,7 +159,7 @@ void logFree(const void *address, uint32_t bytes)
     AllocationList *heir = getAllocationList(current == key ? kNobody : current, true);
     if (!heir)
         return;
-    for (bool isLast = false; !isLast;) // with the last record the list goes
+    for (bool isLast = false; !isLast;) // unlink() frees the list with its last record
     {
         AllocationRecord *record = left->records.first();
         isLast = record == left->records.last();
