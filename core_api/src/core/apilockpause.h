@@ -6,7 +6,7 @@
 //     }
 //     // From here on anything may have changed, but the system still is there.
 //
-// Only an outermost call can: inside a callback, or between lockDSP and unlockDSP, the lock stays.
+// Only an outermost call lets go of the lock: inside a callback, or between lockDSP and unlockDSP, the thread keeps it.
 #pragma once
 #include "core/systemcore.h"
 
@@ -37,5 +37,5 @@ public:
 
 private:
     SystemCore *const mSystem;
-    std::optional<OpeningScope> mStay; // close waits for its end
+    std::optional<OpeningScope> mStay; // keeps the system from being closed; empty when the lock was kept
 };

@@ -1,4 +1,5 @@
-// Entering and leaving a system's locks, and the marks of who renders and who is inside a host's callback.
+// Entering and leaving a system's locks, and keeping track of which threads render or are inside a callback of the
+// host.
 #include "core/systemcore.h"
 #include "runtime/disk.h"
 #include "runtime/global.h"
@@ -25,7 +26,8 @@ static void checkOrder(uint32_t system, int crit)
     uint8_t *held = gHeld[system];
     if (held[crit]++)
         return;
-    if (crit == CRIT_API && gFileCallbacks[system]) // with the lock of its stream, but it has not waited for ever
+    // A file callback holds the lock of its stream. It may still enter the API lock, since it waits only for a while.
+    if (crit == CRIT_API && gFileCallbacks[system])
         return;
     bool later = false;
     for (int other : kOrder)
@@ -48,7 +50,7 @@ static void checkOrder(uint32_t, int) {}
 static void forgetHeld(uint32_t, int) {}
 #endif
 
-// What the calling thread is inside of, for each system.
+// Which kind of callback the calling thread is inside of, for each system.
 enum UserCallback : uint8_t
 {
     NO_CALLBACK,
@@ -86,7 +88,7 @@ static ZIRK_RESULT enter(ZIRK_OS_CRITICALSECTION *lock)
         ZIRK_TRY(ZIRK_OS_CriticalSection_TryEnter(lock, &entered));
         if (entered)
             return ZIRK_OK;
-        const DiskLoan loan; // whoever has the lock may be reading
+        const DiskLoan loan; // the lock's owner may be waiting for the disk that this thread keeps from others
         return ZIRK_OS_CriticalSection_Enter(lock);
     }
     return ZIRK_OS_CriticalSection_Enter(lock);
@@ -153,7 +155,7 @@ ZIRK_RESULT SystemCore::enterMainUpdateLock()
         ZIRK_REQUIRE_OK(enterHostLock(mCrit[CRIT_API]));
     ZIRK_TRY(enterCrit(CRIT_API));
     if (isInFile)
-        ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // it has been entered twice
+        ZIRK_OS_CriticalSection_Leave(mCrit[CRIT_API]); // entered twice: by enterHostLock() and enterCrit()
     if (!mCloses)
         return ZIRK_OK;
     leaveCrit(CRIT_API);
@@ -167,8 +169,8 @@ ZIRK_RESULT SystemCore::refuseLock() const
     return ZIRK_ERR_WRONG_THREAD;
 }
 
-// Whoever has the lock may wait for what a file callback reads, if only by way of a third thread. So the callback gives
-// up after a while: else neither would ever go on.
+// The lock's owner may be waiting for what a file callback reads, perhaps through a third thread. So the callback gives
+// up after a while: else both would wait for ever.
 ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
 {
     constexpr uint32_t kFilePatienceMs = 200;
@@ -186,11 +188,12 @@ ZIRK_RESULT SystemCore::enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const
         uint32_t nobody = 0;
         mFileWaitsSince.compare_exchange_strong(nobody, std::max(start, 1u));
     }
-    mFileWaitsSince = 0; // others say so again
+    mFileWaitsSince = 0; // other file callbacks that still wait set it again
     return result;
 }
 
-// Waits like all others, but not for one that waits for this thread.
+// For a thread that mixes: waits for the API lock, but gives up when the lock's owner stops the output, and so waits
+// for this thread.
 ZIRK_RESULT SystemCore::enterMainUpdateLockWhileMixing()
 {
     for (;; ZIRK_OS_Time_Sleep(1))
@@ -220,8 +223,9 @@ ZIRK_RESULT SystemCore::leaveMainUpdateLock()
     return ZIRK_OK;
 }
 
-// A callback that may call anything has the API lock first: its calls would take it in the wrong order. One that must
-// not wait comes from a thread that others may wait for, so it waits for no other callback either.
+// A callback that may call anything gets the API lock first: if its calls took the lock later, that would break the
+// order of locks. With `refuseBlocking`, the callback comes from a thread that others may wait for, so it must not wait
+// for another thread's callback either.
 ZIRK_RESULT SystemCore::enterUserCallback(bool refuseBlocking)
 {
     UserCallback &callback = gUserCallback[mSystemIndex];
@@ -275,11 +279,11 @@ bool SystemCore::isInsideCall() const
            OpeningScope::isInside(this) || FileCallbackScope::isInside(this);
 }
 
-static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // how deep, by system
+static constinit thread_local uint8_t gOpening[ZIRK_SYSTEMI_MAX] = {}; // nested scopes of this thread, by system
 
 OpeningScope::OpeningScope(SystemCore *system) : mSystem(system)
 {
-    ++mSystem->mOpening; // before the question: close asks the other way round
+    ++mSystem->mOpening; // before mCloses is read. close() sets mCloses first, then reads mOpening: one sees the other
     const bool isInner = gOpening[mSystem->mSystemIndex]++;
     mRefused = !isInner && mSystem->mCloses;
 }
@@ -360,8 +364,8 @@ ZIRK_RESULT SystemCore::unlockDSPGraph()
     return ZIRK_OK;
 }
 
-// Who keeps the mixer goes on with other calls, and those who make calls may want to keep it: so the API lock comes
-// first. Only the mixer, whose callbacks may come here too, never has that.
+// A thread that has stopped the mixer goes on to make other calls, and a thread inside a call may want to stop the
+// mixer. So the API lock is taken first. Only callbacks on the mixer's thread, which may come here too, do without it.
 ZIRK_RESULT SystemCore::lockDSP()
 {
     const bool withAPI = !isInMixerThread() && enterMainUpdateLock() == ZIRK_OK;

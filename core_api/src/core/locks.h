@@ -38,6 +38,6 @@ enum Crit : int
     CRIT_PORTS = 22,
     CRIT_SOUNDGROUP = 23,
     CRIT_STREAM_CALLBACK = 24, // the host makes or watches the data of one stream at a time; inside CRIT_STREAM_UPDATE
-    CRIT_SETTINGS = 25,        // what a host sets in one call, and others take as a whole; inside all others
+    CRIT_SETTINGS = 25,        // settings that are written, and must be read, all together; inside all others
     CRIT_MAX = 26
 };

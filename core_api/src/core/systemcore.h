@@ -1,5 +1,6 @@
-// What every room needs of its engine system: locks, the mixer's format, pools and lists, settings, listeners.
-// SystemI, on top of all rooms, derives from it; the rooms below hold a `SystemCore *mSystem`.
+// The part of an engine system that all folders of the engine use: locks, the mixer's format, pools and lists,
+// settings, listeners. SystemI, which stands above all of them, derives from it. The classes below hold a `SystemCore
+// *mSystem`.
 #pragma once
 #include "audiodevice.h"
 #include "container/array.h"
@@ -51,7 +52,7 @@ struct OutputPort;
 struct ZIRK_DSP_DESCRIPTION;
 struct ZIRK_DSP_STATE_FUNCTIONS;
 
-// Which of its lists an element is in.
+// Tags of IntrusiveList, for elements that can be in several lists.
 struct InGroupUpdate;
 struct InStreams;
 struct InSystem;
@@ -104,22 +105,23 @@ public:
     ZIRK_RESULT leaveCrit(int crit);
     // The API lock. ZIRK_ERR_NOT_INITIALISED while another thread takes the system down.
     ZIRK_RESULT enterMainUpdateLock();
-    // For a host's call: this lock, or one of who works with the engine. ZIRK_ERR_WRONG_THREAD in a file callback whose
-    // thread the lock's owner may be waiting for.
+    // Enters the API lock, or that of the event runtime, for a call of the host. In a file callback this gives up after
+    // a while with ZIRK_ERR_WRONG_THREAD, since the lock's owner may be waiting for that callback.
     ZIRK_RESULT enterHostLock(ZIRK_OS_CRITICALSECTION *lock) const;
     ZIRK_RESULT leaveMainUpdateLock();
-    // Around each call of a host's callback, which has the API lock. With `refuseBlocking` it has not, and calls that
-    // need it fail on this thread.
+    // Called before and after each callback of the host. During the callback this thread holds the API lock. With
+    // `refuseBlocking` it doesn't, and calls that need the lock fail on this thread.
     ZIRK_RESULT enterUserCallback(bool refuseBlocking);
     ZIRK_RESULT leaveUserCallback();
     bool isInUserCallback() const; // the calling thread
-    // Will the calling thread return into a call of the engine? Every callback does.
+    // Whether the calling thread is inside a call of the engine, as every callback is.
     bool isInsideCall() const;
     bool holdsAPILock() const; // the calling thread
-    // Does the calling thread hold what the mixer holds while it renders a block?
+    // Whether the calling thread holds a lock that keeps other threads from rendering, as the mixer does.
     bool isInMixerThread() const;
-    // Marks the calling thread as one that brings an output its sound, and gives back what it was before. Who stops the
-    // output waits for such threads: their callbacks neither wait for that one's API lock nor stop the output.
+    // Marks the calling thread as one that mixes for an output (null: no more), and returns the mark before. A call
+    // that stops the output holds the API lock and waits for all such threads. So their callbacks must not wait for the
+    // API lock then, and must not stop the output themselves.
     static const SystemCore *markMixing(const SystemCore *system);
     bool isMixing() const;
     // Keeps the mixer out of the graph.
@@ -129,12 +131,12 @@ public:
     ZIRK_RESULT unlockDSP();
 
     // --- Callbacks.
-    // Tells the host, when it asked for this type.
+    // Calls the host's system callback, if it has asked for this type.
     void callSystemCallback(uint32_t type, void *data1 = nullptr, void *data2 = nullptr);
     bool isHostAskingFor(uint32_t type) const;
     ZIRK_RESULT setInternalCallback(int index, ZIRK_SYSTEM_CALLBACK callback, void *userdata);
     ZIRK_RESULT callInternalCallback(uint32_t type, void *data1, void *data2);
-    // An event runtime plays on it, and would do so in silence when the host closed it.
+    // Whether an event runtime plays on this system. The host must not close it then: events would go on in silence.
     bool belongsToRuntime() const { return mInternalCallback; }
 
     // --- Commands for the mixer (core/dspqueue.h).
@@ -143,7 +145,7 @@ public:
         static_assert(std::is_trivially_copyable_v<Command> && alignof(Command) <= 8 && sizeof(Command) <= 1024);
         return postDSPQueueCmd(Command::kId, &command, sizeof command);
     }
-    // Executes them now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
+    // Executes all posted commands now. The mixer, which takes CRIT_DSP_GRAPH itself, passes false.
     ZIRK_RESULT flushDSPQueueCmd(bool takeGraphLock);
     ZIRK_RESULT flushDSPReleaseList();
 
@@ -155,7 +157,7 @@ public:
     ZIRK_RESULT getDSPBufferSize(uint32_t *blockLength, int *blockCount);
     int getNumOutputChannels() const;
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    // What is left of the order of a sound or an output: channels without a meaning stay where they are.
+    // The channel order to convert from or to. In raw mode 0, as channels have no meaning there and keep their places.
     uint32_t channelOrder(uint32_t order) const;
     ZIRK_RESULT addFileBytesRead(int category, uint64_t bytes);
     // Any thread may ask.
@@ -175,7 +177,7 @@ public:
                                         ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES &properties);
 
-    // --- Work that needs the rooms above.
+    // --- Work that needs classes above this one, in SystemI.
     // The layout of a mode; ZIRK_SPEAKERMODE_DEFAULT is the mixer's own. It stays as it is until close.
     virtual ZIRK_RESULT getChannelLayout(ZIRK_SPEAKERMODE mode, const Pan **layout) = 0;
     // A unit from a registration; `description` replaces the registration's own. Without `clear`, `*unit` is memory
@@ -184,7 +186,7 @@ public:
                                   DSPI **unit, bool clear = true) = 0;
     virtual ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSPI **unit) = 0;
     virtual ZIRK_RESULT stopDSP(DSPI *unit) = 0;
-    // One unit less of that plugin, which may be unloaded when none is left.
+    // A unit of that plugin has been freed. The plugin may be unloaded when none is left.
     virtual void forgetPluginDSP(uint32_t handle) = 0;
     virtual ZIRK_RESULT stopSound(SoundI *sound) = 0;
     virtual ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) = 0;
@@ -192,7 +194,7 @@ public:
     virtual ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                             uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo,
                                             SoundI **sound) = 0;
-    // For a name or URL, as hosts give them to createSound. It has to be opened, and is the caller's.
+    // Makes the file object for a name or URL, as hosts give them to createSound. The caller owns it and opens it.
     virtual ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                        bool *network) = 0;
     virtual ZIRK_RESULT update() = 0;
@@ -200,8 +202,8 @@ public:
     virtual ZIRK_RESULT updateRecordings() = 0;
     virtual ZIRK_RESULT detachChannelGroupFromPort(ChannelGroupI *group) = 0;
     virtual ZIRK_RESULT getFFT(int length, FFT **fft) = 0;
-    // The unit whose output is the mix: the head of the master group's chain. Who changes that chain or asks for its
-    // head on the mixer holds CRIT_DSP_QUEUE.
+    // The unit whose output is the mix: the head of the master group's chain. CRIT_DSP_QUEUE must be held to change
+    // that chain, or to ask for its head on the mixer's thread.
     virtual ZIRK_RESULT getHeadUnit(DSPI **unit) = 0;
     // Tells the registered units that want to know where in a block the mixer is: ZIRK_DSP_MIXSTAGE_*.
     virtual ZIRK_RESULT notifyMixStage(int stage) = 0;
@@ -213,11 +215,11 @@ public:
     // The thread that opens or closes the system or changes its output. Callbacks on it find the system half built, and
     // are refused the API lock. 0 when there is none.
     std::atomic<uint64_t> mRebuildThread = 0;
-    std::atomic<bool> mStopsOutput = false; // and waits for the threads that mix
-    std::atomic<bool> mCloses = false;      // and refuses calls; set under the API lock
+    std::atomic<bool> mStopsOutput = false; // a call is stopping the output, and waits for the threads that mix
+    std::atomic<bool> mCloses = false;      // the system is closing and refuses calls; set under the API lock
     std::atomic<int> mOpening = 0;          // threads inside an OpeningScope
-    // When a file callback came that waits for a lock of hosts; 0 when none does. Who has the API lock and waits for
-    // the disk leaves it to that for kLetInMs.
+    // The time in ms at which a file callback began to wait in enterHostLock(); 0 when none waits. A thread that holds
+    // the API lock while it waits for the disk then releases the lock for kLetInMs.
     mutable std::atomic<uint32_t> mFileWaitsSince = 0;
     static constexpr uint32_t kLetInMs = 2;
     ZIRK_INITFLAGS mInitFlags = 0;
@@ -229,21 +231,21 @@ public:
     int mSpeakerModeChannels = 0;
     uint32_t mDSPBlockSize = 512;          // frames
     uint32_t mDSPBufferLength = 2048;      // frames: block length x block count
-    uint32_t mBlocksAhead = 4;             // that the mixer may be ahead of the device at most
-    int mDSPBufferChannels = 2;            // of each pooled buffer
-    std::atomic<uint64_t> mMixerClock = 1; // the mixer's count of blocks; the graph goes by its lower half
+    uint32_t mBlocksAhead = 4;             // how far the mixer may be ahead of the device at most
+    int mDSPBufferChannels = 2;            // for which each pooled buffer has room
+    std::atomic<uint64_t> mMixerClock = 1; // counts the mixer's blocks; the lower 32 bits are the graph's tick
 
     // The output, and what lies between it and the mixer.
     Output *mOutput = nullptr;
     OutputRingBuffer *mOutputRingBuffer = nullptr;
-    Relaxed<bool> mMixesInUpdate;    // no device sets the pace: the mixer may wait for its helpers
-    std::atomic<int> mTimeStops = 0; // calls that wait; such a mixer stands still until they return
+    Relaxed<bool> mMixesInUpdate;    // update() mixes, with no device to set the pace: it may wait for other threads
+    std::atomic<int> mTimeStops = 0; // calls that wait for the event runtime: update() mixes nothing until they return
     DSPResampler *mOutputResampler = nullptr;
     DownMix *mDownMix = nullptr;
     IntrusiveList<OutputPort> mPortList; // CRIT_PORTS
-    Relaxed<bool> mOpensPort;            // one that is not listed yet, though the device may know it already
-    OwnedArray<char> mMixFileName;       // of the outputs to files, as the host gave it; null for the usual name
-    int mMixFiles = 0;                   // that have been begun, and must not be written over
+    Relaxed<bool> mOpensPort;            // a port is being opened: the device may know it before mPortList does
+    OwnedArray<char> mMixFileName;       // for outputs that write files, as the host gave it; null for the default
+    int mMixFiles = 0;                   // how many files were begun; none of them may be overwritten
     PluginFactory *mPluginFactory = nullptr;
 
     // The mixer's pools and lists.
@@ -251,17 +253,17 @@ public:
     DSPBufferPool mDSPBufferPool;              // the mixer
     FadePointPool mFadePointPool;              // CRIT_FADEPOINTS
     ConnectionPool *mConnectionPool = nullptr; // CRIT_DSP_QUEUE
-    MemPool mDSPCachePool;                     // what lives for a moment
+    MemPool mDSPCachePool;                     // short-lived memory
     MemPool mDSPLevelsPool;                    // sample buffers and matrices
     std::atomic<DSPCodecPool *> mDSPCodecPool[ZIRK_DSPCODECPOOL_MAX] = {};
-    DSPJobList *mDSPJobList = nullptr;                            // of the graph's head unit
-    RestingVoices *mRestingVoices = nullptr;                      // and what it need not run
+    DSPJobList *mDSPJobList = nullptr;                            // the units that the mixer runs in each block
+    RestingVoices *mRestingVoices = nullptr;                      // virtual voices that it need not run
     IntrusiveList<DSPI, HostUnits> mHostUnits;                    // CRIT_DSP_RELEASE; those that hosts have made
     IntrusiveList<DSPI, ReleaseList> mDSPReleaseList;             // CRIT_DSP_RELEASE
     IntrusiveList<DSPI, PendingParameters> mPendingParameterList; // CRIT_PENDING_PARAMETERS
     IntrusiveList<DSPMeteringContext> mMeteringList;              // CRIT_METERING
     std::atomic<int> mMeteringCount = 0;                          // units that are metered
-    IntrusiveList<DSPReturn> mReturnList;                         // what sends can reach: the mixer
+    IntrusiveList<DSPReturn> mReturnList;                         // units that sends can reach; for the mixer alone
     std::atomic<uint32_t> mNextReturnId = 0;
     const ZIRK_DSP_STATE_FUNCTIONS *mDSPStateFunctions = nullptr; // what units may call
 
@@ -270,7 +272,7 @@ public:
     int mNumChannels = 0;
     int mSoftwareChannels = 64; // real voices
     PlayingChannels mPlaying;
-    ChannelI *mEndingChannel = nullptr; // plays no more, and its callback is being told
+    ChannelI *mEndingChannel = nullptr; // has ended, and its end callback is being called
     LateEnds *mLateEnds = nullptr;      // as long as there are channels
     IntrusiveList<ChannelI> mFreeList;
     std::atomic<int> mNumChannelsPlaying = 0;
@@ -285,9 +287,9 @@ public:
     IntrusiveList<SoundGroupI> mSoundGroupFadeList;    // CRIT_SOUNDGROUP; the last one played stands first
     IntrusiveList<ChannelStream> mStreamVoiceList;     // CRIT_STREAM_LIST
     IntrusiveList<SoundI, InStreams> mStreamSoundList; // CRIT_STREAM_LIST
-    AudioEvent mBlockMixed; // the stream thread's alarm, while a stream plays whose ring is short
-    std::atomic<bool> mHasShortRings = false;
-    AudioEvent mStreamsRunLow; // the mixer's call for a thread that does what the stream thread did not do in time
+    AudioEvent mBlockMixed;                   // wakes the stream thread after each block, while mHasShortRings is set
+    std::atomic<bool> mHasShortRings = false; // a stream with a short ring buffer is playing
+    AudioEvent mStreamsRunLow;                // wakes a second thread to refill streams when the stream thread is late
     IntrusiveList<QPK5CacheEntry> mQPK5CacheList; // CRIT_SAMPLEBANK; the newest first
     IntrusiveList<DLSBank> mDLSBanks;             // CRIT_SAMPLEBANK
     HostFileSystem mHostFileSystem;               // CRIT_SETTINGS: ask hostFileSystem
@@ -303,18 +305,18 @@ public:
     float mDopplerScale = 1;
     ZIRK_3D_ROLLOFF_CALLBACK m3DRolloffCallback = nullptr;
     SpeakerPositions mSpeakers;
-    GeometryMgr *mGeometryMgr = nullptr; // from the first geometry object on
+    GeometryMgr *mGeometryMgr = nullptr; // null until there is a geometry object
     std::atomic<bool> mHasGeometry = false;
-    std::atomic<bool> mGeometryEdited = false;    // any thread: for the next update
-    bool mGeometryChanged = false;                // what this update follows
+    std::atomic<bool> mGeometryEdited = false;    // set by any thread; the next update takes it over
+    bool mGeometryChanged = false;                // as taken over by the running update
     DSPI *mReverb[ZIRK_REVERB_MAXINSTANCES] = {}; // the units that every channel can send to
     ZIRK_REVERB_PROPERTIES mReverbProperties[ZIRK_REVERB_MAXINSTANCES] = {};
-    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {}; // by the host: the zones alone are heard
+    bool mReverbIsOff[ZIRK_REVERB_MAXINSTANCES] = {}; // the host has switched it off: only reverb zones are heard
     IntrusiveList<ReverbI> mReverb3DList;
 
     // Spatial objects: CRIT_OBJECT3D.
     IntrusiveList<Object3DVoice> mObject3DList;
-    uint32_t mObject3DWriteSlot = 0; // the mixer's
+    uint32_t mObject3DWriteSlot = 0; // slot of the block that is being mixed
 
     Random mRandom{0xDEF5EED1}; // CRIT_RANDOM: ask drawRandom
 
@@ -374,8 +376,8 @@ private:
     const uint64_t mOuter;
 };
 
-// While close takes the system down. Begins under the API lock, which need not be held until the end: other threads get
-// no more than the lock's refusal.
+// Lasts while close() takes the system down. It must begin under the API lock, but need not keep it to the end: other
+// threads that ask for the lock meanwhile are refused.
 class ClosingScope
 {
 public:
@@ -387,8 +389,8 @@ private:
     SystemCore *const mSystem;
 };
 
-// Around the opening of a sound, which may take long and so does without the API lock: close waits for those who are
-// inside, and nobody enters any more.
+// Lasts while a thread opens a sound, which may take long and so is done without the API lock. close() waits for all
+// threads inside such a scope, and refuses new ones.
 class OpeningScope
 {
 public:
@@ -405,12 +407,12 @@ private:
     bool mRefused;
 };
 
-// Around each call of the host's file callbacks. Others wait for the thread that makes it, so that one waits for
-// nobody.
+// Lasts during each call of the host's file callbacks. Other threads may be waiting for the data, perhaps with a lock,
+// so the callback must not wait for a lock for ever: see SystemCore::enterHostLock.
 class FileCallbackScope
 {
 public:
-    explicit FileCallbackScope(const SystemCore *system); // null for a file of none
+    explicit FileCallbackScope(const SystemCore *system); // null for a file that belongs to no system
     ~FileCallbackScope();
     FileCallbackScope(const FileCallbackScope &) = delete;
 
@@ -447,7 +449,7 @@ private:
     bool mHeld = false;
 };
 
-// The same for one stream. Threads that refill streams pass over one that another works on.
+// The same for the lock of one stream. Threads that refill streams skip a stream that another thread has locked.
 class StreamCrit
 {
 public:

@@ -1,5 +1,5 @@
-// Objects that a system may free while a host asks for them, as an event does with its units when it ends: to which
-// system each belongs is known without reading the object, so that the system can be locked first.
+// Registers the objects that a system may free while a host still uses their handles: an ending event frees its units,
+// for example. The system of an object is found without reading the object, and can be locked before that.
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
@@ -17,7 +17,7 @@ public:
     }
     void remove(const void *object, const SystemCore *system) { mObjects[system->mSystemIndex].remove(object); }
 
-    // Null for what is none of them.
+    // Null for an address that is not registered.
     SystemCore *systemOf(const void *object) const
     {
         for (int i = 0; i < ZIRK_SYSTEMI_MAX; ++i)
@@ -26,7 +26,8 @@ public:
         return nullptr;
     }
     bool contains(const void *object) const { return systemOf(object); }
-    // With a scope, takes the lock that it is for. ZIRK_ERR_BAD_HANDLE when the object has gone by then.
+    // Locks the object's system, if there is a scope for that. ZIRK_ERR_BAD_HANDLE when the object has been freed by
+    // then.
     template <class Scope> ZIRK_RESULT lockSystemOf(const void *object, Scope *scope) const
     {
         SystemCore *const system = systemOf(object);
@@ -43,7 +44,7 @@ private:
 
 template <class Object> constinit inline SystemObjects gSystemObjects;
 
-// What a host's handle stands for, with its system locked if there is a scope. Null for a stale one.
+// The object behind a host's handle, with its system locked if there is a scope. Null for a stale handle.
 template <class Object, class Scope> ZIRK_RESULT findObjectOf(const void *handle, Object **object, Scope *scope)
 {
     ZIRK_REQUIRE(object, ZIRK_ERR_BAD_ARGUMENT);
