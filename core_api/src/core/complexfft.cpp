@@ -1,5 +1,5 @@
-// The transform goes by fours from one buffer to another, so that no pass has to reorder anything and four values can
-// always be worked on at once.
+// A radix-4 transform of the Stockham kind: each pass writes from one buffer to the other, so that nothing has to be
+// reordered, and four values can always be computed at once.
 #include "core/complexfft.h"
 
 #include "core/complexlanes.h"
@@ -14,7 +14,7 @@ namespace
 {
 using Buffers = ComplexFFT::Buffers;
 
-// Four values into the four sums that a pass of four makes of them.
+// The radix-4 butterfly, without the twiddle factors.
 template <class T> inline void butterfly(Complex<T> (&x)[4])
 {
     const Complex<T> even = x[0] + x[2];
@@ -35,7 +35,7 @@ inline void storeTransposed(Float4 a, Float4 b, Float4 c, Float4 d, float *to)
         storeLanes(to + i * 4, four[i]);
 }
 
-// The first pass: neighbours within a quarter are worked on together, and end up four apart.
+// The first pass: four neighbours of each quarter are computed at once. Their results belong four places apart.
 void firstPass(const Buffers &from, const Buffers &to, int length, const float *twiddles)
 {
     const int quarter = length / 4;
@@ -55,7 +55,7 @@ void firstPass(const Buffers &from, const Buffers &to, int length, const float *
     }
 }
 
-// A later pass, or, with single values, any: `stride` transforms of `length` values go side by side.
+// A later pass, over `stride` interleaved transforms of `length` values. With a float for T it can do any pass.
 template <class T> void pass(const Buffers &from, const Buffers &to, int length, int stride, const float *twiddles)
 {
     constexpr int kLanes = sizeof(T) / sizeof(float);
@@ -80,7 +80,7 @@ template <class T> void pass(const Buffers &from, const Buffers &to, int length,
     }
 }
 
-// What is left when the length is no power of four.
+// The last pass, of radix 2, when the size is no power of four.
 void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
 {
     for (int q = 0; q < stride; q += 4)
@@ -92,7 +92,7 @@ void lastPassOfTwo(const Buffers &from, const Buffers &to, int stride)
     }
 }
 
-// All passes of a transform. `Widest` is for those whose neighbours lie far enough apart.
+// All passes of a transform. `Widest` is the vector type for passes whose stride is large enough.
 template <class Widest> Buffers runPasses(const Buffers &data, const Buffers &scratch, int size, const float *twiddles)
 {
     constexpr int kLanes = sizeof(Widest) / sizeof(float);

@@ -11,7 +11,8 @@ public:
         float *im;
     };
 
-    // Of groups of `length`: six rows of a quarter of that, real and imaginary for each of three turns.
+    // Twiddle factors of a pass over groups of `length` values: three for each quarter, as rows of real and imaginary
+    // parts.
     static constexpr int tableSizeOfPass(int length) { return length / 4 * 6; }
     // Floats that the tables of a transform need.
     static constexpr int tableSize(int size)

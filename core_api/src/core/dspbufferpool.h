@@ -7,7 +7,7 @@
 
 class MemPool;
 
-// Stands in front of the samples.
+// The header in front of each buffer's samples.
 struct DSPBuffer
 {
     DSPBuffer *mNext; // while it is free
@@ -29,7 +29,8 @@ public:
     ZIRK_RESULT allocWide(uint64_t samples, DSPBuffer **buffer);
     void free(DSPBuffer *buffer);
 
-    // Room for a block of any number of channels: one for all, since units run one by one. Any thread reserves it.
+    // One buffer with room for any number of channels, which all units share, since they run one by one. Any thread may
+    // reserve it.
     ZIRK_RESULT reserveWidest(uint64_t samples);
     float *widest() const { return mWidest.load(std::memory_order_acquire); }
 

@@ -1,9 +1,9 @@
-// The road on which host threads change the running graph. They never touch it: they append a command, and the mixer
-// executes all commands, in their order, before its next block.
+// How host threads change the running graph. They never touch it themselves: they append a command to this queue, and
+// the mixer executes all commands, in their order, before its next block.
 //
 //     ZIRK_TRY(mSystem->post(SetActiveCmd{this, active}));
 //
-// What each command does stands above all that it can change: system/dspqueue.cpp.
+// What each command does is in system/dspqueue.cpp, above all classes that commands can change.
 #pragma once
 #include "zirk_common.h"
 
@@ -219,7 +219,7 @@ struct ReplaceSourceCmd
     bool mActive;
 };
 
-// The branch from `mSource` to `mHead` has nothing to say.
+// The branch of a virtual voice, from `mSource` to `mHead`, is silent: see RestingVoices.
 struct RestCmd
 {
     static constexpr DSPCommand kId = DSP_CMD_REST;

@@ -1,5 +1,5 @@
-// The points of volume envelopes, and the pool that they come from, so that neither a host's thread nor the mixer asks
-// for memory to fade a sound. CRIT_FADEPOINTS guards all of them.
+// The points of volume envelopes, and the pool that they come from, so that no memory is allocated while the mixer
+// waits for them. CRIT_FADEPOINTS guards all of them.
 #pragma once
 #include "container/intrusivelist.h"
 
@@ -9,7 +9,7 @@ class SystemCore;
 struct FadePoint : ListNode<FadePoint>
 {
     float mVolume = 0.0f;
-    float mLoudest = 0.0f; // of this point and all behind it
+    float mLoudest = 0.0f; // the highest volume of this point and all later ones
     uint64_t mClock = UINT64_MAX;
 };
 
@@ -18,10 +18,10 @@ class FadePointPool
 public:
     ~FadePointPool() { close(); }
 
-    // Makes sure of two free points. Host threads, under the API lock alone: the mixer waits for CRIT_FADEPOINTS, but
-    // must not wait for memory.
+    // Makes sure that two points are free. For host threads that hold the API lock but not CRIT_FADEPOINTS: the mixer
+    // waits for the latter, and must not wait for an allocation.
     ZIRK_RESULT reserve(SystemCore *system);
-    FadePoint *take(); // after that
+    FadePoint *take(); // only after reserve()
     // Takes the point out of the list that it is in.
     void free(FadePoint *point);
     void close();

@@ -14,7 +14,7 @@ struct FileCallbacks
     bool isComplete() const { return open && close && ((read && seek) || (asyncread && asynccancel)); }
 };
 
-// What a host has set for the files of its system. Each file takes all of it when it is opened, and keeps that.
+// What a host has set for the files of its system. Each file copies these settings when it is opened.
 struct HostFileSystem
 {
     FileCallbacks callbacks;

@@ -1,9 +1,9 @@
-// How a sound goes round: between which frames, and how often.
+// How a sound loops: between which frames, and how often.
 #pragma once
 #include <algorithm>
 #include <cstdint>
 
-// In frames. One value, so that nobody meets half of a change.
+// In frames. Both are one value, so that no thread reads half of a change.
 struct LoopPoints
 {
     uint32_t start = 0;
@@ -11,12 +11,13 @@ struct LoopPoints
 
     uint64_t end() const { return uint64_t(start) + length; }
     uint32_t last() const { return length ? start + length - 1 : start; }
-    // From behind the end a sound goes on inside.
+    // Moves a frame behind the loop's end into the loop, where a sound that has looped would be.
     uint64_t enter(uint64_t frame) const { return length && frame >= end() ? start + (frame - start) % length : frame; }
     bool operator==(const LoopPoints &) const = default;
 };
 
-// Where a frame is when all takes so many times as long. An unknown end stays one.
+// The number of a frame after the sound has been stretched to `factor` times its length. UINT32_MAX, an unknown end,
+// stays.
 inline uint32_t stretched(uint32_t frame, double factor)
 {
     return frame == UINT32_MAX ? frame : uint32_t(std::min(frame * factor + 0.5, double(UINT32_MAX - 1)));
@@ -31,7 +32,7 @@ struct Loop
 {
     bool isOn = false;
     LoopPoints points;
-    int count = 0; // how often it goes back; -1: for ever
+    int count = 0; // how often the sound goes back to the start; -1: for ever
 
     bool goesBack() const { return isOn && count != 0 && points.length; }
     bool goesBackAt(uint64_t frame) const { return goesBack() && frame >= points.end(); }

@@ -24,17 +24,17 @@ struct Metadata::Tag
     ZIRK_TAGDATATYPE mDataType = ZIRK_TAGDATATYPE_BINARY;
     OwnedArray<char> mName;
     OwnedArray<uint8_t> mData;
-    OwnedArray<uint8_t> mOldData; // that a reader may still look at
+    OwnedArray<uint8_t> mOldData; // replaced data that a reader may still use
     bool mIsGiven = false;        // a reader has the address of mData
     uint32_t mLength = 0;         // with the terminator
     bool mUpdated = true;
     bool mUnique = false;
-    // Of the first one of each name, whatever its case.
-    int mAlike = 0;          // so many they are
-    bool mHasOthers = false; // not all are written in its way
+    // Only kept in the first tag of each name. Names that differ in case count as one here.
+    int mAlike = 0;          // number of tags with that name
+    bool mHasOthers = false; // some of them are written in another case
 };
 
-// The upper half comes from the name, whatever its case.
+// The key of the first tag of a name: a hash, regardless of case, in the upper half. The next tags count up from there.
 static uint64_t tagKeyOf(const char *name)
 {
     uint32_t hash = 0x811C9DC5; // FNV-1a

@@ -7,25 +7,25 @@
 class Metadata
 {
 public:
-    // Playlists and songs with lyrics may have any number; nothing else has more than these.
+    // The limit on the number of tags. It doesn't hold for playlists, and for MIDI files, whose lyrics are tags.
     static constexpr int kMostTags = 1000;
 
     ~Metadata();
 
-    // Text gets a terminator behind it, which counts. A `unique` tag takes the place of the one of its name and type.
-    // What goes beyond the limit on their number or memory is left out: a station may send tags for ever.
+    // Text gets a terminator, which counts towards the tag's length. A `unique` tag replaces the one of its name and
+    // type. Tags beyond the limits on number and memory are dropped, as a radio station may send new ones for ever.
     ZIRK_RESULT addTag(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                        ZIRK_TAGDATATYPE dataType, bool unique);
-    // Moves all tags of `other` here. A unique one takes the place of the one of its name.
+    // Moves all tags of `other` here. A unique tag replaces the one of its name.
     ZIRK_RESULT add(Metadata &other);
 
     bool has(ZIRK_TAGTYPE type) const;
-    // Either may be null. A tag is updated until it is read.
+    // Either may be null. A tag counts as updated until it is read.
     void getNumTags(int *count, int *updated) const;
     // The tag at `index` among those of `name`, or among all when it is null; below 0 the first updated one.
-    // What `tag` points to stays until this tag is asked for again, even when a stream changes it meanwhile.
+    // The data stays valid until this tag is asked for again, even when a stream changes the tag meanwhile.
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
-    // As if nobody had read it.
+    // Makes a tag count as updated again, as if it had not been read.
     void markUpdated(const ZIRK_TAG &tag);
 
 private:
@@ -36,9 +36,9 @@ private:
     bool hasRoomFor(ZIRK_TAGTYPE type, uint64_t bytes, const Tag *replaced);
 
     DynamicArray<Tag *> mTags; // owned
-    // By name, whatever its case, and by their order among those of that name.
+    // The key is a hash of the name, regardless of case, and the tag's number among those of that name: see tagKeyOf().
     Map<uint64_t, Tag *> mTagsByName;
-    int mFirstUpdated = 0; // none before it is
-    uint64_t mBytes = 0;   // of the tags, but for what the allocator adds
+    int mFirstUpdated = 0; // all tags before this index have been read
+    uint64_t mBytes = 0;   // memory of all tags, without the allocator's overhead
     bool mIsFull = false;
 };

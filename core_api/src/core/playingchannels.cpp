@@ -59,7 +59,7 @@ void PlayingChannels::closeGaps()
         mChannels[order[i]].mPlace = uint16_t(i);
 }
 
-// By the lower half of the keys' bits, then by the upper one. Each pass keeps what the one before did.
+// A radix sort in two passes, by the lower half of the key's bits and then by the upper half. Both passes are stable.
 void PlayingChannels::sort()
 {
     if (std::exchange(mSorted, true))

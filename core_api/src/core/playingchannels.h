@@ -1,37 +1,37 @@
 // The channels that play, known by their index in the system's pool: the most important first, as the last update has
-// sorted them, then those that have started since. And which of them the next update must visit: thousands may play on
-// virtually, and nothing happens to most of them.
+// sorted them, then those that have started since. Also keeps which of them the next update must visit: thousands may
+// be virtual, and nothing happens to most of them.
 //
-// API lock.
+// Guarded by the API lock.
 #pragma once
 #include "runtime/memory.h"
 
 class PlayingChannels
 {
-    static constexpr uint16_t kNone = UINT16_MAX; // where one has left
+    static constexpr uint16_t kNone = UINT16_MAX; // the place of a channel that has been removed
 
 public:
-    // Of a channel that has ended or only just started: after all others.
+    // The key of a channel that has ended or only just started, which ranks it behind all others.
     static constexpr int kKeyBits = 22;
     static constexpr uint32_t kLastKey = (1 << kKeyBits) - 1;
 
     ZIRK_RESULT init(int numChannels);
     void add(int channel);
     void remove(int channel);
-    // As the keys are now; -1 when nothing plays.
+    // By the current keys; -1 when nothing plays.
     int leastImportant() const;
 
-    // The smaller, the more important.
+    // The smaller the key, the more important the channel.
     void setKey(int channel, uint32_t key)
     {
         mSorted = mSorted && mChannels[channel].mKey == key;
         mChannels[channel].mKey = key;
     }
-    // Equal ones keep their order.
+    // By key; channels with equal keys keep their order.
     void sort();
-    int count() const { return mCount; } // when they are sorted
+    int count() const { return mCount; } // exact only after sort()
 
-    // One that nobody hears needs no voice: it comes after all that are heard. Each starts so.
+    // A silent channel needs no real voice, and ranks behind all that are heard. Every channel starts as silent.
     void setSilent(int channel, bool silent)
     {
         mNumSilent += silent - mChannels[channel].mSilent;
@@ -39,8 +39,9 @@ public:
     }
     bool isSilent(int channel) const { return mChannels[channel].mSilent; }
     bool isAnySilent() const { return mNumSilent > 0; }
-    // Those that are heard and matter as much. `visit` gets the pool that the source of each comes from, and says false
-    // when it has seen enough: soon, as those that went on just before the channel stand beside it.
+    // Visits the channels that are heard and at least as important as this one. `visit` gets the pool that each one's
+    // source unit comes from, and returns false to stop. That is usually soon, as the walk starts beside the channel's
+    // own place, where the latest ones stand.
     template <class Visit> void visitRivals(int channel, Visit visit) const
     {
         const Channel &own = mChannels[channel];
@@ -57,30 +58,31 @@ public:
     }
     void setPool(int channel, int pool) { mChannels[channel].mPool = uint8_t(pool); }
 
-    // Has a level changed since the keys were set? Each update sets all of them, who starts before it those he needs.
+    // Whether a level has changed since the keys were set. Each update sets all keys anew. A channel that starts before
+    // the next update has those set that it competes with.
     void setOutdated(bool outdated) { mOutdated = outdated; }
     bool isOutdated() const { return mOutdated; }
 
-    // For the next update.
+    // Queued channels are visited by the next update.
     void setQueued(int channel, bool queued) { mChannels[channel].mQueued = queued; }
     bool isQueued(int channel) const { return mChannels[channel].mQueued; }
-    // Any thread: something has changed that matters to any of them.
+    // Any thread: something has changed that may concern every channel, so the next update visits all.
     void queueAll() { mAllQueued = true; }
     bool takeAllQueued() { return mAllQueued.exchange(false); }
 
-    // Silent, and the host wants no voice for it even when one is left.
+    // The channel is silent, and the host's settings say that it gets no real voice even when one is free.
     void setInaudible(int channel, bool inaudible) { mChannels[channel].mInaudible = inaudible; }
     bool isInaudible(int channel) const { return mChannels[channel].mInaudible; }
 
-    // As of the last update that looked at it.
+    // Whether the channel had a real voice when an update last visited it.
     void setVoice(int channel, bool hasVoice) { mChannels[channel].mHasVoice = hasVoice; }
     bool hasVoice(int channel) const { return mChannels[channel].mHasVoice; }
 
-    // It plays a sample, and keeps its voice as long as there are enough for all.
+    // The channel plays an uncompressed sample, and keeps its real voice as long as there are enough for all.
     void setSettled(int channel, bool settled) { mChannels[channel].mSettled = settled; }
     bool isSettled(int channel) const { return mChannels[channel].mSettled && !mChannels[channel].mInaudible; }
 
-    // A channel may leave while one walks over them; who lets others start walks over a copy.
+    // Channels may be removed during a walk. If others may start during it, walk over a copy.
     class Iterator
     {
     public:
@@ -109,7 +111,7 @@ private:
     struct Channel
     {
         uint32_t mKey;
-        uint16_t mPlace; // in mOrder
+        uint16_t mPlace; // index in mOrder
         uint8_t mPool : 4;
         bool mQueued : 1;
         bool mInaudible : 1;
@@ -123,9 +125,9 @@ private:
     OwnedArray<Channel> mChannels;
     OwnedArray<uint16_t> mOrder, mScratch; // twice as long as there are channels: gaps may stay for a while
     int mCapacity = 0;
-    int mCount = 0; // with gaps
+    int mCount = 0; // entries of mOrder, gaps included
     int mNumSilent = 0;
-    bool mSorted = false; // and without any
+    bool mSorted = false; // mOrder is sorted and has no gaps
     bool mOutdated = false;
     std::atomic<bool> mAllQueued = false;
 };

@@ -14,5 +14,5 @@ constexpr uint32_t frameOf(uint64_t position)
 }
 constexpr int64_t frameOf(int64_t position)
 {
-    return position >> 32; // down, below zero too
+    return position >> 32; // rounds down, also below zero
 }
