@@ -1,5 +1,6 @@
-// The sample buffers of the mixer. They come in blocks and are never given back before the system closes, so that a
-// running mixer asks nobody for memory. Only a thread that holds the graph (SystemCore::isInMixerThread) may use them.
+// The sample buffers of the mixer. They are allocated in blocks, which are kept until the system closes, so that a
+// running mixer hardly ever allocates memory. Only a thread that holds the graph (SystemCore::isInMixerThread) may use
+// them.
 #pragma once
 #include "zirk_common.h"
 
@@ -20,7 +21,7 @@ static_assert(sizeof(DSPBuffer) == 32);
 class DSPBufferPool
 {
 public:
-    // Buffers of `samples` floats each, `blockSize` of them at a time.
+    // Sets the size of each buffer in floats, and how many buffers are allocated at a time.
     ZIRK_RESULT init(MemPool &memory, uint64_t samples, int blockSize);
     void close();
 

@@ -1,5 +1,5 @@
-// The points of volume envelopes, and the pool that they come from, so that no memory is allocated while the mixer
-// waits for them. CRIT_FADEPOINTS guards all of them.
+// The points of volume envelopes, and the pool that they come from. CRIT_FADEPOINTS guards all of them. The pool is
+// there so that no thread allocates memory while it holds that lock, for which the mixer may wait.
 #pragma once
 #include "container/intrusivelist.h"
 

@@ -12,7 +12,7 @@ enum class ChannelKind : uint8_t
     Positioned, // stands on the ring around the listener
     Height,     // stands on the ring above
     LowFrequency,
-    Mono, // plays everything alike
+    Mono, // the only speaker: plays sounds from all directions alike
     StereoLeft,
     StereoRight
 };

@@ -1,4 +1,4 @@
-// Levels as factors and back. -80 dB counts as silence, as does what is no number.
+// Converts levels from dB to factors and back. -80 dB counts as silence, and so does NaN.
 #pragma once
 #include <cmath>
 

@@ -27,8 +27,8 @@ void DSPCodec::prepareRelease()
     mCodec = nullptr;
 }
 
-// Allocates memory for the decoder and for decoded frames: as much as the sound of `codec` needs, or what most sounds
-// need when that is null.
+// Allocates memory for the decoder and for decoded frames: as much as the sound of `codec` needs, or the most that any
+// data with so many channels needs when that is null.
 ZIRK_RESULT DSPCodec::makeRoom(Codec *codec, int channels)
 {
     CodecContextInfo info;

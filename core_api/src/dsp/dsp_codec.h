@@ -10,7 +10,7 @@ class DSPCodec final : public DSPResampler
 public:
     static const DSPRegistration *getDescription();
 
-    // Creates the unit's decoder, with memory for what most sounds need.
+    // Creates the unit's decoder, with memory for any sound of up to `maxChannels` channels.
     ZIRK_RESULT createCodec(const ZIRK_CODEC_DESCRIPTION_EX &description, int maxChannels);
 
     ZIRK_RESULT setPositionInternal(uint64_t position) override;

@@ -29,9 +29,9 @@ private:
     const DSPClock *mRestParent = nullptr; // the unit that the branch feeds, whose clock it follows
     DSPI *mRestHead = nullptr;
     uint32_t mRestRate = 0; // the head's pitch
-    int mRestIndex = -1;    // in RestingVoices::mVoices; -1 when the voice is awake or its sound has ended
+    int mRestIndex = -1;    // index in RestingVoices::mVoices; -1 when the voice is awake or its sound has ended
 
-    std::atomic<bool> mAwake = false; // on the list of RestingVoices
+    std::atomic<bool> mAwake = false; // listed in RestingVoices::mAwake, for takeAwake()
     DSPEmulated *mNextAwake = nullptr;
 };
 

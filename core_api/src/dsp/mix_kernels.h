@@ -9,7 +9,7 @@ using MixKernel = void (*)(const float *in, float *out, uint32_t frames, const f
 
 enum MixKernelIndex
 {
-    kMixDiagonal, // n to n, reads the diagonal alone; all ones is a copy or a plain addition
+    kMixDiagonal, // n to n, reads only the matrix's diagonal; if that is all ones, it copies or adds without gains
     kMixMonoToMono,
     kMixMonoToStereo,
     kMixStereoToStereo,

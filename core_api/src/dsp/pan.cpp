@@ -403,7 +403,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
     }
     if (mRing.count == 0)
         return;
-    // Each takes its half of the circle.
+    // Each of the two channels covers its half of the circle.
     float both[kMaxChannels * 2] = {};
     panToDirection(true, 2, both, -90, 180, leftLevel * 1.4142135f);
     panToDirection(true, 2, both + 1, 90, 180, rightLevel * 1.4142135f);
@@ -414,7 +414,7 @@ void Pan::sumStereo(int offset, float *gains, float position, float lfeGain, flo
     }
 }
 
-// Adds gains whose power is brought to that of `level`.
+// Adds gains, scaled so that together they have the power of `level`.
 static void addNormalizedGains(int count, const float *gains, int hop, float *column, float level)
 {
     float power = 0;
@@ -497,7 +497,7 @@ void Pan::sumRing(const Pan &target, int hop, float *matrix, int flags, float di
             angle = normalise(mPairs[i].first.angle - direction + rotation);
         else
         {
-            // By whole speakers, and by a part of the arc to the next.
+            // Rotated by a number of whole speakers, and then by a part of the arc to the next one.
             const int at = ((i + wholeSteps) % count + count) % count;
             float width = mPairs[at].width;
             if (width >= 180)
