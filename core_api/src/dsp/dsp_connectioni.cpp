@@ -158,7 +158,8 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
         snapToTarget();
 }
 
-// Stops the running ramp and makes the current gains the start of the next one.
+// Stops the running ramp and makes the current gains the start of the next one. Only between matrices of different
+// sizes does the next ramp start where this one did.
 void DSPConnectionI::leaveRamp()
 {
     if (!mRampCount)
