@@ -23,7 +23,7 @@ template <class... Floats> bool areFinite(Floats... values)
     return (std::isfinite(values) && ...);
 }
 
-// The levels that hosts set are finite; the product of several may be too much for a float.
+// Hosts set finite levels only, but the product of several may exceed the range of a float.
 inline float finiteLevel(double product)
 {
     constexpr double kMax = std::numeric_limits<float>::max();
@@ -35,26 +35,26 @@ enum ControlFlag : uint32_t
 {
     kControlPaused = 0x1,
     kControlMuted = 0x2,
-    kControl3DChanged = 0x4, // distance, cone and doppler must be computed again
-    kControlNoRamp = 0x20,
-    kControlFirst3DUpdate = 0x20000,  // after a start or an unpause: levels jump to their place
-    kControlDistanceFilter = 0x40000, // the host chose the distance filter itself
-    kControlAudibility = 0x400000,    // what audibility is made of has changed
+    kControl3DChanged = 0x4,          // distance, cone and doppler must be computed again
+    kControlNoRamp = 0x20,            // the host wants levels to jump
+    kControlFirst3DUpdate = 0x20000,  // during the 3D update of a start or unpause: levels jump instead of ramping
+    kControlDistanceFilter = 0x40000, // the host sets the strength of the distance filter, not the distance
+    kControlAudibility = 0x400000,    // audibility must be computed again
 
-    kGroupPaused = 0x10,       // the group or one above it
-    kGroupAlwaysUpdate = 0x40, // the host's sends read its levels
+    kGroupPaused = 0x10,       // the group or one above it is paused
+    kGroupAlwaysUpdate = 0x40, // a return bus: its return units need its audibility in each update
     kGroupUpdate = 0x80,       // stays on the system's update list for one more pass
-    kGroupOutOfTime = 0x100,   // held or outside its time, or a group above it is
-    kGroupHeld = 0x200,
+    kGroupOutOfTime = 0x100,   // held or outside its delay window, as the group itself or one above it
+    kGroupHeld = 0x200,        // see ChannelGroupI::hold
 
-    kChannelStarting = 0x10000,   // until the first time that it is not paused
-    kChannelMadeReal = 0x80000,   // the voice got its source back in this update: it fades in
-    kChannelClaims = 0x100000,    // it may take a source from the reserve
-    kChannelOutOfTime = 0x200000, // outside its time when its importance was worked out
+    kChannelStarting = 0x10000,   // from the start to the first unpause
+    kChannelMadeReal = 0x80000,   // the virtual voice has become real in this update, and fades in
+    kChannelClaims = 0x100000,    // may take a source unit from the reserve of the pool
+    kChannelOutOfTime = 0x200000, // was outside its delay window when its sort key was computed
     kChannelIsNew = 0x800000      // until the first update after its start
 };
 
-// The object in the 3D world, and what the last 3D update made of it.
+// The 3D settings of a channel or group, and the gains that its last 3D update computed.
 struct Spatial
 {
     ZIRK_VECTOR mPosition = {0, 0, 0};
@@ -70,17 +70,17 @@ struct Spatial
     float mConeGain = 1;
     float mDopplerFactor = 1;
 
-    Occlusion mOcclusion;          // given by the host
-    bool mIsOcclusionOf3D = false; // and in the 3D world: only groups take any outside
+    Occlusion mOcclusion;          // set by the host
+    bool mIsOcclusionOf3D = false; // mOcclusion was set in 3D mode and only counts there; groups may set it in 2D too
     Occlusion mGeometryOcclusion;
-    Occlusion mGeometryTarget; // where the geometry's occlusion moves to
-    Occlusion mGeometrySpeed;  // change for each millisecond
+    Occlusion mGeometryTarget; // value that mGeometryOcclusion moves towards
+    Occlusion mGeometrySpeed;  // change per millisecond
 
-    ZIRK_VECTOR *mRolloffPoints = nullptr; // the host's own: x is a distance, y a volume
+    ZIRK_VECTOR *mRolloffPoints = nullptr; // custom rolloff, in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
     float mSpread = 0; // degrees
     float m3DLevel = 1;
-    int mPannedInputs = 0; // for how many channels the mixer has the panning; 0 when it must be worked out again
+    int mPannedInputs = 0; // input channels of the panning matrix that the mixer has; 0 when it must be computed again
     int mPannedOutputs = 0;
     float mDopplerLevel = 1;
     float mDistanceFilterLevel = 1;
@@ -102,7 +102,7 @@ public:
     virtual ZIRK_RESULT setPaused(bool paused) = 0;
     virtual ZIRK_RESULT getPaused(bool &paused);
 
-    // `force` passes the level on even when it did not change.
+    // With `force`, overall gain and audibility are updated even when the volume did not change.
     virtual ZIRK_RESULT setVolume(bool force, float volume) = 0;
     virtual ZIRK_RESULT setVolumeRamp(bool ramp);
     virtual ZIRK_RESULT getVolumeRamp(bool *ramp);
@@ -112,7 +112,7 @@ public:
     virtual ZIRK_RESULT getMute(bool &mute);
     virtual ZIRK_RESULT setReverbProperties(int instance, float wet) = 0;
     virtual ZIRK_RESULT getReverbProperties(int instance, float &wet);
-    // Makes, drops or sets the send to one reverb instance.
+    // Creates or removes the send to one reverb instance, and sets its level.
     virtual ZIRK_RESULT updateReverbConnection(int instance) = 0;
     virtual ZIRK_RESULT setLowPassGain(float gain);
     virtual ZIRK_RESULT getLowPassGain(float *gain);
@@ -126,7 +126,7 @@ public:
                                            float surroundLeft, float surroundRight, float backLeft,
                                            float backRight) = 0;
     virtual ZIRK_RESULT setMixLevelsInput(float *levels, int count);
-    // A matrix that is not stored is in force until the stored one is applied again.
+    // Without `store`, the matrix only applies until the stored one is sent to the mixer again.
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) = 0;
     virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop);
 
@@ -159,7 +159,8 @@ public:
     virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
     virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
-    // What the geometry takes away. With `setTarget` it stays so until the next line test.
+    // Sets the occlusion by geometry. With `setTarget` it keeps this value until the next line test; else it goes on
+    // moving to its target.
     virtual ZIRK_RESULT set3DOcclusionInternal(bool setTarget, float direct, float reverb) = 0;
     virtual ZIRK_RESULT get3DOcclusion(float *direct, float *reverb) = 0;
     virtual ZIRK_RESULT set3DSpread(float angle);
@@ -177,72 +178,76 @@ public:
     virtual ZIRK_RESULT getSourceChannels(int &channels) = 0;
     // The host's gain from one channel of the source into a speaker.
     virtual float hostGain(int out, int in) const { return mMixMatrix.at(out, in); }
-    // The overall gain changed.
+    // Called when the overall gain has changed: updates what depends on it.
     virtual ZIRK_RESULT updateEffectiveVolume() = 0;
     virtual ZIRK_RESULT queueForUpdate() { return ZIRK_OK; }
     virtual ZIRK_RESULT checkUpdateQueue() { return ZIRK_OK; }
 
-    // For the next update to take up.
+    // Sets flags, and queues the object so that the next update handles them.
     ZIRK_RESULT change(uint32_t flags)
     {
         mFlags |= flags;
         return queueForUpdate();
     }
-    // The gain of the chain's gain-modifying units, the fader and the volume.
+    // Computes the overall gain from the volume, the fade points, and the units in the chain that report a gain.
     ZIRK_RESULT updateOverallGain(bool force);
     ZIRK_RESULT invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *data1, void *data2);
 
-    // A factor of the 3D world, as far as the object is in it.
+    // A 3D gain or factor, weakened by the 3D level: 1 at level 0, `factor` at level 1.
     float blend3D(float factor) const { return factor * m3DLevel + 1 - m3DLevel; }
-    // What the host has put in the way. What it put there in the 3D world counts there alone, and is kept for a return.
+    // The occlusion set by the host. A value set in 3D mode is ignored in 2D, and counts again when 3D mode returns.
     Occlusion hostOcclusion() const { return is3D() || !mIsOcclusionOf3D ? mOcclusion : Occlusion{}; }
-    // What all that is in the way leaves, however far the object is in the 3D world.
+    // Gain of the direct path after all occlusion. The 3D level does not weaken it.
     float directPath() const { return hostOcclusion().directPath() * mGeometryOcclusion.directPath(); }
     void occlude(float direct, float reverb)
     {
         mOcclusion = {std::clamp(direct, 0.0f, 1.0f), std::clamp(reverb, 0.0f, 1.0f)};
         mIsOcclusionOf3D = is3D();
     }
-    // How much of the object's volume the 3D world leaves.
+    // The product of all 3D gains: cone, rolloff and occlusion.
     float gain3D() const
     {
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
                blend3D(mOcclusion.directPath());
     }
-    // Does nothing leave its fader? What is in the way counts only behind that.
+    // Is the fader's output silent? Occlusion is left out, as it counts only behind the fader.
     virtual bool isClosed() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);
     }
-    // Nobody has heard yet what walls leave of it: hosts may start a sound first and place it then.
+    // True while nobody has heard the object. Until then occlusion jumps to its target, as hosts may start a sound
+    // first and set its position afterwards.
     virtual bool isNew() const = 0;
-    // For an object that has become 2D.
+    // Resets the computed 3D gains, for an object that has become 2D.
     void forget3D();
-    // Nobody waits for the answer of the last line test any more.
+    // Withdraws the request for a line test in the background, and drops its result.
     void cancelOcclusion();
     float reverbWet(int instance) const { return mReverbWet[instance]; }
-    // When the next block starts, on the clock of delays and fades.
+    // The parent's clock at the start of the next block. Delays and fade points are given on this clock.
     uint64_t parentClock() const;
-    // Its end has passed, or its start is more than a moment ahead.
+    // Outside the window of setDelay: its end has passed, or its start is still more than kAheadMs away.
     bool isOutOfTime() const;
-    // May that change without a word from the host?
+    // Can isOutOfTime() still change by itself? A start or end lies ahead.
     bool isOnTheClock() const;
-    bool hasPlannedEndPassed() const; // at which all that plays in it stops
-    // Does a side chain or a send hear it, whatever the speakers play?
+    // The end set by setDelay has passed, and was set to stop the channel, or all channels of the group.
+    bool hasPlannedEndPassed() const;
+    // Does a sidechain or a send take the signal, even if the speakers play nothing of it?
     bool hasListeners() const;
 
     SystemCore *mSystem = nullptr;
     ChannelGroupI *mChannelGroupParent = nullptr;
-    Relaxed<uint64_t> mHandle; // what the host holds
+    Relaxed<uint64_t> mHandle; // that the host holds
     void *mUserData = nullptr;
     uint32_t mFlags = 0;
 
     float mVolume = 1;
     float mPitch = 1;
     float mOverallGain = 1;
-    float mSentBehindFader = 0; // what units of the chain let be heard elsewhere
+    // Gain of what units of the chain send elsewhere (linear_gain_additive): units behind the fader, and units before
+    // it.
+    float mSentBehindFader = 0;
     float mSentBeforeFader = 0;
-    float mFadePart = 1; // of the loudest that its fade points still let through: where they are now
+    float mFadePart = 1; // current volume of the fade points, relative to the loudest that is still to come
 
     OcclusionRequest mOcclusionRequest;
 
@@ -254,11 +259,11 @@ public:
 protected:
     ChannelControlI() = default;
 
-    // Tells the mixer the pitch; the second one, what the doppler effect makes of it.
+    // Send a changed pitch, or a changed doppler factor, to the mixer.
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyDoppler() = 0;
 
-    // Turns the 3D settings into levels, pitch and matrix. With `force`, occlusion jumps to its place.
+    // Turns the 3D settings into levels, pitch and matrix. With `force`, occlusion jumps to its target.
     ZIRK_RESULT update3D(int elapsedMs, bool force);
     void setFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     ZIRK_RESULT setPitchInternal(float pitch);
@@ -268,18 +273,18 @@ protected:
     ZIRK_RESULT setMixMatrixInternal(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store);
     ZIRK_RESULT updatePanning(unsigned int mode);
     bool isPannedAbove() const;
-    // Brings the host's matrix back, or the default gains where it set none.
+    // Sends the host's stored matrix to the mixer, or the default gains when none is stored.
     ZIRK_RESULT applyStoredMatrix();
 
-    // The unit at a place in the chain.
+    // The unit at a position in the chain; 0 is the head.
     DSPI *unitAt(int index) const { return mDSPList ? mDSPList[index] : mDSPHead; }
 
     OwnedArray<DSPI *> mDSPList; // null while the chain is one unit
     int mNumDSPs = 1;
-    int mNumGainModifiers = 0; // chain units that tell their overall gain
+    int mNumGainModifiers = 0; // units in the chain that report an overall gain
 
-    MixMatrix mMixMatrix; // the host's
-    // Channels start with 1 for each. A group sends by itself only what the host asks for: its channels do already.
+    MixMatrix mMixMatrix; // set by the host
+    // Send level to each reverb instance. Channels start with 1. Groups start with 0, as their channels already send.
     float mReverbWet[ZIRK_REVERB_MAXINSTANCES] = {};
     ZIRK_CHANNELCONTROL_CALLBACK mCallback = nullptr;
 

@@ -16,14 +16,14 @@
 
 #include <algorithm>
 
-// A handle: marker (1 bit), generation (16), index in the pool (12), system (3), and how often the generations have
-// gone round (32): in a week a busy slot uses them all up.
+// The bits of a handle, from the lowest: marker (1), generation (16), index in the pool (12), system (3), and how often
+// the generation has wrapped round (32), as a busy slot uses up all generations within a week.
 constexpr uint32_t kAnyGeneration = 0xFFFF;
-constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // from 1 on
+constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // they count from 1
 constexpr uint32_t kMaxIndex = 0xFFF;
 
-// How many turns the slots had had when their system closed, by its place in the process's table. They are counted on
-// with the next one: a handle from before must not fit what plays now.
+// The last turn of each slot when its system closed, by the system's index in the process. The next system counts on
+// from there, so that an old handle never fits a new channel.
 static Relaxed<uint64_t> gLastTurn[ZIRK_SYSTEMI_MAX][kMaxIndex + 1];
 
 static uint32_t generationOf(uint64_t handle)
@@ -31,7 +31,7 @@ static uint32_t generationOf(uint64_t handle)
     return handle >> 1 & 0xFFFF;
 }
 
-// Each start and each end of a slot is one turn more.
+// The turn counts the starts and ends of a slot.
 static uint64_t turnOf(uint64_t handle)
 {
     return (handle >> 32) * kNumGenerations + generationOf(handle);
@@ -60,8 +60,8 @@ ZIRK_RESULT ChannelI::validate(const void *handle, ChannelI **channel, SystemLoc
             return ZIRK_OK;
         }
         ZIRK_REQUIRE(given >> 32 <= slot.mHandle >> 32, ZIRK_ERR_BAD_HANDLE); // never given out
-        // One turn behind, the slot has only stopped. Two or more, it plays something else, unless the system has
-        // closed since then.
+        // One turn behind: the channel has ended, and the slot is free. Two or more: the slot plays something else,
+        // unless the handle is older than the present system.
         const uint64_t turn = turnOf(given);
         return turnOf(slot.mHandle) - turn >= 2 && turn > slot.mFirstTurn ? ZIRK_ERR_CHANNEL_REUSED
                                                                           : ZIRK_ERR_BAD_HANDLE;
@@ -147,7 +147,7 @@ void ChannelI::resetToDefaults()
     mGroupAudibility = 1;
     mGroupSendLevel = 1;
     mUserData = nullptr;
-    mCallback = nullptr; // a sound that the end callback of the last one plays here has none yet
+    mCallback = nullptr; // the end callback may start a new sound on this slot, which must not inherit it
     mFlags &= ~(kControlPaused | kControlMuted | kControl3DChanged | kControlNoRamp | kControlDistanceFilter |
                 kControlAudibility);
 }
@@ -159,10 +159,10 @@ void ChannelI::clearChain()
     mMixMatrix.release(MemPool::global());
 }
 
-// The voice lets go of what it played. The stream thread reads these fields too.
+// The stream thread reads the voice's fields too, hence the lock.
 void ChannelI::releaseVoice()
 {
-    clearChain(); // an end callback may have set something for nobody
+    clearChain(); // an end callback may have set delays or added units in vain
     if (!mRealChannel)
         return;
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -178,11 +178,12 @@ void ChannelI::forgetVoice(ChannelReal *voice)
         mRealChannel = nullptr;
 }
 
-// From here on the slot has something to stop, however far the start gets.
+// Binds the voice to the channel. From here on stopEx cleans up, however far the start gets.
 void ChannelI::takeVoice(ChannelReal *voice)
 {
     releaseVoice();
-    // A callback may have started the stream since room was made for this play, or be the one that tells of its end.
+    // The stream's voice may be in use: a callback has started the stream since the caller stopped it, or this call
+    // comes from the stream's own end callback.
     if (ChannelI *other = voice->mChannel)
     {
         other->stopEx(STOP_ADVANCE_HANDLE | STOP_LEAVE_GROUP);
@@ -194,7 +195,6 @@ void ChannelI::takeVoice(ChannelReal *voice)
     voice->set(~kVoiceInternal, false);
 }
 
-// Nobody knows before whether it will be stolen.
 ZIRK_RESULT ChannelI::connectTo(ChannelGroupI &group)
 {
     return group.mDSPTail->addBranch(mDSPHead, &mOutput);
@@ -219,18 +219,18 @@ ZIRK_RESULT ChannelI::prepare(ChannelGroupI *group)
     return ZIRK_OK;
 }
 
-// The second half: the voice has its source.
+// The second half of a start, when the voice has its source unit.
 ZIRK_RESULT ChannelI::start(float frequency, uint32_t position, bool startMuted)
 {
     ZIRK_TRY(setPaused(true));
     mSoundGroupGain = startMuted ? 0.0f : 1.0f;
     ZIRK_TRY(setFrequency(frequency));
-    ZIRK_TRY(setVolume(true, 1)); // the gain is still that of the last play
+    ZIRK_TRY(setVolume(true, 1)); // the fader still has the gain of the last play
     ZIRK_TRY(mRealChannel->setPosition(positionOf(position)));
     mPlace = {position, mOwnVoice.isBackwards()};
     ZIRK_TRY(mRealChannel->start());
     ZIRK_TRY(updateSortKey());
-    return advanceHandle(true); // what callbacks get from here on is what the host will hold
+    return advanceHandle(true); // callbacks from here on get the handle that the host will hold
 }
 
 ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startMuted)
@@ -240,7 +240,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     takeVoice(streamVoice ? static_cast<ChannelReal *>(streamVoice) : &mOwnVoice);
     ZIRK_REQUIRE(sound && !stream == !streamVoice, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->mNumSubSounds == 0, ZIRK_ERR_SUBSOUND_MISMATCH);
-    // The callbacks of what was stopped for this play may have played the stream and sent it elsewhere.
+    // A callback of a channel that was stopped for this play may have played the stream and started a seek.
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_TRY(prepare(group));
 
@@ -270,7 +270,7 @@ ZIRK_RESULT ChannelI::playSound(SoundI *sound, ChannelGroupI *group, bool startM
     for (SoundI *played = sound; played; played = played->mSubSoundParent)
         played->setFlags(SOUND_PLAYED);
 
-    if (sound->mMode & ZIRK_3D) // until the host places it
+    if (sound->mMode & ZIRK_3D) // at the listener until the host sets a position
     {
         if (!(sound->mMode & ZIRK_3D_HEADRELATIVE))
             mPosition = mSystem->mListener[0].mPosition;
@@ -317,7 +317,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
 
     cancelOcclusion();
     mDSPHead->setActive(false);
-    // First: else what its units have made would fade out.
+    // Disconnect before clearChain, which would let the output of removed units fade out.
     const bool fades = options & STOP_FADES;
     fades ? mDSPHead->disconnectAll(false, true) : mDSPHead->cutOff(false, true);
     clearChain();
@@ -341,7 +341,7 @@ ZIRK_RESULT ChannelI::stopEx(uint32_t options)
             --mSystem->mNumChannelsPlaying;
     }
 
-    // The slot is free already: the callback may play something on it, and then nothing is left to do here.
+    // The slot is free already, so the end callback may start another sound on it. Then nothing is left to do here.
     if (options & STOP_CALLBACK && mCallback && mSystem->isInUserCallback())
         mSystem->mLateEnds->add(*this);
     else if (options & STOP_CALLBACK && mCallback)
@@ -370,10 +370,11 @@ ZIRK_RESULT ChannelI::isPlaying(bool &playing)
     if (isStopped())
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->isPlaying(&playing));
-    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime)) // no block would end it
+    // While the group is paused or out of time, no mixer block ends the channel: check its planned end here.
+    if (mChannelGroupParent && mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime))
         for (const ChannelControlI *at = this; at; at = at->mChannelGroupParent)
             playing = playing && !at->hasPlannedEndPassed();
-    if (!playing && !isInternal()) // until the next update stops it, it is the first to be taken
+    if (!playing && !isInternal()) // until the next update stops the channel, it is the first to be stolen
     {
         mSystem->mPlaying.setKey(int(mIndex), PlayingChannels::kLastKey);
         mAudibilityKey = PlayingChannels::kLastKey;
@@ -392,7 +393,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
     const bool goesOn = !paused && mRealChannel->has(kVoicePaused);
     if (starts)
     {
-        // Nothing was heard yet: all levels are to be in place with the first sample.
+        // Nothing has been heard yet: all levels must be right from the first sample on.
         if (!(mRealChannel->mMode & ZIRK_2D))
         {
             const uint32_t play = mStarts;
@@ -401,7 +402,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             mFlags &= ~kControlFirst3DUpdate;
             const bool pausedMeanwhile =
                 mFlags & kControlPaused || (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-            if (hasLeft(play) || pausedMeanwhile) // by a callback
+            if (hasLeft(play) || pausedMeanwhile) // in a callback
                 return ZIRK_OK;
             ZIRK_TRY(result);
         }
@@ -424,7 +425,7 @@ ZIRK_RESULT ChannelI::setPaused(bool paused)
             ZIRK_TRY(claimVoice());
     }
     else if (paused && !(mFlags & kChannelStarting))
-        ZIRK_TRY(updateSortKey()); // what starts before the next update may have its place
+        ZIRK_TRY(updateSortKey()); // a sound that starts before the next update may take this channel's voice
     ZIRK_TRY(activate(paused, groupPaused));
     return !starts && wasVirtual && !mOwnVoice.has(kVoiceVirtual) ? tellVirtual(false) : ZIRK_OK;
 }
@@ -493,7 +494,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
         return ZIRK_OK;
     joinGroup(group);
     {
-        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the channel
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the channel is disconnected
         ZIRK_TRY(old->mDSPTail->disconnectFrom(mDSPHead, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD));
         ZIRK_TRY(connectTo(*group));
         ZIRK_TRY(mOwnVoice.occludeOutput(0));
@@ -501,7 +502,7 @@ ZIRK_RESULT ChannelI::setChannelGroup(ChannelGroupI *group)
     mGroupAudibility = group->mAudibility;
     mGroupSendLevel = group->sendLevel();
     const uint32_t play = mStarts;
-    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // the first time that it is not paused, callbacks may do anything
+    ZIRK_TRY(setPaused(mFlags & kControlPaused)); // a first unpause may invoke callbacks, which may stop the channel
     if (hasLeft(play))
         return ZIRK_OK;
     ZIRK_TRY(setVolume(true, mVolume));
@@ -535,7 +536,7 @@ ZIRK_RESULT ChannelI::setPitch(float pitch)
     return applyPitch();
 }
 
-// Through the clock of the chain's head, which everything below follows: source, delays and fades.
+// The pitch sets the speed of the clock of the chain's head, which source, delays and fades follow.
 ZIRK_RESULT ChannelI::applyPitch()
 {
     return mDSPHead->setPitch(mPitch);
@@ -561,7 +562,7 @@ ZIRK_RESULT ChannelI::setFrequency(float frequency)
     const bool turned = std::signbit(frequency) != std::signbit(mFrequency);
     const uint32_t play = mStarts;
     if (turned)
-        ZIRK_TRY(updateSyncPoints(false)); // those that it turns its back on have been heard
+        ZIRK_TRY(updateSyncPoints(false)); // report the points passed before playback turns round
     if (hasLeft(play))
         return ZIRK_OK;
     mFrequency = frequency;
@@ -596,7 +597,7 @@ ZIRK_RESULT ChannelI::setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback)
     mCallback = callback;
     if (mSystem->mPlaying.isQueued(int(mIndex)))
         return ZIRK_OK;
-    ZIRK_TRY(updateSyncPoints(true)); // which nobody has followed while it rested
+    ZIRK_TRY(updateSyncPoints(true)); // skip the points passed while no update visited the channel
     return queueForUpdate();
 }
 
@@ -613,13 +614,13 @@ ZIRK_RESULT ChannelI::setMode(unsigned int mode)
     if (mode & kLoopModes && !isStopped())
     {
         const uint32_t play = mStarts;
-        ZIRK_TRY(updateSyncPoints(false)); // it may have gone round in the old loop
+        ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
         if (hasLeft(play))
             return ZIRK_OK;
     }
     const uint32_t old = mRealChannel->mMode;
     ZIRK_TRY(mRealChannel->setMode(mode));
-    mPlace.backwards = mOwnVoice.isBackwards(); // a loop that turns may have ended on its way back
+    mPlace.backwards = mOwnVoice.isBackwards(); // a bidirectional loop may have ended while playing backwards
     const uint32_t changed = old ^ mRealChannel->mMode;
     if (changed & ZIRK_3D_IGNOREGEOMETRY && mode & ZIRK_3D_IGNOREGEOMETRY && mRealChannel->mMode & ZIRK_3D)
         ZIRK_TRY(set3DOcclusionInternal(true, 0, 0));
@@ -650,7 +651,7 @@ ZIRK_RESULT ChannelI::updateReverbConnection(int instance)
 {
     ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(mRealChannel->setReverbWet(instance, mReverbWet[instance]));
-    return change(kControlAudibility); // it may be all that is heard of it
+    return change(kControlAudibility); // the reverb may be all that is heard of the channel
 }
 
 ZIRK_RESULT ChannelI::setLowPassGain(float gain)
@@ -679,16 +680,17 @@ ZIRK_RESULT ChannelI::setMixLevelsOutput(float frontLeft, float frontRight, floa
     int columns = 0;
     ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSpeakerMode, inputs, order, matrix, &columns, frontLeft, frontRight,
                                              center, lfe, surroundLeft, surroundRight, backLeft, backRight));
-    if (columns == 0) // no levels for so many channels
+    if (columns == 0) // speaker levels are not defined for so many channels
         return ZIRK_OK;
-    // What only the front pair plays comes out as a pair: in a 3D group the fold of more would make it softer.
+    // A sound that only the front pair plays gets a stereo matrix. With more outputs, a 3D group would make it softer
+    // when it folds them to one channel.
     const bool isPair = !(center || lfe || surroundLeft || surroundRight || backLeft || backRight);
     const bool stereo = mSpeakerMode == ZIRK_SPEAKERMODE_STEREO || mSpeakerMode == ZIRK_SPEAKERMODE_PLAIN_STEREO;
     const int speakers = mSystem->mSpeakerModeChannels;
     return setMixMatrix(matrix, stereo || (isPair && speakers > 2) ? 2 : speakers, inputs, columns, true);
 }
 
-// What comes in other channels than its speakers has an order of its own, which levels know.
+// A sound with a channel order of its own is not folded to a pair: setMixLevelsOutput knows these orders.
 ZIRK_RESULT ChannelI::preparePan(int *channels)
 {
     ZIRK_TRY(getSourceChannels(*channels));
@@ -697,8 +699,8 @@ ZIRK_RESULT ChannelI::preparePan(int *channels)
     return ZIRK_OK;
 }
 
-// Each channel as loud as wanted on the way that it takes by itself. After a pan that leads to the speakers at once, so
-// that the levels can move there from where they are.
+// Scales each source channel on its default route. When a matrix is stored, as after a pan, the new one has the same
+// outputs, the speakers, so that the levels can ramp from one to the other.
 ZIRK_RESULT ChannelI::setMixLevelsInput(float *levels, int count)
 {
     ZIRK_REQUIRE(levels && count > 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -721,12 +723,13 @@ ZIRK_RESULT ChannelI::setMixMatrix(float *matrix, int outChannels, int inChannel
 {
     ZIRK_REQUIRE(mRealChannel && mFader, ZIRK_ERR_BAD_HANDLE);
     ZIRK_TRY(setMixMatrixInternal(matrix, outChannels, inChannels, inChannelHop, store));
-    // Gains for a mono sound hold for what a host connects beside it, too: all of that is one signal there.
+    // A matrix for a mono sound also applies to units that the host connects to the fader: all inputs are mixed to
+    // mono.
     int channels = 0;
     ZIRK_TRY(getSourceChannels(channels));
     if (channels == 1 && (store || !matrix || inChannels == 1))
         ZIRK_TRY(mFader->setChannelFormat(0, matrix && inChannels == 1, ZIRK_SPEAKERMODE_DEFAULT));
-    // A 3D channel's matrix is made by its update, and that of a virtual one when it is heard again.
+    // The update computes the matrix of a 3D channel. A virtual channel gets its matrix when it becomes real.
     if ((store && mRealChannel->mMode & ZIRK_3D) || mRealChannel->isVirtual())
         return ZIRK_OK;
     return mFader->setMixMatrix(matrix, outChannels, inChannels, inChannelHop, ramp(), !isInternal());
@@ -744,7 +747,7 @@ ZIRK_RESULT ChannelI::refreshMix()
 
 uint32_t ChannelI::ramp() const
 {
-    if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // in the midst of a sound
+    if (mFlags & kChannelMadeReal || mOwnVoice.has(kVoiceGoingVirtual)) // fades in or out in the middle of a sound
         return kRampSamples;
     const bool jump = mFlags & (kControlNoRamp | kChannelStarting | kControlFirst3DUpdate) ||
                       (mChannelGroupParent && mChannelGroupParent->standsStill());
@@ -783,7 +786,8 @@ ZIRK_RESULT ChannelI::get3DOcclusion(float *direct, float *reverb)
 ZIRK_RESULT ChannelI::set3DLevel(float level)
 {
     ZIRK_TRY(ChannelControlI::set3DLevel(level));
-    return mRealChannel->has(kVoicePaused) && level < 1 ? update(0, false) : ZIRK_OK; // in place when it goes on
+    // A paused channel is updated now, so that its levels are right when it is unpaused.
+    return mRealChannel->has(kVoicePaused) && level < 1 ? update(0, false) : ZIRK_OK;
 }
 
 ZIRK_RESULT ChannelI::getDSPClock(uint64_t *clock, uint64_t *parentClock)

@@ -6,14 +6,14 @@
 #include "dsp/dsp_emulated.h"
 #include "sound/player.h"
 
-// What ChannelI::stopEx does beside stopping.
+// What ChannelI::stopEx does besides stopping the channel.
 enum StopOption : uint32_t
 {
     STOP_ADVANCE_HANDLE = 1,
     STOP_CALLBACK = 2,
     STOP_LEAVE_GROUP = 4,
     STOP_SYNC_POINTS = 8,
-    STOP_FADES = 16, // what was heard last fades out; else it is cut off, as hosts want it who have faded by themselves
+    STOP_FADES = 16, // ends in a short fade-out; without it the sound is cut off, for hosts that fade it themselves
 
     STOP_FAILED_START = STOP_LEAVE_GROUP | STOP_SYNC_POINTS,
     STOP_STOLEN = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_FADES,
@@ -21,14 +21,14 @@ enum StopOption : uint32_t
     STOP_ALL = STOP_ADVANCE_HANDLE | STOP_CALLBACK | STOP_LEAVE_GROUP | STOP_SYNC_POINTS
 };
 
-// How many sources and voices the channels before this one have taken, in one pass over the sorted channels.
+// Source units and voices that more important channels have taken so far, in one pass over the sorted channels.
 struct VoiceUse
 {
     int mCodecs[9] = {}; // by pool type
     int mVoices = 0;
 };
 
-struct InGroup; // a channel in its group
+struct InGroup; // tags the list of a group's channels
 
 class ChannelI final : public ChannelControlI,
                        public ListNode<ChannelI>,
@@ -36,27 +36,30 @@ class ChannelI final : public ChannelControlI,
                        public SoundGroupChannel
 {
 public:
-    // The handle is a packed value.
+    // Finds the channel of a handle, which is a packed value and no pointer.
     static ZIRK_RESULT validate(const void *handle, ChannelI **channel, SystemLockScope *scope);
 
     ZIRK_RESULT init(int index, SystemCore *system);
     ZIRK_RESULT close();
-    // The pool goes, and leaves to the next one which handle comes next.
+    // Called before the pool is freed: saves the handle counter, so that a later system reuses no old handle.
     void retire() const;
 
-    // Start the slot that the system chose, paused. The first time that it is not, callbacks may do anything with it.
+    // Start a sound or a unit on the slot that the system chose, paused. The first unpause may invoke callbacks, in
+    // which the host may stop the channel or reuse the slot.
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *group, bool startMuted);
     ZIRK_RESULT stopEx(uint32_t options);
-    // Of a channel that has stopped.
+    // Invokes the end callback of a channel that has stopped.
     void tellEnd();
-    // With `store` it becomes the one that a successful start gives out.
+    // Gives the slot its next handle, which makes the old one stale. A start passes `store`, and the host gets the new
+    // handle. Without `store`, further calls change nothing until the next start.
     ZIRK_RESULT advanceHandle(bool store);
 
-    // The update pass: state and callbacks, then, with all channels sorted, who gets a real voice.
+    // The update pass: first `update` applies changes and invokes callbacks; then, with all channels sorted by
+    // importance, `updateVirtualState` decides whether the channel gets a real voice.
     ZIRK_RESULT update(int elapsedMs, bool force);
     ZIRK_RESULT updateSortKey() override;
-    // Finds out how much it matters now, before the next update does.
+    // Computes the channel's importance now instead of in the next update.
     ZIRK_RESULT weigh();
     ZIRK_RESULT updateVirtualState(VoiceUse &use);
 
@@ -96,7 +99,7 @@ public:
     ZIRK_RESULT setMixLevelsInput(float *levels, int count) override;
     ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) override;
     ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) override;
-    // System::getChannel gives free slots too: their chain stays empty.
+    // System::getChannel also returns free slots: nothing may be added to their chain.
     ZIRK_RESULT addDSP(int index, DSPI *dsp) override
     {
         ZIRK_REQUIRE(mRealChannel, ZIRK_ERR_BAD_HANDLE);
@@ -116,32 +119,33 @@ public:
             mSystem->mPlaying.setQueued(int(mIndex), true);
         return ZIRK_OK;
     }
-    // Virtual, and nothing is on its way: no update need visit it until something changes.
+    // True for a virtual channel without pending changes, fades or callbacks: updates skip it until something changes.
     bool isCalm() const;
-    // All that a calm channel has to do when listeners move.
+    // The short update of a calm channel when a listener has moved.
     ZIRK_RESULT followListeners();
 
     bool plays(const SoundI &sound) const override { return mRealChannel && mRealChannel->mSound == &sound; }
-    bool isPlanned() const { return mDelayStart > parentClock(); } // its start is still to come
+    bool isPlanned() const { return mDelayStart > parentClock(); } // the start set by setDelay lies ahead
     bool takesPlace() const override;
     ZIRK_RESULT applyVolume() override { return setVolume(true, mVolume); }
 
-    // Sends level and matrix again, to a fader that the mixer had not heard of for a while.
+    // Sends level and mix matrix to the fader again, which gets neither while the channel is virtual.
     ZIRK_RESULT refreshMix();
-    // Samples over which a level may change now; 0 where it must jump.
+    // Length in samples of the ramp for a level change made now; 0 when the level must jump.
     uint32_t ramp() const;
 
     bool isNew() const override { return mFlags & kChannelIsNew || !hasBegun(); }
-    // Has any of it been mixed, heard or not?
+    // True once the mixer has played some of the channel, audibly or not.
     bool hasBegun() const { return ownClock() > 0; }
 
-    // The voice is about to be destroyed.
+    // Called before `voice` is destroyed, so that the channel keeps no pointer to it.
     void forgetVoice(ChannelReal *voice);
     bool isStopped() const { return !mRealChannel || mRealChannel->has(kVoiceStopped); }
-    // Lets go of what it played.
+    // Clears the chain and unlinks the channel from its voice and sound, after the end of a play.
     void releaseVoice();
 
-    // One of a music sound's own channels: in no list of the system, without sort key, never virtual.
+    // True for the channels on which a music sound plays its notes: they are in no list of the system, have no sort
+    // key, and are never virtual.
     bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
 
     ChannelReal *mRealChannel = nullptr; // null while the slot is free
@@ -151,27 +155,29 @@ public:
 
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
-    float mGroupAudibility = 1; // the group's factor as last seen
-    float mGroupSendLevel = 1;  // the same; NaN when a send has had another one since
+    float mGroupAudibility = 1; // the group's mAudibility at the last update
+    float mGroupSendLevel =
+        1; // the group's sendLevel() at the last update; NaN makes the next update set all sends again
 
 private:
-    friend class LateEnds; // has a copy of what a channel was
+    friend class LateEnds; // copies the state of a channel that has ended
 
     uintptr_t handleOf(uint64_t turn) const;
     void resetToDefaults();
     void takeVoice(ChannelReal *voice);
     void clearChain();
-    // Null leaves the present one. The graph is another matter.
+    // Moves the channel to the list of another group; null only takes it off the present one. The mixer's graph stays
+    // as it is.
     void joinGroup(ChannelGroupI *group);
     ZIRK_RESULT prepare(ChannelGroupI *group);
     ZIRK_RESULT connectTo(ChannelGroupI &group);
     ZIRK_RESULT start(float frequency, uint32_t position, bool startMuted);
-    // Has a callback stopped what played, or started something else?
+    // True when a callback has ended the play whose mStarts was `play`, or has started another one on the slot.
     bool hasLeft(uint32_t play) const { return mStarts != play || isStopped(); }
 
     struct Units;
     Units units() const;
-    // The sample that comes next, and the way from there.
+    // A play position: the next sample, and the direction.
     struct Place
     {
         uint32_t sample = 0;
@@ -187,32 +193,33 @@ private:
     ZIRK_RESULT weighRivals();
     bool isAmongHeard() const;
     ZIRK_RESULT claimVoice();
-    // And not about to lose it.
+    // True for a real voice that is not fading out to become virtual.
     bool hasVoice() const { return !mOwnVoice.has(kVoiceVirtual | kVoiceGoingVirtual); }
     ZIRK_RESULT tellVirtual(bool isVirtual);
     ZIRK_RESULT followGroup();
-    // That of the next block. What rested in the last play does so until then.
+    // The channel's own clock at the start of the next block. A resting virtual unit has a separate clock; the one of
+    // the last play may rest until the next block, which hasEnded() excludes.
     uint64_t ownClock() const
     {
         const bool rests = mVirtualDSP.isResting() && !mVirtualDSP.hasEnded();
         return rests ? mVirtualDSP.restClock() : mDSPTail->mJob.mClockNext;
     }
     ZIRK_RESULT activate(bool paused, bool groupPaused);
-    // Without what the sound group makes of it.
+    // The gain with which the channel is heard. Of its sound group, only `soundGroupGain` counts.
     float audibility(float soundGroupGain) const;
-    // Its sound group may have muted it, or be silent itself.
+    // Also true when the channel's sound group has muted it or has volume 0.
     bool isClosed() const override;
-    // Paused, muted, or outside its time.
+    // Paused, muted, or outside the time window of setDelay, by itself or by its group.
     bool isHeldBack() const;
     bool isWalledIn() const;
     bool isHeardElsewhere() const;
     bool feedsReverb() const;
 
     uint32_t mIndex = 0;
-    uint64_t mFirstTurn = 0; // which no handle has
+    uint64_t mFirstTurn = 0; // the slot's turn before its first play; no handle has it
     uint64_t mHandleAtStart = 0;
-    uint32_t mStarts = 0; // plays of this slot
+    uint32_t mStarts = 0; // number of plays started on this slot
     float mFrequency = 0; // Hz
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
-    Place mPlace; // up to which sync points have been told
+    Place mPlace; // sync points up to here have been reported to the host
 };
