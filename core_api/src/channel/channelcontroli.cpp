@@ -27,7 +27,7 @@ ZIRK_RESULT ChannelControlI::invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_TYPE ty
 {
     SystemCore *const system = mSystem;
     if (system->enterUserCallback(false) != ZIRK_OK)
-        return ZIRK_OK; // lost inside another, and nothing else is
+        return ZIRK_OK; // inside another callback this one is dropped, which is no failure
     const ZIRK_RESULT result =
         mCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(mHandle)), controlType(), type, data1, data2);
     ZIRK_TRY(system->leaveUserCallback());
@@ -99,7 +99,7 @@ ZIRK_RESULT ChannelControlI::getReverbProperties(int instance, float &wet)
     return ZIRK_OK;
 }
 
-// A group has no filter of its own, and takes any number of input channels as they come.
+// These do nothing on a group, which has no low-pass filter and no levels for single input channels.
 ZIRK_RESULT ChannelControlI::setLowPassGain(float gain)
 {
     return areFinite(gain) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
@@ -146,7 +146,7 @@ ZIRK_RESULT ChannelControlI::setMixMatrixInternal(float *matrix, int outChannels
     ZIRK_REQUIRE(isCount(outChannels) && isCount(inChannels) && inChannelHop >= 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(hasFiniteGains(matrix, outChannels, inChannels, inChannelHop), ZIRK_ERR_BAD_FLOAT);
 
-    // The rows say how many channels come out. Of fewer inputs the other columns are zeros.
+    // The number of rows is that of the output channels. With fewer inputs than outputs, the other columns are zeros.
     if (!mMixMatrix.mData || inChannels > mMixMatrix.numin() || outChannels != mMixMatrix.numout())
         ZIRK_TRY(mMixMatrix.alloc(MemPool::global(), outChannels, std::max(inChannels, outChannels)));
     return mMixMatrix.set(matrix, outChannels, inChannels, inChannelHop);
@@ -196,7 +196,7 @@ ZIRK_RESULT ChannelControlI::getFadePoints(unsigned int *count, uint64_t *clocks
 
 ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopChannels)
 {
-    // A window that was refused stays here to be read, but never counts as set.
+    // A refused window (start behind end) is still stored for getDelay. To set it again must fail again.
     const bool isWindow = !start || !end || start <= end;
     if (isWindow && start == mDelayStart && end == mDelayEnd && stopChannels == mDelayStopChannels)
         return ZIRK_OK;
@@ -208,14 +208,14 @@ ZIRK_RESULT ChannelControlI::setDelay(uint64_t start, uint64_t end, bool stopCha
     return queueForUpdate();
 }
 
-// The master group is timed by its own.
+// The master group has no parent, and uses its own clock.
 uint64_t ChannelControlI::parentClock() const
 {
     const ChannelControlI *const above = mChannelGroupParent ? mChannelGroupParent : this;
     return above->mDSPTail ? uint64_t(above->mDSPTail->mJob.mClockNext) : 0;
 }
 
-// Until so shortly before its start nobody misses its voice: updates come more often.
+// How long before its start a channel needs its voice. Updates come more often than that.
 constexpr uint32_t kAheadMs = 100;
 
 bool ChannelControlI::isOutOfTime() const

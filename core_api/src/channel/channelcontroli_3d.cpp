@@ -23,13 +23,13 @@ bool isFinite(const ZIRK_VECTOR *vector)
     return !vector || isFinite(*vector);
 }
 
-// What a callback of the host answered, brought between 0 and 1. NaN is 0.
+// Clamps a value from a callback of the host to 0 to 1. NaN becomes 0.
 float toPart(float answer)
 {
     return answer > 0 ? std::min(answer, 1.0f) : 0;
 }
 
-// A direction in the horizontal plane: x to the right, z to the front. Zero is from everywhere.
+// A direction in the horizontal plane: x to the right, z to the front. (0, 0) stands for all directions at once.
 struct Direction
 {
     float x = 0;
@@ -44,7 +44,7 @@ struct Direction
     }
 };
 
-// Where a channel of a spread source stands: -1 is the left end of the spread, 1 the right.
+// Position of a channel within the spread of its source: -1 is the left end, 1 the right.
 float spreadPlace(int channel, int channels)
 {
     static constexpr float quad[] = {-1, 1, 0, 0};
@@ -64,8 +64,8 @@ float spreadPlace(int channel, int channels)
     }
 }
 
-// Adds one source to the gains of the two speakers beside it, or of all of them when it has no direction; `column` has
-// one for each output.
+// Adds a source to the gains of the two speakers next to its direction, or of all speakers when it has none. `column`
+// is a column of the mix matrix, with one gain for each output.
 void panInPlane(const SpeakerPositions &positions, const Direction &from, float level, float *column)
 {
     const auto speakers = positions.sorted();
@@ -82,7 +82,7 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     if (speakers.empty())
         return;
 
-    // The speaker that comes last before the direction, clockwise, and the one behind it.
+    // Clockwise, the last speaker before the direction, and the next one after it.
     constexpr float kRound = 8;
     const float angle = pseudoAngle(from.x, from.z);
     const auto turnFrom = [angle](const SpeakerPosition *speaker)
@@ -110,11 +110,11 @@ void panInPlane(const SpeakerPositions &positions, const Direction &from, float 
     }
 }
 
-// What comes from above or below comes from everywhere, as loud as from one side. So a source that crosses overhead
-// glides over; between two speakers it does so anyway.
+// Pans a source that is high above or below to all speakers, with the same power as from one side. So a source that
+// crosses overhead moves over smoothly. With two speakers plain panning does that anyway.
 void panToSpeakers(const SpeakerPositions &positions, const Direction &from, float level, float *column)
 {
-    constexpr float kSteep = 0.5f; // of the direction lies in the plane: 60 degrees up
+    constexpr float kSteep = 0.5f; // horizontal length of the direction below which this begins: 60 degrees up
     const auto speakers = positions.sorted();
     const float side = std::hypot(from.x, from.z) / kSteep;
     if (side >= 1 || speakers.size() < 3)
@@ -146,7 +146,8 @@ float customRolloff(std::span<const ZIRK_VECTOR> points, float distance)
     return from.y + (to.y - from.y) * (distance - from.x) / (to.x - from.x);
 }
 
-// What a listener hears of a source that does not face it; `relative` is where the source is, seen from there.
+// Gain of a source by the angle between its cone and the listener. `relative` is the source's position relative to the
+// listener.
 float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
 {
     const float inside = source.mConeInsideAngle, outside = source.mConeOutsideAngle;
@@ -159,7 +160,7 @@ float coneGain(const Spatial &source, const ZIRK_VECTOR &relative)
     return angle >= inside ? std::lerp(1.0f, source.mConeOutsideVolume, (angle - inside) / (outside - inside)) : 1;
 }
 
-// Where the one listener of a system hears a source. With several, each sound comes from everywhere.
+// The direction from which the listener hears a source. With several listeners it is (0, 0).
 ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, bool headRelative, Direction *from)
 {
     *from = {};
@@ -174,7 +175,8 @@ ZIRK_RESULT directionOf(const SystemCore &system, const ZIRK_VECTOR &position, b
     if (headRelative)
         *from = {leftHanded.x, leftHanded.z};
     else
-        *from = {dot(leftHanded, listener.mRight), dot(relative, listener.mForward)}; // as each of them was made
+        // mRight was computed from left-handed vectors; mForward is as the host gave it.
+        *from = {dot(leftHanded, listener.mRight), dot(relative, listener.mForward)};
     ZIRK_REQUIRE(std::fabs(from->x) <= kUnitTolerance && std::fabs(from->z) <= kUnitTolerance, ZIRK_ERR_BAD_VECTORS);
     *from = {std::clamp(from->x, -1.0f, 1.0f), std::clamp(from->z, -1.0f, 1.0f)};
     return ZIRK_OK;
@@ -314,7 +316,7 @@ ZIRK_RESULT ChannelControlI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count
     return ZIRK_OK;
 }
 
-// A setting within a range that the next update hears.
+// Stores a setting between 0 and `most`, which the next update applies.
 ZIRK_RESULT ChannelControlI::set3DFloat(float Spatial::*setting, float value, float most)
 {
     ZIRK_TRY(require3D());
@@ -380,7 +382,7 @@ ZIRK_RESULT ChannelControlI::get3DDistanceFilter(bool *custom, float *customLeve
     return ZIRK_OK;
 }
 
-// --- The pass.
+// --- The 3D update.
 
 ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
 {
@@ -401,7 +403,7 @@ ZIRK_RESULT ChannelControlI::update3D(int elapsedMs, bool force)
     ZIRK_TRY(isVirtual(silent));
     if (moved || silent || mSystem->mListener[0].mRotated)
         mPannedInputs = 0;
-    if (silent) // what it sends to the mixer follows when it is heard again
+    if (silent) // the mixer gets levels and matrix when the voice becomes real
         return ZIRK_OK;
     ZIRK_TRY(updatePanning(mode));
     return moved || force || mFlags & kControlAudibility ? setVolume(false, mVolume) : ZIRK_OK;
@@ -422,7 +424,7 @@ void ChannelControlI::cancelOcclusion()
 ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, bool force, bool moved)
 {
     const Occlusion before = mGeometryTarget;
-    const auto jumps = [&] { return force || isNew(); }; // a group looks for that in all that it holds
+    const auto jumps = [&] { return force || isNew(); }; // only asked when needed: a group searches all its channels
     bool answered = false;
     if (!mSystem->mHasGeometry)
         mGeometryTarget = {};
@@ -435,9 +437,9 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
             mFlags |= kControlAudibility;
             const ZIRK_VECTOR &listener = mSystem->mListener[0].mPosition;
             const ZIRK_VECTOR position = mode & ZIRK_3D_HEADRELATIVE ? mPosition + listener : mPosition;
-            if (mSystem->mMixesInUpdate || jumps()) // which may be far ahead of the geometry thread
+            if (mSystem->mMixesInUpdate || jumps()) // mixing in the update may be far ahead of the geometry thread
             {
-                geometry.cancelOcclusion(mOcclusionRequest); // it asks for an earlier place
+                geometry.cancelOcclusion(mOcclusionRequest); // the request is for an older position
                 ZIRK_TRY(geometry.lineTestAll(listener, position, &mGeometryTarget.direct, &mGeometryTarget.reverb));
                 answered = true;
             }
@@ -450,7 +452,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
         const uint64_t play = mHandle;
         ZIRK_TRY(
             invokeCallback(ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION, &mGeometryTarget.direct, &mGeometryTarget.reverb));
-        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the host ended it there
+        ZIRK_REQUIRE(mHandle == play, ZIRK_ERR_BAD_HANDLE); // the callback has stopped the channel
         mGeometryTarget = {toPart(mGeometryTarget.direct), toPart(mGeometryTarget.reverb)};
     }
 
@@ -472,7 +474,7 @@ ZIRK_RESULT ChannelControlI::updateOcclusion(unsigned int mode, int elapsedMs, b
     return now == mGeometryOcclusion ? ZIRK_OK : set3DOcclusionInternal(false, now.direct, now.reverb);
 }
 
-// What the nearest listener hears of distance, cone and speed.
+// Computes rolloff, cone gain and doppler factor for the nearest listener.
 ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
 {
     mFlags |= kControlAudibility;
@@ -495,7 +497,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     if (mSystem->m3DRolloffCallback)
     {
         const uint64_t play = mHandle;
-        const bool inside = mSystem->isInUserCallback(); // another callback plays a sound
+        const bool inside = mSystem->isInUserCallback(); // when another callback plays a sound
         if (!inside)
             ZIRK_TRY(mSystem->enterUserCallback(false));
         rolloff = mSystem->m3DRolloffCallback(reinterpret_cast<ZIRK_CHANNELCONTROL *>(uintptr_t(play)), mDistance);
@@ -524,7 +526,7 @@ ZIRK_RESULT ChannelControlI::updateDistance(unsigned int mode)
     return ZIRK_OK;
 }
 
-// A 3D group pans one signal: what is in it has no sides of its own.
+// Is a group above in 3D mode? That group pans a mono signal, so this object is not panned itself.
 bool ChannelControlI::isPannedAbove() const
 {
     const ChannelGroupI *group = mChannelGroupParent;
@@ -551,9 +553,9 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
 
     float matrix[kKernelSize];
     std::fill_n(matrix, outputs * kKernelStride, 0.0f);
-    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // one speaker has no sides
+    if (mSystem->mSpeakerMode == ZIRK_SPEAKERMODE_MONO) // nothing to pan
         ZIRK_TRY(buildDefaultMixMatrix(matrix, false, outputs, inputs, m3DLevel));
-    else if (outputs == 1) // as loud as all channels are that come from one place
+    else if (outputs == 1) // for a 3D group: channels add up, as they do when all are panned to one place
         std::fill_n(matrix, inputs, m3DLevel);
     else if (m3DLevel > 0)
     {
@@ -563,17 +565,17 @@ ZIRK_RESULT ChannelControlI::updatePanning(unsigned int mode)
         if (mSpread == 0)
             for (int i = 0; i < inputs; ++i)
                 panToSpeakers(speakers, from, m3DLevel, matrix + i);
-        else if (inputs == 1) // spreads as two halves
+        else if (inputs == 1) // a mono source is spread as two halves
             for (const float side : {-0.5f, 0.5f})
                 panToSpeakers(speakers, from.turnedLeft(mSpread * side), m3DLevel / 2, matrix);
         else
             for (int i = 0; i < inputs; ++i)
                 panToSpeakers(speakers, from.turnedLeft(mSpread * spreadPlace(i, inputs) / -2), m3DLevel, matrix + i);
     }
-    if (m3DLevel < 1) // as without the 3D world
+    if (m3DLevel < 1) // adds the 2D part of the level
         addOnward(matrix, false, outputs, mMixMatrix.mData ? mMixMatrix.numout() : inputs, inputs, 1 - m3DLevel,
                   [this](int out, int in) { return hostGain(out, in); });
-    // The low frequencies are not panned: the host's own gains hold.
+    // The low-frequency channel is not panned: the host's gains apply.
     if (mMixMatrix.mData && mSystem->mSpeakers.isActive(ZIRK_SPEAKER_LOW_FREQUENCY))
         for (int i = 0; i < inputs; ++i)
             matrix[ZIRK_SPEAKER_LOW_FREQUENCY * kKernelStride + i] = hostGain(ZIRK_SPEAKER_LOW_FREQUENCY, i);

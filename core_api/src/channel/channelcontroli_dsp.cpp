@@ -1,5 +1,5 @@
 // The chain of units of a channel or group. Index 0 is the head, which feeds the parent; the signal enters at the tail.
-// The fader is always in it. The mixer's graph is changed in step, by queued commands.
+// The fader is always part of it. Each change also goes to the mixer's graph, by queued commands.
 #include "channel/channelcontroli.h"
 
 #include "channel/channelgroupi.h"
@@ -47,7 +47,8 @@ ZIRK_RESULT ChannelControlI::getDSPIndex(DSPI *dsp, int *index)
     return ZIRK_ERR_DSP_UNIT_MISSING;
 }
 
-// An index that the host gave as a place or by name; `end` is what ZIRK_CHANNELCONTROL_DSP_TAIL means.
+// Turns the host's index, which may be a ZIRK_CHANNELCONTROL_DSP_* constant, into a position in the chain. `end` is the
+// position that ZIRK_CHANNELCONTROL_DSP_TAIL stands for.
 ZIRK_RESULT ChannelControlI::resolveIndex(int *index, int end)
 {
     if (*index == ZIRK_CHANNELCONTROL_DSP_HEAD)
@@ -64,11 +65,11 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
     ZIRK_REQUIRE(mDSPHead, ZIRK_ERR_DSP_UNIT_MISSING);
-    if (dsp->mOwner == this) // it only changes its place
+    if (dsp->mOwner == this) // the unit only moves within the chain
     {
         int current = 0;
         ZIRK_TRY(getDSPIndex(dsp, &current));
-        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the index counts without it
+        if (index == ZIRK_CHANNELCONTROL_DSP_FADER) // the fader's position without the moved unit
         {
             ZIRK_TRY(getDSPIndex(mFader, &index));
             index -= current < index;
@@ -91,7 +92,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     ZIRK_TRY(dsp->reset());
     ZIRK_TRY(dsp->setActive(true));
     ZIRK_TRY(mDSPHead->addInputChainAt(dsp, -1, index));
-    // The host may ask for the time before the next block, and whether anything is heard.
+    // Set here, as the host may ask for the unit's clock and idle state before the next block.
     dsp->mJob.mClock = mDSPTail->mJob.mClock;
     dsp->mJob.mClockNext = mDSPTail->mJob.mClockNext;
     dsp->mJob.set(DSP_IDLE, mDSPHead->mJob.is(DSP_IDLE));
@@ -100,7 +101,7 @@ ZIRK_RESULT ChannelControlI::addDSP(int index, DSPI *dsp)
     if (dsp->getDataParameterIndex(ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN, &dsp->mGainParameter) == ZIRK_OK)
         ++mNumGainModifiers;
 
-    std::swap(mDSPList, list); // the old one goes when the mixer may go on
+    std::swap(mDSPList, list); // the old list is freed after the locks, so that the mixer need not wait for it
     ++mNumDSPs;
     DSPI *head = index == 0 ? dsp : nullptr;
     DSPI *tail = index == mNumDSPs - 1 ? dsp : nullptr;
@@ -161,7 +162,8 @@ ZIRK_RESULT ChannelControlI::setDSPIndex(DSPI *dsp, int index)
 
     int fader = 0;
     const bool pans = (is3D() || mMixMatrix.mData) && dsp != mFader && getDSPIndex(mFader, &fader) == ZIRK_OK;
-    if (pans && (current < fader ? index >= fader : index <= fader)) // the sound that it knows is not that of this side
+    // The fader pans, so the signal has other channels on its other side: addDSP resets a unit that crosses it.
+    if (pans && (current < fader ? index >= fader : index <= fader))
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
         SystemCrit lock(mSystem, CRIT_DSP_QUEUE);
@@ -195,7 +197,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
     if (mFader)
         ZIRK_TRY(mFader->setQueuedValue(&head->mJob)); // fades run on the head's clock
 
-    // Window and pitch are those of the unit that feeds the parent.
+    // The head, which feeds the parent, carries the delay window and the pitch.
     uint64_t start = 0;
     uint64_t end = 0;
     bool stopAtEnd = false;
@@ -216,7 +218,7 @@ ZIRK_RESULT ChannelControlI::setChainEnds(DSPI *head, DSPI *tail)
 
 bool ChannelControlI::hasListeners() const
 {
-    // The chain has them before the fader, or from a fader on that lets the signal through.
+    // Follows the signal from the tail to the head. Behind a closed fader there is nothing left to take.
     for (int i = mNumDSPs - 1; i >= 0; --i)
     {
         if (unitAt(i) == mFader && isClosed())
@@ -232,8 +234,9 @@ float ChannelControlI::faderLevel() const
     return mFader && mFader->mConnection ? mFader->mConnection->mVolumeUser : 1;
 }
 
-// The voice of an object pan unit leaves the graph there: it would miss the faders that lie behind the unit. On a group
-// this is the unit's output gain; on a channel that is the host's.
+// An object panner sends its signal to a 3D object of the output. The faders behind the unit are missing there, so the
+// unit is told their level: on a group as its output gain, on a channel by an event, as that parameter is the host's
+// there.
 ZIRK_RESULT ChannelControlI::tellObjectPan(DSPI &dsp)
 {
     double level = 1;
@@ -255,13 +258,13 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
     double fadePart = 1;
     const auto applyFader = [&]
     {
-        // What a fade reaches soon counts already now.
+        // A fade counts with its loudest volume from now on.
         const uint64_t clock = std::max(mDelayStart, parentClock());
         const double fade = mFader ? mFader->loudestFrom(clock) : 1;
         if (mFader && fade > 0)
             fadePart = mFader->volumeAt(clock) / fade;
         factor *= fade * mVolume;
-        behindFader = std::exchange(beforeFader, 0) * fade * mVolume; // the walk goes against the signal
+        behindFader = std::exchange(beforeFader, 0) * fade * mVolume; // the loop runs against the signal
     };
     if (mNumGainModifiers == 0)
         applyFader();
@@ -279,7 +282,7 @@ ZIRK_RESULT ChannelControlI::updateOverallGain(bool force)
             uint32_t length = 0;
             const ZIRK_RESULT result = dsp->getParameterData(dsp->mGainParameter, &data, &length);
             if (result != ZIRK_OK || !data || length < sizeof(ZIRK_DSP_PARAMETER_OVERALLGAIN))
-                continue; // a plugin that promises it need not have it
+                continue; // a plugin may declare the parameter without having a value
             const auto &own = *static_cast<const ZIRK_DSP_PARAMETER_OVERALLGAIN *>(data);
             factor *= own.linear_gain;
             behindFader *= own.linear_gain;

@@ -72,7 +72,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     }
     {
         SystemCrit premix(mSystem, CRIT_DSP_PREMIX);
-        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block without the child
+        SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed while the child is disconnected
         if (ChannelGroupI *old = child->mChannelGroupParent)
         {
             old->mGroups.unlink(child);
@@ -86,7 +86,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
         DSPConnectionI *added = nullptr;
         ZIRK_TRY(mDSPTail->addBranch(child->mDSPHead, &added));
         if (child->mPort && !child->mPortPassThrough)
-            ZIRK_TRY(added->setMix(0.0f)); // heard on its port alone
+            ZIRK_TRY(added->setMix(0.0f)); // the child is only heard on its port
         if (connection)
             *connection = added;
         if (propagateClock)
@@ -99,7 +99,7 @@ ZIRK_RESULT ChannelGroupI::addGroup(ChannelGroupI *child, bool propagateClock, D
     return child->pauseChannels();
 }
 
-// The whole subtree goes on from the clock of another unit.
+// Sets the clocks of the whole subtree to that of another unit.
 void ChannelGroupI::setClock(const DSPClock &clock)
 {
     for (int i = 0; i < mNumDSPs; ++i)
@@ -107,7 +107,7 @@ void ChannelGroupI::setClock(const DSPClock &clock)
         unitAt(i)->mJob.mClock = clock.mClock;
         unitAt(i)->mJob.mClockNext = clock.mClockNext;
     }
-    for (ChannelI *channel : mChannels) // one that rests may have to wait for its start again
+    for (ChannelI *channel : mChannels) // on the new clock, the start of a resting channel may lie ahead again
         if (channel->mVirtualDSP.isResting())
             mSystem->post(WakeCmd{&channel->mVirtualDSP});
     for (ChannelGroupI *child : mGroups)
@@ -123,12 +123,12 @@ ZIRK_RESULT ChannelGroupI::release()
 ZIRK_RESULT ChannelGroupI::releaseInternal(bool recursive)
 {
     const InUse keep(this);
-    gSystemObjects<ChannelGroupI>.remove(this, mSystem); // callbacks can't put anything in any more
+    gSystemObjects<ChannelGroupI>.remove(this, mSystem); // so that callbacks can't add anything to the group any more
     const ZIRK_RESULT result = dissolve(recursive);
     if (result == ZIRK_OK)
     {
         mReleased = true;
-        mHandle = 0; // seen by whoever has called the host
+        mHandle = 0; // tells callers whose callback has released the group
     }
     else
         gSystemObjects<ChannelGroupI>.add(this, mSystem);
@@ -142,9 +142,9 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
         ZIRK_TRY(mGroups.first()->releaseInternal(true));
     if (this != master && master)
     {
-        if (hasPlannedEndPassed()) // the next block would have told its sounds
+        if (hasPlannedEndPassed()) // the next block would have stopped its channels
             ZIRK_TRY(stop());
-        // Out of a pause all at once: one by one they would take voices from each other.
+        // Unpauses all channels at once: one by one, they would steal voices from each other.
         if (mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused)
             ZIRK_TRY(master->addGroup(this, false, nullptr));
         ZIRK_TRY(setPaused(false));
@@ -156,7 +156,7 @@ ZIRK_RESULT ChannelGroupI::dissolve(bool recursive)
     if (mPort)
         ZIRK_TRY(mSystem->detachChannelGroupFromPort(this));
     if (mDSPHead)
-        ZIRK_TRY(removeDSP(nullptr)); // the host's units are free again
+        ZIRK_TRY(removeDSP(nullptr)); // the host may use its units elsewhere
     cancelOcclusion();
     ZIRK_TRY(releaseFader());
     mMixMatrix.release(MemPool::global());
@@ -208,8 +208,8 @@ ZIRK_RESULT ChannelGroupI::getName(char *name, int length)
     return ZIRK_OK;
 }
 
-// --- All channels below. What is done with them may call the host, who may stop, start or release anything, so it goes
-// by their handles.
+// --- Calls to all channels below. They may invoke callbacks, in which the host may stop, start or release anything, so
+// each channel is looked up by its handle first.
 
 ZIRK_RESULT ChannelGroupI::collectChannels(DynamicArray<uint64_t> &handles) const
 {
@@ -265,7 +265,7 @@ ZIRK_RESULT ChannelGroupI::setPaused(bool paused)
     const InUse keep(this);
     setFlag(kControlPaused, paused);
     markPaused(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupPaused);
-    if (!paused) // by this the channels know which of them are heard
+    if (!paused) // the channels need the new levels to find out which of them are heard
         ZIRK_TRY(updateEffectiveVolume());
     ZIRK_TRY(pauseChannels());
     if (mReleased)
@@ -285,7 +285,7 @@ ZIRK_RESULT ChannelGroupI::hold(bool held)
     if (held == bool(mFlags & kGroupHeld))
         return ZIRK_OK;
     setFlag(kGroupHeld, held);
-    ZIRK_TRY(queueForUpdate()); // which sees who needs a voice
+    ZIRK_TRY(queueForUpdate()); // the update decides which channels need a voice
     return mDSPHead ? mDSPHead->hold(held) : ZIRK_OK;
 }
 
@@ -297,7 +297,7 @@ void ChannelGroupI::keepTime()
 
 ZIRK_RESULT ChannelGroupI::pauseChannels() const
 {
-    if (!(mFlags & kGroupPaused)) // who gets a voice at once depends on how much all of them matter
+    if (!(mFlags & kGroupPaused)) // first update the importance of all channels: it decides which get a voice at once
         ZIRK_TRY(forEachChannelBelow([](ChannelI &channel) { return channel.weigh(); }));
     return forEachChannelBelow([](ChannelI &channel) { return channel.setPaused(channel.mFlags & kControlPaused); });
 }
@@ -313,7 +313,7 @@ void ChannelGroupI::markPaused(bool parentPaused)
         child->markPaused(paused);
 }
 
-// Nothing below is heard, and so nothing there needs a voice.
+// Marks the group and all below it as held or outside the delay window, where no channel needs a voice.
 void ChannelGroupI::markOutOfTime(bool parentOutOfTime)
 {
     const bool outOfTime = parentOutOfTime || mFlags & kGroupHeld || isOutOfTime();
@@ -343,7 +343,8 @@ ZIRK_RESULT ChannelGroupI::setVolume(bool force, float volume)
         return ZIRK_OK;
     const bool wasSilent = mAudibility == 0;
     ZIRK_TRY(updateOverallGain(force));
-    if (wasSilent && mAudibility == 0) // no level tells those below that a side chain hears them again
+    // No change of level tells the channels below that a sidechain may take their signal again.
+    if (wasSilent && mAudibility == 0)
         mSystem->mPlaying.queueAll();
     return ZIRK_OK;
 }
@@ -355,7 +356,7 @@ ZIRK_RESULT ChannelGroupI::getAudibility(float *audibility)
     return ZIRK_OK;
 }
 
-// Also passes the products of the whole tree above on to all below.
+// Multiplies the group's levels with those of the tree above, and passes the products on to all below.
 ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
 {
     const ChannelGroupI *parent = mChannelGroupParent;
@@ -369,13 +370,14 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
         volume = finiteLevel(double(mVolume) * (parent ? parent->mEffectiveVolume : 1));
         audibility = finiteLevel(atFader * own + mSentBeforeFader);
     }
-    if (!(mFlags & kControlMuted)) // a pause leaves the sends as they are: the reverb would hear them fade in after it
+    if (!(mFlags & kControlMuted)) // a pause keeps the send levels: else the reverb would get a fade-in after it
     {
-        // For the reverbs what is in the way counts apart, and what units here send elsewhere not at all.
+        // Reverb sends have an occlusion of their own (mReverbPath). What units in the chain send elsewhere doesn't
+        // count.
         const double place = mMode & ZIRK_3D ? double(blend3D(mConeGain)) * blend3D(mRolloffGain) : 1;
         sendLevel = finiteLevel(double(mOverallGain) * (parent ? parent->mSendLevel : 1) * place * mFadePart);
     }
-    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i) // which follow the parent, also when this one stays silent
+    for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i) // the group's own sends follow the parent's level, not these
         ZIRK_TRY(updateReverbLevel(i));
     if (volume == mEffectiveVolume && audibility == mAudibility && sendLevel == mSendLevel)
         return ZIRK_OK;
@@ -390,7 +392,7 @@ ZIRK_RESULT ChannelGroupI::updateEffectiveVolume()
     return ZIRK_OK;
 }
 
-// Who sends to a return here is as audible as the group.
+// Tells the return units in the chain how audible the group is: all that is sent to them is as audible.
 void ChannelGroupI::tellReturns()
 {
     for (int i = 0; i < mNumDSPs; ++i)
@@ -404,7 +406,7 @@ ZIRK_RESULT ChannelGroupI::setPitch(float pitch)
     return applyPitch();
 }
 
-// The head's clock is that of everything below.
+// The pitch sets the speed of the clock of the chain's head, which everything below follows.
 ZIRK_RESULT ChannelGroupI::applyPitch()
 {
     mHeadPitch = mPitch * (mMode & ZIRK_3D ? blend3D(mDopplerFactor) : 1);
@@ -462,8 +464,8 @@ ZIRK_RESULT ChannelGroupI::getSourceChannels(int &channels)
     return ZIRK_OK;
 }
 
-// In the 3D world all that comes in is one signal. It enters a matrix for several as a mono signal does: left and
-// right.
+// A 3D group mixes all its input to mono. When the host's matrix has several inputs, the mono signal enters it like a
+// mono sound: on the left and right, at half the power each.
 float ChannelGroupI::hostGain(int out, int in) const
 {
     constexpr float kHalfPower = 0.70710678f;
@@ -500,10 +502,10 @@ ZIRK_RESULT ChannelGroupI::setReverbProperties(int instance, float wet)
         return ZIRK_ERR_DSP_CONNECT;
     }
     float before = 0;
-    getReverbProperties(instance, before); // the next call refuses what is no instance
+    getReverbProperties(instance, before); // the next call refuses an invalid instance
     ZIRK_TRY(setReverbPropertiesInternal(instance, wet));
     if ((before != 0) != (wet != 0))
-        ZIRK_TRY(updatePaths()); // silent channels below may need a voice for it
+        ZIRK_TRY(updatePaths()); // silent channels below may need a voice for the reverb
     return updateReverbConnection(instance);
 }
 
@@ -513,14 +515,14 @@ ZIRK_RESULT ChannelGroupI::updateReverbConnection(int instance)
     DSPI *reverb = mSystem->mReverb[instance];
     if (!reverb || !mFader)
     {
-        send = nullptr; // it went with the reverb
+        send = nullptr; // the connection was freed with the reverb
         return ZIRK_OK;
     }
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(send); // a host may have cut it
     if (mReverbWet[instance] == 0 && !isConnected)
         return ZIRK_OK;
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
-    if (!isConnected)                               // it stays, so that a level that comes and goes does so softly
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
+    if (!isConnected)                               // the connection stays at level 0, so that later changes can ramp
         ZIRK_TRY(reverb->addReverbSend(mFader, &send));
     return updateReverbLevel(instance);
 }
@@ -579,8 +581,8 @@ ZIRK_RESULT ChannelGroupI::setMode(unsigned int mode)
     return queueForUpdate();
 }
 
-// What comes in, the fader gets as one signal in the 3D world, and as a signal for each speaker when the host's matrix
-// is made for that, as each pan is. Otherwise it takes it as it is.
+// Sets the channels in which the fader gets its input: mono in a 3D group, the speaker layout when the host's matrix
+// has an input for each speaker (as after a pan), else whatever comes in.
 ZIRK_RESULT ChannelGroupI::applyFormat()
 {
     if (!mFader)
@@ -649,7 +651,7 @@ ZIRK_RESULT ChannelGroupI::update(int elapsedMs, bool force)
 {
     const InUse keep(this);
     leaveUpdateQueue();
-    ZIRK_TRY(updateOverallGain(false)); // which may put it back
+    ZIRK_TRY(updateOverallGain(false)); // may put the group back on the update list
     markOutOfTime(mChannelGroupParent && mChannelGroupParent->mFlags & kGroupOutOfTime);
     const ZIRK_RESULT result = mMode & ZIRK_3D ? update3D(elapsedMs, force) : ZIRK_OK;
     if (mReleased) // in a callback
@@ -670,7 +672,7 @@ ZIRK_RESULT ChannelGroupI::queueForUpdate()
     return mSystem->mGroupUpdateList.pushBack(this);
 }
 
-// While there is something to follow, each update visits the group.
+// Keeps the group on the update list while its levels may change without a call of the host.
 ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
 {
     const bool fades = mFader && mFader->hasFadePoints();
@@ -680,7 +682,7 @@ ZIRK_RESULT ChannelGroupI::checkUpdateQueue()
     return ZIRK_OK;
 }
 
-// Only an update lets it go, one pass after the last reason: what the host has set until then must not be missed.
+// The group stays on the update list for one pass after the last reason, so that no change by the host is missed.
 void ChannelGroupI::leaveUpdateQueue()
 {
     if (mFlags & kGroupUpdate)

@@ -4,11 +4,11 @@
 #include "container/array.h"
 #include "runtime/live_objects.h"
 
-// Lists that a group is in.
+// Tags of the lists that a group or channel is in.
 struct InParent;
-struct InGroup; // a channel in its group
+struct InGroup; // a group's channels
 
-// A mode that hosts don't see: nothing below is heard, so that no update has to follow the units of the group.
+// An internal mode bit, never shown to hosts: nothing in the group is heard, so updates need not follow its units.
 constexpr ZIRK_MODE kModeUnwatched = 0x1000000;
 
 class ChannelGroupI final : public ChannelControlI,
@@ -26,7 +26,7 @@ public:
     ZIRK_RESULT addGroup(ChannelGroupI *child, bool propagateClock, DSPConnectionI **connection);
     // Channels and child groups move to the master group.
     ZIRK_RESULT release();
-    // With `recursive`, the whole subtree goes: when the system closes.
+    // With `recursive`, the whole subtree is released, as when the system closes.
     ZIRK_RESULT releaseInternal(bool recursive);
 
     ZIRK_RESULT getChannel(int index, ZIRK_CHANNEL *&channel);
@@ -35,12 +35,12 @@ public:
     ZIRK_RESULT getParentGroup(ChannelGroupI *&group);
     ZIRK_RESULT getName(char *name, int length);
 
-    // Stands still with all below it, and goes on, with a short fade. Unlike a pause it is nothing that channels know
-    // of, so it costs nothing for each of them.
+    // Freezes the group and all that feeds it, or lets them continue, each with a short fade. Unlike a pause, this does
+    // not touch the state of the channels, so its cost does not grow with their number.
     ZIRK_RESULT hold(bool held);
-    // Joins what follows it on the clock of its parent, whatever the pitch of that; see DSP_KEEPS_TIME.
+    // Makes the group start exactly at its planned clock, even if that lies between two samples: see DSP_KEEPS_TIME.
     void keepTime();
-    // A stop with a short fade.
+    // Stops all channels below with a short fade-out.
     ZIRK_RESULT fadeOut();
 
     ZIRK_RESULT update(int elapsedMs, bool force);
@@ -79,18 +79,18 @@ public:
     int mNumChannels = 0;
 
     OutputPort *mPort = nullptr;   // the output port that the group feeds
-    bool mPortPassThrough = false; // and is heard in the main mix too
+    bool mPortPassThrough = false; // the group feeds the main mix as well as its port
 
     // Products over this group and all above it.
     float mEffectiveVolume = 1;
     float mAudibility = 1;
-    float mSendLevel = 1;  // to the reverbs: the same, but with fades as far as they have got, and kept in a pause
-    float mDirectPath = 1; // what occlusion leaves
+    float mSendLevel = 1;  // for reverb sends: like mAudibility, but with fades as of now, and kept in a pause
+    float mDirectPath = 1; // gain after occlusion
     float mReverbPath = 1;
     float sendLevel() const { return mSendLevel * mReverbPath; }
     bool is3D() const override { return mMode & ZIRK_3D; }
     bool isNew() const override { return hasChannel(true) && !hasChannel(false); }
-    // Paused, and a block has been mixed since: nobody hears a level jump. Before that, all may still go on.
+    // Paused, and a block has been mixed since: levels may jump unheard. Until that block the pause may be undone.
     bool standsStill() const { return mFlags & kGroupPaused && mPausedAt != mSystem->mMixerClock; }
 
 private:
@@ -98,7 +98,8 @@ private:
     void markPaused(bool parentPaused);
     void markOutOfTime(bool parentOutOfTime);
     void leaveUpdateQueue();
-    bool hasChannel(bool isNew) const; // at any depth: a new one, or another that is not paused
+    // Is there, at any depth, a channel that is new, or (without `isNew`) one that is neither new nor paused?
+    bool hasChannel(bool isNew) const;
     ZIRK_RESULT pauseChannels() const;
     ZIRK_RESULT updatePaths();
     ZIRK_RESULT applyFormat();
@@ -112,12 +113,12 @@ private:
 
     OwnedArray<char> mName; // null: none
     uint32_t mMode = ZIRK_2D;
-    int mMatrixInputs = 0;  // that the host's matrix was made for
-    float mHeadPitch = 1;   // as the mixer has it
-    uint64_t mPausedAt = 0; // the mixer's block that was to come then
+    int mMatrixInputs = 0;  // input channels of the host's matrix; 0 without one
+    float mHeadPitch = 1;   // pitch of the chain's head, as the mixer has it
+    uint64_t mPausedAt = 0; // the mixer block that was next when the pause began
     DSPConnectionI *mReverbConnection[ZIRK_REVERB_MAXINSTANCES] = {};
 
-    // A callback may release the group whose method it came from: the object stays until that is through.
+    // A callback may release the group whose method invoked it: this scope keeps the object until the method returns.
     struct InUse
     {
         explicit InUse(ChannelGroupI *group) : group(group) { ++group->mInUse; }
