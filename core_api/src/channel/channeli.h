@@ -156,8 +156,7 @@ public:
     int mPriority = 128; // 0 is the most important, 256 the least
     float mLowPassGain = 1;
     float mGroupAudibility = 1; // the group's mAudibility at the last update
-    float mGroupSendLevel =
-        1; // the group's sendLevel() at the last update; NaN makes the next update set all sends again
+    float mGroupSendLevel = 1;  // the group's sendLevel(), likewise; NaN makes the next update set all sends again
 
 private:
     friend class LateEnds; // copies the state of a channel that has ended

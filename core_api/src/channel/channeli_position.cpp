@@ -6,7 +6,7 @@
 #include "runtime/give.h"
 #include "sound/soundi.h"
 
-// How the host's units relate to what the voice plays.
+// Converts between the host's time units and samples of what the voice plays.
 struct ChannelI::Units
 {
     double frequency; // samples per second
@@ -54,7 +54,7 @@ ZIRK_RESULT ChannelI::setPosition(unsigned int position, ZIRK_TIMEUNIT unit)
         ZIRK_REQUIRE(position < length || !position, ZIRK_ERR_BAD_POSITION);
     }
     const uint32_t play = mStarts;
-    ZIRK_TRY(updateSyncPoints(false)); // those behind it have been heard
+    ZIRK_TRY(updateSyncPoints(false)); // report the points passed before the jump
     if (hasLeft(play))
         return ZIRK_OK;
     if (Units::known(unit))
@@ -88,7 +88,7 @@ ZIRK_RESULT ChannelI::setLoopPoints(unsigned int start, ZIRK_TIMEUNIT startUnit,
         last = lastOfSound;
     ZIRK_REQUIRE(first < last, ZIRK_ERR_BAD_ARGUMENT);
     const uint32_t play = mStarts;
-    ZIRK_TRY(updateSyncPoints(false)); // it may have gone round in the old loop
+    ZIRK_TRY(updateSyncPoints(false)); // report the points passed in the old loop
     if (hasLeft(play))
         return ZIRK_OK;
     ZIRK_TRY(mRealChannel->setLoopPoints({first, last - first + 1}));
@@ -121,8 +121,8 @@ ZIRK_RESULT ChannelI::getLoopCount(int &count)
     return ZIRK_OK;
 }
 
-// The sync points on the way from one place to another, through at most two ends of the loop. The caller holds
-// CRIT_SOUND.
+// Collects the sync points that playback has passed between two positions, on a way that turns or jumps at most twice
+// at an end of the loop. The caller holds CRIT_SOUND.
 void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) const
 {
     const SoundI &sound = *mRealChannel->mSound;
@@ -136,18 +136,19 @@ void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) c
                 passed.pushBack(point.mIndex);
         }
     };
-    if (from.backwards && to.backwards && to.sample >= sound.mLength) // where all sounds stand that have ended
+    if (from.backwards && to.backwards && to.sample >= sound.mLength) // the position of a sound that has ended
         return pass(0, from.sample + 1, true);
 
     const bool turns = mRealChannel->mMode & ZIRK_LOOP_BIDIRECTIONAL;
     const LoopPoints loop = mRealChannel->mLoopPoints;
     const uint32_t start = loop.start, end = uint32_t(loop.end());
     const auto isAhead = [&] { return to.backwards ? to.sample <= from.sample : to.sample >= from.sample; };
-    if (!from.backwards && from.sample >= end && (to.backwards || !isAhead())) // from behind the loop it jumped inside
+    // Playback that was behind the loop's end has jumped into the loop.
+    if (!from.backwards && from.sample >= end && (to.backwards || !isAhead()))
         from = turns ? Place{std::max(start, end - std::min(from.sample - end, end)), true}
                      : Place{uint32_t(loop.enter(from.sample)), false};
 
-    // How often did it come to an end of the loop?
+    // How often has playback reached an end of the loop?
     int ends = turns ? 2 : 1;
     if (from.backwards != to.backwards)
         ends = 1;
@@ -157,13 +158,13 @@ void ChannelI::findSyncPoints(Place from, Place to, DynamicArray<int> &passed) c
     {
         from.backwards ? pass(start, from.sample + 1, true) : pass(from.sample, end, false);
         from.backwards ^= turns;
-        from.sample = from.backwards ? end - 1 : start + turns; // the last sample is heard twice, the first one once
+        from.sample = from.backwards ? end - 1 : start + turns; // a loop that turns plays its last sample twice
     }
     to.backwards ? pass(to.sample + 1, from.sample + 1, true) : pass(from.sample, to.sample, false);
 }
 
-// Tells the host of each sync point that was passed since the last call; with `seek` nothing was passed, the position
-// has jumped.
+// Reports each sync point passed since the last call to the host. With `seek` the position has jumped, and no point was
+// passed.
 ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 {
     const SoundI *const sound = mRealChannel->mSound;
@@ -180,10 +181,10 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
     }
     if (seek || now == before || !mCallback || !sound->hasFlag(SOUND_HAS_SYNCPOINTS))
         return ZIRK_OK;
-    if (!mSystem->mPlaying.isQueued(int(mIndex))) // rested until now: it was told of no point, and had none to tell
+    if (!mSystem->mPlaying.isQueued(int(mIndex))) // updates have skipped the channel, so `before` is too old to compare
         return ZIRK_OK;
 
-    // A callback may delete points: none is called before all are known.
+    // Collects all points before the first callback, which may delete some.
     LocalArray<int, 32> passed;
     {
         SystemCrit lock(mSystem, CRIT_SOUND);
@@ -201,7 +202,8 @@ ZIRK_RESULT ChannelI::updateSyncPoints(bool seek)
 
 bool ChannelI::isCalm() const
 {
-    if (!mOwnVoice.has(kVoiceVirtual)) // the mixer may not have taken it up yet
+    if (!mOwnVoice.has(
+            kVoiceVirtual)) // the virtual unit of a real voice may still rest until the mixer has replaced it
         return false;
     if (!mVirtualDSP.isResting() || mVirtualDSP.hasEnded() || mFlags & (kControlAudibility | kControl3DChanged))
         return false;

@@ -11,7 +11,7 @@
 
 constexpr int kPriorityStep = 10001; // more than the whole range of loudness
 static_assert(256 * kPriorityStep + 10000 < PlayingChannels::kLastKey);
-constexpr float kStillHeard = 0.1f; // who turns virtual above this deserves a warning
+constexpr float kStillHeard = 0.1f; // audibility above which a warning is logged when a voice is stolen
 
 // The lower the key, the more important the channel. `scale` is how finely loudness counts.
 static uint32_t makeKey(int priority, float audibility, float scale)
@@ -41,8 +41,8 @@ ZIRK_RESULT ChannelI::getAudibility(float *audible)
     return ZIRK_OK;
 }
 
-// --- Who needs a voice. One rule: what nobody hears comes after all that is heard, and takes no place from it. As soon
-// as it is heard again, or is about to start, it has its place back and claims a voice at once.
+// --- Who needs a voice. One rule: channels that nobody hears rank behind all that are heard, and take no voice from
+// them. A channel that is heard again, or is about to start, gets its rank back and claims a voice at once.
 
 bool ChannelI::isHeldBack() const
 {
@@ -50,7 +50,8 @@ bool ChannelI::isHeldBack() const
            mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime) || isOutOfTime();
 }
 
-// Whatever its audibility says, which counts a wall only as far as the channel is in the 3D world.
+// True when occlusion blocks the whole direct path. The audibility may still say otherwise, as the 3D level weakens the
+// occlusion there.
 bool ChannelI::isWalledIn() const
 {
     return directPath() * mChannelGroupParent->mDirectPath == 0;
@@ -64,7 +65,8 @@ bool ChannelI::isClosed() const
     return isMutedByGroup || ChannelControlI::isClosed();
 }
 
-// Behind a wall only the reverb may be left of it, and a side chain or a send may hear what no speaker plays.
+// Is the channel needed though no speaker plays it directly? Behind a wall its reverb may be heard, and a sidechain or
+// a send may take its signal.
 bool ChannelI::isHeardElsewhere() const
 {
     if (isWalledIn() && feedsReverb())
@@ -90,7 +92,7 @@ bool ChannelI::feedsReverb() const
     };
     if (hostOcclusion().reverbPath() * mGeometryOcclusion.reverbPath() != 0 && !isClosed() && sends(*this))
         return true;
-    // A group sends what comes through the walls before it and below.
+    // The reverb send of a group carries what all occlusion up to this group lets through.
     for (const ChannelControlI *at = this; at->mChannelGroupParent; at = at->mChannelGroupParent)
     {
         if (at->directPath() == 0 || at->isClosed() || at->mFlags & kControlMuted)
@@ -103,7 +105,7 @@ bool ChannelI::feedsReverb() const
 
 ZIRK_RESULT ChannelI::updateEffectiveVolume()
 {
-    if (!isInternal() && mSystem->mPlaying.hasVoice(int(mIndex))) // what has started since is weighed by that
+    if (!isInternal() && mSystem->mPlaying.hasVoice(int(mIndex))) // sounds that start now are compared with this key
         mSystem->mPlaying.setOutdated(true);
     change(kControlAudibility);
     return ZIRK_OK;
@@ -126,11 +128,11 @@ ZIRK_RESULT ChannelI::updateSortKey()
     const int index = int(mIndex);
     playing.setPool(index, poolType());
     playing.setSilent(index, isLost || isHeldBack());
-    // What stands still costs nothing, and has yet to fade out where it was heard.
+    // A soft channel that is paused or out of time keeps its voice: it costs nothing, and may still have to fade out.
     const bool standsStill = mFlags & kControlPaused || mChannelGroupParent->mFlags & (kGroupPaused | kGroupOutOfTime);
     playing.setInaudible(index, isSoft && isLost && !standsStill);
     playing.setKey(index, makeKey(mPriority, audible * mSoundGroupGain, 1000));
-    if (!(mFlags & kChannelStarting)) // else its sound group doesn't count it yet
+    if (!(mFlags & kChannelStarting)) // the sound group does not count a channel before its first unpause
         mAudibilityKey = makeKey(mPriority, audible, 10000);
     return ZIRK_OK;
 }
@@ -147,7 +149,7 @@ ZIRK_RESULT ChannelI::isVirtual(bool &isVirtual)
     return mRealChannel ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
 }
 
-// A played unit has a source of its own, as there is one for each voice.
+// A unit of System::playDSP brings its own source, and counts as a sample: pool 0 has a source for each voice.
 int ChannelI::poolType() const
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -159,8 +161,9 @@ static const char *nameOf(const SoundI *sound)
     return sound ? sound->name() : "";
 }
 
-// Takes a place among the sources and voices, and says whether there was none left. A sample that is planned takes its
-// place when it starts: till then it has a voice from the reserve, which is too small for decoders.
+// Counts the channel among the source units and voices in use, and sets `*wanted` when none was left for it. A sample
+// with a start delay is only counted once it starts: until then it has a voice from the reserve, which is too small for
+// decoders.
 ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
 {
     const SoundI *sound = mRealChannel->mSound;
@@ -195,7 +198,7 @@ ZIRK_RESULT ChannelI::wantsVirtual(VoiceUse &use, bool *wanted)
     return ZIRK_OK;
 }
 
-// Those that are heard may be softer by now, or muted, than the last update knew.
+// Updates the sort keys of audible channels: since the last update some may have become softer, or muted.
 ZIRK_RESULT ChannelI::weighRivals()
 {
     PlayingChannels &playing = mSystem->mPlaying;
@@ -208,7 +211,8 @@ ZIRK_RESULT ChannelI::weighRivals()
     return ZIRK_OK;
 }
 
-// Would the next update give it a voice? Not if those that matter as much leave none, or no source.
+// Would the next update give the channel a voice? Not if channels of the same or higher importance leave no voice, or
+// no source unit.
 bool ChannelI::isAmongHeard() const
 {
     const PlayingChannels &playing = mSystem->mPlaying;
@@ -231,8 +235,8 @@ bool ChannelI::isAmongHeard() const
     return isAnyLeft();
 }
 
-// What is heard gets a voice at once, from the reserve when all are taken: whoever matters less loses his in the next
-// update.
+// Gives an audible channel a voice at once, from the reserve when all are in use. The next update then takes the voice
+// of a less important channel.
 ZIRK_RESULT ChannelI::claimVoice()
 {
     setFlag(kChannelClaims, !mSystem->mPlaying.isSilent(int(mIndex)));
@@ -241,7 +245,8 @@ ZIRK_RESULT ChannelI::claimVoice()
     return result;
 }
 
-// A unit may say that it is not to be interrupted.
+// A unit may report, by a data parameter, that its sound ends by itself. Such a unit is played out, and never made
+// virtual.
 static bool mustStayReal(DSPI *dsp)
 {
     int index = 0;

@@ -1,4 +1,5 @@
-// A voice: what makes a channel's sound. The base keeps the settings; the voices that play derive from it.
+// A voice: what makes a channel's sound. This base class keeps the settings; ChannelSoftware and ChannelStream derive
+// from it and play.
 #pragma once
 #include "core/loop.h"
 #include "core/position.h"
@@ -16,11 +17,11 @@ enum VoiceFlag : uint32_t
     kVoicePaused = 0x10,
     kVoicePlaying = 0x20,
     kVoiceStopped = 0x40,
-    kVoiceGoingVirtual = 0x80, // fading out before it gives its source away
+    kVoiceGoingVirtual = 0x80, // fading out, before it gives back its source unit and becomes virtual
     kVoiceInternal = 0x200,    // belongs to a music sound's own channels
     kVoiceMoved = 0x400,       // starts in the middle of its sound: fades in
-    kVoiceVirtual = 0x800,     // plays on without sound
-    kVoiceWentBack = 0x8000    // stream: the seek failed, and it passed no sync point on the way back
+    kVoiceVirtual = 0x800,     // keeps counting its position, but makes no sound
+    kVoiceWentBack = 0x8000    // stream: a seek failed and the position was restored, which passes no sync point
 };
 
 class ChannelReal
@@ -36,7 +37,7 @@ public:
     virtual ZIRK_RESULT start();
     virtual ZIRK_RESULT stop();
 
-    // A virtual voice counts on without a source, at almost no cost.
+    // A virtual voice keeps counting its position, but decodes and mixes nothing, at almost no cost.
     virtual ZIRK_RESULT setVirtual(bool wanted) = 0;
     virtual bool isVirtual() const { return has(kVoiceVirtual); }
     virtual ZIRK_RESULT setPaused(bool paused);
@@ -49,7 +50,7 @@ public:
 
     virtual ZIRK_RESULT setPosition(uint64_t position);
     virtual ZIRK_RESULT getPosition(uint64_t *position);
-    // In the units that are not a count of samples, milliseconds or bytes.
+    // For the time units other than samples, milliseconds and bytes.
     virtual ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit) = 0;
     virtual ZIRK_RESULT setLoopPoints(LoopPoints points);
@@ -60,11 +61,11 @@ public:
     void set(uint32_t flags, bool on = true) { on ? mFlags.fetch_or(flags) : mFlags.fetch_and(~flags); }
 
     SystemCore *mSystem = nullptr;
-    ChannelI *mChannel = nullptr; // that plays on this voice
+    ChannelI *mChannel = nullptr; // the channel that plays on this voice; null while it is free
     SoundI *mSound = nullptr;
     DSPI *mDSP = nullptr; // the unit of System::playDSP
 
-    // The thread that refills streams reads and writes these of a stream's voice too.
+    // Of a stream's voice, the stream thread reads and writes these too.
     Relaxed<uint32_t> mMode;
     std::atomic<uint32_t> mFlags = kVoiceStopped;
     Relaxed<uint64_t> mPosition;
@@ -75,6 +76,6 @@ public:
     float mMaxFrequency = 1000000;
 
 protected:
-    // The first step of each `alloc`: nothing is left of the last play.
+    // The first step of each `alloc`: clears what is left of the last play.
     void forgetLastPlay();
 };

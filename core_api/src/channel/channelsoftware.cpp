@@ -46,7 +46,8 @@ ZIRK_RESULT ChannelSoftware::close()
 
 // --- Start and stop.
 
-// A unit that can play the sound. None free is no failure: the channel's virtual unit takes its place.
+// Takes a source unit for the sound from its pool. When none is free, this is the channel's virtual unit, and no
+// failure.
 ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
 {
     DSPCodecPool *pool = nullptr;
@@ -58,8 +59,9 @@ ZIRK_RESULT ChannelSoftware::takeSource(DSPSource **source)
     return ZIRK_OK;
 }
 
-// For the slot's previous sound. One that has come and gone since the mixer last took up commands never reached it:
-// while crowds start, who waits for the mixer waits once for each of its blocks.
+// May the mixer still run `unit` for the slot's previous sound? If that sound has started and stopped since the mixer
+// last executed commands, it never got there. The test saves time when many sounds start at once: each flush of the
+// command queue may wait for a mixer block.
 static bool mayBeMixed(const DSPSource &unit)
 {
     if (unit.isAvailable())
@@ -73,7 +75,7 @@ ZIRK_RESULT ChannelSoftware::alloc(SoundI *sound)
     forgetLastPlay();
     for (DSPI *filter : {mLowPass, mHighPass})
         if (filter)
-            ZIRK_TRY(filter->reset()); // they remember the slot's last sound
+            ZIRK_TRY(filter->reset()); // it still holds samples of the slot's last sound
     const int poolType = codecPoolType(*sound);
     mMinFrequency = poolType ? std::max(mMinFrequency, 100.0f) : -mMaxFrequency;
     ZIRK_TRY(takeSource(&mSource));
@@ -106,7 +108,7 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
         return ZIRK_ERR_DSP_CONNECT;
     }
     ZIRK_REQUIRE(dsp->mJob.is(DSP_FROM_HOST), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    // What has inputs works in the mixer's channels: nobody knows yet what will feed it.
+    // A unit with inputs is played in the mixer's channel layout, as it is not known yet what will feed it.
     const bool follows = !dsp->isGenerator();
     int channels = 0;
     ZIRK_TRY(dsp->getOutputChannelFormat(0, follows ? mSystem->mSpeakerModeChannels : 0,
@@ -130,7 +132,8 @@ ZIRK_RESULT ChannelSoftware::alloc(DSPI *dsp)
     return connectSource();
 }
 
-// What is decoded while it plays can't turn round: no more when it is virtual.
+// A sound that is decoded while it plays can't play backwards, so its loop is never bidirectional. While it is virtual,
+// its position must move in the same way.
 uint32_t ChannelSoftware::sourceMode() const
 {
     return mSound && codecPoolType(*mSound) ? mMode & ~ZIRK_LOOP_BIDIRECTIONAL : uint32_t(mMode);
@@ -151,7 +154,8 @@ ZIRK_RESULT ChannelSoftware::connectSource()
     return connectSends();
 }
 
-// The played unit, unless it is in a chain too: that goes on without the channel.
+// The unit of System::playDSP. Null if that is also part of a chain, where it must keep running when this channel
+// stops.
 DSPI *ChannelSoftware::ownUnit() const
 {
     return mDSP && !mDSP->mJob.is(DSP_IN_CHAIN) ? mDSP : nullptr;
@@ -167,7 +171,7 @@ ZIRK_RESULT ChannelSoftware::setUnitsActive(bool active)
 
 int ChannelSoftware::resamplerChannels() const
 {
-    int channels = 0; // a host may have let it follow its input
+    int channels = 0; // stays 0 if a host has set the unit to follow its input
     if (mResampler)
         mResampler->getChannelFormat(nullptr, &channels, nullptr);
     return std::max(channels, 1);
@@ -224,7 +228,7 @@ ZIRK_RESULT ChannelSoftware::startAt(uint64_t position)
     if (!isStarting && (has(kVoiceInternal) || mChannel->hasBegun()))
         return ZIRK_OK;
     set(kVoiceMoved, frameOf(position) != 0);
-    return isStarting ? ZIRK_OK : fadeInIfMoved(); // it waits for its start clock
+    return isStarting ? ZIRK_OK : fadeInIfMoved(); // else the channel is unpaused, and waits for its start clock
 }
 
 ZIRK_RESULT ChannelSoftware::fadeInIfMoved()
@@ -256,7 +260,7 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
             return rest();
         if (!has(kVoiceGoingVirtual))
             return ZIRK_OK;
-        set(kVoiceGoingVirtual, false); // wanted again before it was silent
+        set(kVoiceGoingVirtual, false); // the voice is wanted again before its fade-out has ended
         return mChannel->applyVolume();
     }
 
@@ -285,13 +289,13 @@ ZIRK_RESULT ChannelSoftware::setVirtual(bool wanted)
         return ZIRK_OK; // no source is free: stays virtual
     ZIRK_TRY(replaceSource(source));
     set(kVoiceVirtual, false);
-    if (mChannel->hasBegun()) // else it starts now, with its first sample
+    if (mChannel->hasBegun()) // else the sound starts with its first sample, and needs no fade-in
         mChannel->mFlags |= kChannelMadeReal;
     return mChannel->refreshMix();
 }
 
-// The mixer has nothing to do for a virtual voice while no one changes anything and no fade is under way. Units that
-// the host put into the chain go on running, and a stream follows its position by itself.
+// Lets the mixer skip the branch of a virtual voice while nothing changes and no fade is in progress, and wakes the
+// branch otherwise. Branches with units of the host keep running, and so do streams, which track their own position.
 ZIRK_RESULT ChannelSoftware::rest()
 {
     DSPEmulated &source = mChannel->mVirtualDSP;
@@ -303,11 +307,12 @@ ZIRK_RESULT ChannelSoftware::rest()
     return mayRest ? mSystem->post(RestCmd{&source, fader}) : mSystem->post(WakeCmd{&source});
 }
 
-// Lets `next` play on where the present source is, or gives it back. The mixer exchanges them between two blocks.
+// Lets `next` continue at the position of the present source unit, or gives `next` back if it can't play the sound. The
+// mixer exchanges the two units between two blocks.
 ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 {
     DSPSource *old = mSource;
-    const uint32_t turns = old->mTurns; // before the position
+    const uint32_t turns = old->mTurns; // read before the position: see DSPSource::mTurns
     uint64_t position = 0;
     ZIRK_TRY(old->getPosition(&position));
     const ZIRK_RESULT result = mSound ? next->setSound(mSound) : next->clearSound(resamplerChannels());
@@ -321,7 +326,7 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
     next->mMode = old->mMode.load();
     next->mLength = old->mLength;
     next->mLoopPoints = old->mLoopPoints;
-    next->mLoopCount = old->getLoopCount(); // for who asks before the mixer takes it over
+    next->mLoopCount = old->getLoopCount(); // for calls of getLoopCount before the mixer has exchanged the units
     next->setFrequency(old->getFrequency());
     next->mOwner = mChannel;
 
@@ -341,13 +346,13 @@ ZIRK_RESULT ChannelSoftware::replaceSource(DSPSource *next)
 
 float ChannelSoftware::soundGroupVolume() const
 {
-    const SoundI *sound = mChannel->mRealChannel->mSound; // for a stream not the ring that this voice plays
+    const SoundI *sound = mChannel->mRealChannel->mSound; // the stream, and not its ring buffer, which this voice plays
     return sound && sound->mSoundGroup ? sound->mSoundGroup->mVolume : 1;
 }
 
 ZIRK_RESULT ChannelSoftware::setVolume(float volume)
 {
-    if (has(kVoiceStopped | kVoiceVirtual)) // refreshMix follows when it becomes real
+    if (has(kVoiceStopped | kVoiceVirtual)) // ChannelI::refreshMix sends the level when the voice becomes real
         return ZIRK_OK;
     if (has(kVoiceGoingVirtual) || mChannel->mFlags & kControlMuted)
         volume = 0;
@@ -371,13 +376,13 @@ ZIRK_RESULT ChannelSoftware::setVolume(float volume)
     return ZIRK_OK;
 }
 
-// That lies behind the sends: what walls keep back may still be heard through a reverb.
+// This connection lies behind the reverb sends: a sound that walls hold back may still be heard through a reverb.
 ZIRK_RESULT ChannelSoftware::occludeOutput(uint32_t ramp)
 {
     return mChannel->mOutput->setMix(mOpenness, {.ramp = ramp, .isQueued = !has(kVoiceInternal)});
 }
 
-// Walls and distance take the high frequencies, distance the low ones too.
+// Occlusion and distance remove high frequencies; distance removes low ones, too.
 ZIRK_RESULT ChannelSoftware::updateFilters(float openness)
 {
     const ChannelI &channel = *mChannel;
@@ -433,7 +438,7 @@ ZIRK_RESULT ChannelSoftware::disconnectSend(int instance)
 {
     DSPConnectionI *send = mSend[instance];
     mSend[instance] = nullptr;
-    // A reverb that has gone took its connections with it.
+    // A released reverb has freed its connections already.
     return send && mSystem->mReverb[instance] ? mSystem->post(DisconnectConnectionCmd{send}) : ZIRK_OK;
 }
 
@@ -445,20 +450,22 @@ ZIRK_RESULT ChannelSoftware::setReverbWet(int instance, float wet)
     const bool isConnected = gSystemObjects<DSPConnectionI>.contains(mSend[instance]); // a host may have cut it
     if (wet == 0 && !isConnected)
         return ZIRK_OK;
-    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block at another level
+    const SystemCrit lock(mSystem, CRIT_DSP_QUEUE); // no block is mixed before the level is set
     if (!isConnected)
         ZIRK_TRY(reverb->addReverbSend(mChannel->mFader, &mSend[instance]));
     return setSendLevel(instance, !isConnected);
 }
 
-// The fader has given the signal the channel's own volume. What the groups do to it comes after the send.
+// The send starts at the fader, so its signal has the channel's own volume. The levels of the groups would only come
+// later in the graph, and are part of the send level.
 ZIRK_RESULT ChannelSoftware::setSendLevel(int instance, bool isNew)
 {
     if (!gSystemObjects<DSPConnectionI>.contains(mSend[instance]))
         return ZIRK_OK;
     ChannelI &channel = *mChannel;
     const float ofGroup = channel.mChannelGroupParent->sendLevel();
-    if (ofGroup != channel.mGroupSendLevel) // it may be back at that level before the next update
+    // The group may be back at its old level when the next update compares them, while this send has the new one.
+    if (ofGroup != channel.mGroupSendLevel)
         channel.mGroupSendLevel = std::numeric_limits<float>::quiet_NaN();
     const double level = double(channel.reverbWet(instance)) * channel.hostOcclusion().reverbPath() *
                          channel.mGeometryOcclusion.reverbPath() * ofGroup;
@@ -507,7 +514,7 @@ bool ChannelSoftware::isBackwards() const
     return mSource && mSource->mDirection;
 }
 
-// The fraction of a sample is the one other unit that a voice knows.
+// Of the other time units, a voice only supports the fraction of a sample.
 ZIRK_RESULT ChannelSoftware::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCMFRACTION, ZIRK_ERR_NOT_SUPPORTED);
@@ -552,5 +559,6 @@ ZIRK_RESULT ChannelSoftware::setMode(unsigned int mode)
     if (!mSource)
         return ZIRK_OK;
     const uint32_t now = sourceMode(), ended = mSource->mMode.exchange(now) & ~now;
-    return ended & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK; // it may have been on its way back
+    // A bidirectional loop may have ended while playing backwards: setting the frequency restores the direction.
+    return ended & ZIRK_LOOP_BIDIRECTIONAL ? mChannel->applyDoppler() : ZIRK_OK;
 }

@@ -8,7 +8,7 @@ class DSPConnectionI;
 class DSPResampler;
 class DSPSource;
 
-// The pool that has the sources for a sound.
+// Index of the pool that has the source units for a sound: by codec for compressed samples, else 0.
 int codecPoolType(const SoundI &sound);
 
 class ChannelSoftware final : public ChannelReal
@@ -24,7 +24,7 @@ public:
     ZIRK_RESULT start() override;
     ZIRK_RESULT stop() override;
 
-    // The way to silence takes two mixer blocks, so that it is not heard as a click.
+    // A voice fades out for kFadeOutBlocks mixer blocks before it becomes virtual: call this in each update until then.
     ZIRK_RESULT setVirtual(bool wanted) override;
     ZIRK_RESULT setPaused(bool paused) override;
     ZIRK_RESULT isPlaying(bool *playing) override;
@@ -42,21 +42,21 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 
-    // How often it has gone back to its loop's start. Ask this before the position.
+    // How often playback has gone back to the loop's start. Read this before the position: see DSPSource::mTurns.
     uint32_t getTurns() const;
-    // Some loops turn round by themselves.
+    // Playback may run backwards because of a negative frequency, or on the way back in a bidirectional loop.
     bool isBackwards() const;
-    // What starts in the middle of its sound rises from silence, whenever its first sample comes. The position is that
-    // in the sound, not in a stream's ring.
+    // Makes a play that starts in the middle of its sound fade in, from its first sample on, whenever that is mixed.
+    // `position` counts in the sound, not in the ring buffer of a stream.
     ZIRK_RESULT startAt(uint64_t position);
     ZIRK_RESULT fadeInIfMoved();
-    // Gives the channel's way to its group what walls leave of the sound.
+    // Applies the occlusion, as a gain, to the connection from the channel to its group.
     ZIRK_RESULT occludeOutput(uint32_t ramp);
-    // What the mixer runs of the voice. A stream's seek stops it without the channel's knowledge.
+    // Starts or stops the voice's units in the mixer. A stream does so during a seek, while its channel stays unpaused.
     ZIRK_RESULT setUnitsActive(bool active);
     // Back to the first sample.
     ZIRK_RESULT rewind();
-    // Of the unit that System::playDSP plays.
+    // Number of channels in which a unit of System::playDSP is played.
     int resamplerChannels() const;
 
 private:
@@ -77,6 +77,6 @@ private:
     DSPI *mLowPass = nullptr;
     DSPI *mHighPass = nullptr;
     DSPConnectionI *mSend[ZIRK_REVERB_MAXINSTANCES] = {}; // from the channel's fader to the reverbs
-    float mOpenness = 1;                                  // of the channel's direct way
+    float mOpenness = 1;                                  // gain of the direct path after occlusion, as last set
     uint32_t mVirtualStamp = 0;                           // mixer block at which the voice was asked to go virtual
 };

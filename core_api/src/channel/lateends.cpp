@@ -3,7 +3,7 @@
 #include "dsp/dspi.h"
 #include "sound/soundi.h"
 
-// What a host may ask of a channel that has ended.
+// What a host may ask about an ended channel in its end callback.
 struct LateEnds::End : ListNode<End>
 {
     explicit End(const ChannelI &channel)

@@ -1,8 +1,8 @@
-// Channels that ended inside a callback of the host. No callback comes within another, so their end callbacks wait
-// until that one has returned. By then the slot may play something else: a channel of its own answers for the one that
-// ended.
+// The end callbacks of channels that ended inside another callback of the host. Callbacks are never nested, so these
+// wait until the other one has returned. By then the slot may play something else: a stand-in channel answers the calls
+// that the host makes for the ended one.
 //
-// API lock.
+// All calls need the API lock.
 #pragma once
 #include "channel/channeli.h"
 #include "runtime/live_objects.h"
@@ -14,10 +14,10 @@ public:
     ZIRK_RESULT close();
 
     ZIRK_RESULT add(const ChannelI &ended);
-    // Those that have come until now. What ends in their callbacks waits for the next update: in a full system, sounds
-    // that are played in place of each other would go round for ever.
+    // Invokes the end callbacks that wait now. Channels that end inside these wait for the next update: in a full
+    // system, two sounds whose end callbacks restart them would steal each other's channel without end.
     void tell();
-    // Null unless this is the channel whose end is being told.
+    // The stand-in, if `handle` is the channel whose end callback is running; else null.
     ChannelI *find(uint64_t handle) { return mStandIn.mHandle == handle ? &mStandIn : nullptr; }
 
 private:
