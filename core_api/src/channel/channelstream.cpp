@@ -1,24 +1,24 @@
-// The voice of a stream as hosts use it: its plays, pauses, loops and seeks. What its ring has, and who fills that, is
-// in channelstream_ring.cpp.
+// The voice of a stream as hosts use it: its plays, pauses, loops and seeks. How the ring is kept filled is in
+// channelstream_ring.cpp.
 //
-// Where a stream stands is told by three things, and each goes its own way:
+// Three independent values make up the state of a stream:
 //
-//     mDriven, mFinished   does it play, and has it come to its end?
-//     mHold                what holds it back, beside a pause?
-//     mSupply              does the ring have what comes next?
+//     mDriven, mFinished   does the stream play, and has it reached its end?
+//     mHold                why does it wait, apart from a pause?
+//     mSupply              does the ring hold the samples that follow?
 //
-// A play goes from `alloc` to `stop`, which both are calls of the host. In between, who first sees that nothing
-// follows, mostly the stream thread, finishes it; the system's next update stops it.
+// A play goes from `alloc` to `stop`. At the end of the stream, the first thread that sees it (mostly the stream
+// thread) calls `finish`, and the system's next update stops the play.
 //
-// What holds it back:
+// How mHold changes:
 //
-//     None   -> Seek     the host moves a non-blocking stream
-//     Seek   -> Layers   a background thread has found the place, or leaves the stream where it was
-//     None   -> Layers   the host lets it go on while other layers of its song seek
-//     Layers -> None     the last of them is there: who sees that, mostly the stream thread, lets all go on at once
+//     None   -> Seek     the host sets the position of a non-blocking stream
+//     Seek   -> Layers   a background thread has finished the seek, or it has failed and the stream stays where it was
+//     None   -> Layers   the host unpauses the stream while other layers of its song seek
+//     Layers -> None     the last layer has finished its seek: all of them start again in the same block
 //
-// Two flags of the sound are about its data and outlive the play: SOUND_ENDED, that the codec has given the last of it,
-// and SOUND_RING_MOVED, that the next play can't begin with what the ring has now.
+// Two flags of the sound describe its data, and outlive the play. SOUND_ENDED: the codec has decoded the last sample.
+// SOUND_RING_MOVED: the next play can't begin with what the ring holds now.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -29,12 +29,12 @@
 
 #include <algorithm>
 
-constexpr uint32_t kFrameMs = 10;     // in which a host makes the calls of one frame
-constexpr uint32_t kPatienceMs = 500; // with layers that seek
+constexpr uint32_t kFrameMs = 10;     // time within which a host makes all calls of one frame
+constexpr uint32_t kPatienceMs = 500; // longest wait for the seeks of other layers
 
 ChannelStream::~ChannelStream()
 {
-    if (mChannel) // the channel's end callback released the stream
+    if (mChannel) // the channel's end callback has released the stream
         mChannel->forgetVoice(this);
 }
 
@@ -57,7 +57,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
     Stream &stream = static_cast<Stream &>(*sound);
     Sample &ring = *stream.mRing;
     const bool whole = stream.fitsIntoRing();
-    if (whole && !ring.mRefills) // it was opened without reading any samples
+    if (whole && !ring.mRefills) // the stream was opened without decoding any samples
     {
         StreamCrit update(mSystem, mUpdating.get());
         ZIRK_TRY(stream.setPosition(0, ZIRK_TIMEUNIT_PCM));
@@ -76,7 +76,7 @@ ZIRK_RESULT ChannelStream::alloc(SoundI *sound)
             ring.mFilledTo = UINT64_MAX;
         ring.mWaitsForData = stream.comesInItsOwnTime();
 
-        // A stream that fits into its ring plays like a sample. Of others, the ring goes round for ever.
+        // A stream that fits into its ring plays like a sample. For others, the driven voice loops over the ring.
         mDriven->set(~kVoiceInternal, false);
         mDriven->mChannel = channel;
         mDriven->mSound = &ring;
@@ -106,8 +106,8 @@ ZIRK_RESULT ChannelStream::stop()
     if (!mDriven)
         return ChannelReal::stop();
     Stream &stream = *this->stream();
-    // Waiting for the stream thread may take as long as its file. A non-blocking stream leaves that to its release, and
-    // so does one that has ended by itself, which the update stops.
+    // The stream thread may be waiting for the stream's file, so to wait for this thread may take long. A non-blocking
+    // stream does not wait here but in its release, and so does a stream that has ended by itself.
     const bool waits = !hasEnded && (!(stream.mMode & ZIRK_NONBLOCKING) || isInternalThread(*mSystem));
     File *const file = waits && stream.mCodec ? stream.mCodec->mFile : nullptr;
     if (file)
@@ -121,7 +121,7 @@ ZIRK_RESULT ChannelStream::stop()
         mSupply = Supply::Flows;
         ZIRK_TRY(mDriven->stop());
         if (stream.mMode & ZIRK_OPENUSER)
-            stream.setFlags(SOUND_RING_MOVED); // the host makes something new for each play
+            stream.setFlags(SOUND_RING_MOVED); // the host generates new data for each play
         mDriven->mSound = nullptr;
         mDriven->mChannel = nullptr;
         mDriven = nullptr;
@@ -141,7 +141,7 @@ ZIRK_RESULT ChannelStream::isPlaying(bool *playing)
     return ZIRK_OK;
 }
 
-// --- What the driven voice does.
+// --- Settings, passed on to the driven voice.
 
 ZIRK_RESULT ChannelStream::setVolume(float volume)
 {
@@ -239,7 +239,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     if (stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !isInternalThread(*mSystem))
     {
-        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // later it would end the stream
+        ZIRK_REQUIRE(stream.canSeek(), ZIRK_ERR_SEEK_FAILED); // in the background, the failure would end the stream
         {
             SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
             if (has(kVoicePlaying))
@@ -248,7 +248,7 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
             mHold = Hold::Seek;
             joinFrame();
             if (unit == ZIRK_TIMEUNIT_PCM)
-                mPosition = positionOf(position); // at once, for all who ask: nothing is heard on the way
+                mPosition = positionOf(position); // getPosition returns the new position at once
             ZIRK_TRY(mDriven->setUnitsActive(false));
         }
         stream.mAsyncData->mSeekPosition = position;
@@ -259,17 +259,18 @@ ZIRK_RESULT ChannelStream::setPosition(uint32_t position, ZIRK_TIMEUNIT unit)
     return seek(stream, position, unit);
 }
 
-// What the ring has already needs no seek: all of a short stream, and the beginning of one that was not played. Of that
-// half must be left, which lasts until there is more.
+// Moves to a position that the ring holds already, without a seek. The ring holds all of a short stream, and the
+// beginning of one that has not played yet; there at least half of the ring must lie ahead, to last until the next
+// refill.
 ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, bool *moved)
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     const uint32_t first = mIsWhole ? 0 : stream.startPosition();
     const bool unplayed = mChannel->mFlags & kChannelStarting && !stream.hasFlag(SOUND_RING_MOVED);
-    const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // where the ring begins now
+    const uint64_t turn = uint64_t(mDriven->getTurns()) * stream.mRing->mLength; // place of the ring's first sample
     if (unplayed && !mIsWhole && position == first && !stream.hasNewLoop())
     {
-        restartRing(stream, turn, position); // whatever loops and ends it holds already
+        restartRing(stream, turn, position); // the ring may already contain loops and the end of the stream
         *moved = true;
         return mDriven->setPosition(0);
     }
@@ -288,7 +289,7 @@ ZIRK_RESULT ChannelStream::moveWithinRing(Stream &stream, uint32_t position, boo
     return ZIRK_OK;
 }
 
-// Where it is now, and not where the stream thread saw it last.
+// Measures the present position, which is newer than what the stream thread has stored in mPosition.
 ZIRK_RESULT ChannelStream::getPosition(uint64_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
@@ -310,27 +311,27 @@ ZIRK_RESULT ChannelStream::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     ZIRK_REQUIRE(position && mSound, ZIRK_ERR_BAD_ARGUMENT);
     if (unit == ZIRK_TIMEUNIT_PCMFRACTION && mDriven)
         return mDriven->getPosition(position, unit);
-    if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // rows and orders of what is heard
+    if (mDriven && stream()->mCodec->mDescription.getmusicnumchannels) // a song: the row and order that are heard now
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const Stream &stream = *this->stream();
         uint64_t place = 0;
         ZIRK_TRY(measure(stream, &place));
         uint64_t heard = place, read = stream.mRing->mFilledTo;
-        if (stream.hasFlag(SOUND_ENDED)) // the ring goes on with silence, the song doesn't
+        if (stream.hasFlag(SOUND_ENDED)) // behind the song's end the ring holds silence, which doesn't count
             heard = placeAt(stream, place).frame, read = stream.mPosition;
         stream.mCodec->mFramesAhead = uint32_t(read - std::min(heard, read));
     }
     return stream()->getPosition(position, unit);
 }
 
-// It goes on in the same bars. What the ring holds is still as it was: the new time counts from behind that on. A song
-// that has not begun is decoded anew.
+// The song continues at the same bar. What the ring holds was decoded at the old speed, so the new speed is heard
+// behind it. A song that has not begun is decoded again.
 ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double factor)
 {
     Stream &stream = static_cast<Stream &>(sound);
     if (mDriven && mSound == &stream)
-        ZIRK_TRY(mChannel->updateSyncPoints(false)); // the host may stop it there
+        ZIRK_TRY(mChannel->updateSyncPoints(false)); // may invoke callbacks, which may stop the stream
     bool isAtStart = false;
     {
         const StreamCrit update(mSystem, mUpdating.get());
@@ -339,7 +340,7 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
             return stream.setSpeed(speed, factor);
         ZIRK_TRY(followPosition(stream));
         const uint32_t before = frameOf(mPosition);
-        const double round = double(readTo(stream, before)) - double(stream.mPosition); // it has gone back already
+        const double round = double(readTo(stream, before)) - double(stream.mPosition); // not 0 if decoding has looped
         ZIRK_TRY(stream.setSpeed(speed, factor));
         const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
         const double position = double(stream.mPosition) + round * factor - double(ahead);
@@ -353,10 +354,10 @@ ZIRK_RESULT ChannelStream::setMusicSpeed(SoundI &sound, float speed, double fact
     return isAtStart ? decodeAgain(stream) : ZIRK_OK;
 }
 
-// --- What holds it back: pauses, seeks and layers.
+// --- Pauses, seeks and layers.
 
-// Fills the ring from another place of the stream. The caller holds CRIT_STREAM_UPDATE, or is the background thread for
-// which the stream waits.
+// Fills the ring from another position of the stream. The caller holds CRIT_STREAM_UPDATE, or is the background thread
+// whose seek the stream waits for.
 ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     StreamPlace next;
@@ -365,7 +366,7 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
         if (!mDriven || mSound != &stream)
             return ZIRK_OK;
         next = {0, position, here().loop};
-        if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it asked for this
+        if (unit == ZIRK_TIMEUNIT_PCM) // the host may have set another loop since it requested the seek
             next = next.insideLoop();
         ZIRK_TRY(mDriven->setUnitsActive(false));
     }
@@ -374,12 +375,12 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
     const uint32_t before = stream.mPosition;
     ZIRK_RESULT result = stream.setPosition(next.frame, unit);
     const uint32_t now = stream.mPosition;
-    // A host's own stream that can't go back either has not moved.
+    // When a stream made by the host's callbacks refuses to go back as well, it has not moved.
     const bool stays =
         result != ZIRK_OK && stream.mMode & ZIRK_OPENUSER && stream.setPosition(before, ZIRK_TIMEUNIT_PCM) != ZIRK_OK;
     if (result == ZIRK_OK)
         result = stream.flush(next.loop);
-    // The next play can't begin with what the ring has now.
+    // The next play can't begin with what the ring holds now.
     if (stream.canSeek() && (result != ZIRK_OK || now != stream.startPosition()))
         stream.setFlags(SOUND_RING_MOVED);
 
@@ -393,14 +394,14 @@ ZIRK_RESULT ChannelStream::seek(Stream &stream, uint32_t position, ZIRK_TIMEUNIT
                     unit == ZIRK_TIMEUNIT_PCM ? position : now);
         ZIRK_TRY(mDriven->rewind());
     }
-    else if (stream.canSeek() && !stays) // the sound goes on where it was, which its codec has left
+    else if (stream.canSeek() && !stays) // playback continues at the old position, where the codec no longer is
     {
         stream.mPosition = kUnknownLength;
         worsen(Supply::Stale);
     }
     if (stream.isMediumGone())
         worsen(Supply::Late);
-    if (mHold == Hold::None) // else finishSeek lets it go on
+    if (mHold == Hold::None) // else finishSeek starts the units again
         ZIRK_TRY(mDriven->setUnitsActive(!has(kVoicePaused)));
     return result;
 }
@@ -411,9 +412,9 @@ Stream *ChannelStream::playedStream() const
     return mDriven ? stream() : nullptr;
 }
 
-// The source may be slow, and others who need the lock should not wait. Threads that refill streams leave this one
-// alone from their next look at the open state on. A song lies in memory, and who changes its speed changes what its
-// positions mean: that waits.
+// Seeks without CRIT_STREAM_UPDATE, as the file may be slow and other threads need the lock. The open state keeps the
+// threads that refill streams away. Songs keep the lock: their data is in memory, and a change of speed, which changes
+// what a position means, must wait for the seek.
 ZIRK_RESULT ChannelStream::finishSeek()
 {
     StreamCrit update(mSystem, mUpdating.get());
@@ -428,7 +429,7 @@ ZIRK_RESULT ChannelStream::finishSeek()
     mHold = Hold::None;
     if (mDriven && mSound == stream)
     {
-        if (result != ZIRK_OK) // it goes on where it was
+        if (result != ZIRK_OK) // playback continues at the old position
         {
             mPosition = mSoughtFrom;
             set(kVoiceWentBack);
@@ -438,7 +439,8 @@ ZIRK_RESULT ChannelStream::finishSeek()
     }
     lock.leave();
     update.leave();
-    const ZIRK_RESULT refilled = mSupply == Supply::Stale ? finishRefill() : ZIRK_OK; // also when the loop has changed
+    // The ring is stale when the seek has failed, or when the host has changed the loop meanwhile.
+    const ZIRK_RESULT refilled = mSupply == Supply::Stale ? finishRefill() : ZIRK_OK;
     return result == ZIRK_OK ? refilled : result;
 }
 
@@ -451,7 +453,7 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
         joinFrame();
     ZIRK_TRY(ChannelReal::setPaused(paused));
     if (!paused)
-        ZIRK_TRY(mDriven->fadeInIfMoved()); // also when it is heard later
+        ZIRK_TRY(mDriven->fadeInIfMoved()); // set now, even if the stream must wait for a seek
     if (mHold == Hold::Seek)
         return ZIRK_OK;
     if (goesOn || paused)
@@ -459,8 +461,9 @@ ZIRK_RESULT ChannelStream::setPaused(bool paused)
     return mHold == Hold::Layers ? mDriven->setUnitsActive(false) : mDriven->setPaused(paused);
 }
 
-// The layers of a song seek one after another. So streams that the host plays again or moves in the same frame, or lets
-// go on while they seek, are heard again in the same block: when that frame is over, and the last of them is there.
+// Layers of a song, which must stay in sync, are streams that the host moves or unpauses in the same frame, or unpauses
+// while others of them seek. Their seeks end one after another, but all layers start again in the same block: when that
+// frame is over and the last seek has ended.
 void ChannelStream::joinFrame()
 {
     mFrame = mChannel->isOnTheClock() ? 0 : mSystem->mUpdateCount.load();
@@ -487,12 +490,13 @@ bool ChannelStream::isAnyLayerSeeking(bool orPaused) const
     return false;
 }
 
-// The caller holds CRIT_STREAM_CHANNEL.
+// Starts this stream and all other waiting layers of its frame, once none of them seeks any more. The caller holds
+// CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::goOnWithLayers()
 {
     if (waitsForLayers())
         return ZIRK_OK;
-    const SystemCrit queue(mSystem, CRIT_DSP_QUEUE); // all units start in one block
+    const SystemCrit queue(mSystem, CRIT_DSP_QUEUE); // so that all units start in the same block
     const SystemCrit list(mSystem, CRIT_STREAM_LIST);
     for (ChannelStream *voice : mSystem->mStreamVoiceList)
     {

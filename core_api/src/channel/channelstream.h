@@ -1,11 +1,13 @@
-// The voice of a stream. It drives the channel's own voice over a small ring of samples that the stream thread keeps
-// filled, and turns what that voice has consumed into the position in the stream.
+// The voice of a stream. The channel's own voice plays a small ring buffer of samples in a loop, and the stream thread
+// keeps the ring filled. This class drives that voice, and turns the samples it has consumed into a position in the
+// stream.
 //
-// Places in the ring are counted on from turn to turn: the voice is at one, and the ring is filled up to another, never
-// more than its length ahead. What is missing there when the voice comes to it is silence, and time goes on.
+// Places in the ring never wrap: they count on from turn to turn. The driven voice is at one place, and the ring is
+// filled up to another, which is at most one ring length ahead. On an underrun the voice plays silence, and its
+// position keeps moving.
 //
-// Host threads hold the API lock. What the stream thread and the background threads touch too is guarded by
-// CRIT_STREAM_CHANNEL; the ring and the stream's codec by CRIT_STREAM_UPDATE, which is taken first.
+// Host threads hold the API lock. CRIT_STREAM_CHANNEL guards what the stream thread and the background threads use too;
+// CRIT_STREAM_UPDATE, which is taken first, guards the ring and the stream's codec.
 #pragma once
 #include "channel/channelreal.h"
 #include "channel/streamplace.h"
@@ -44,13 +46,14 @@ public:
     ZIRK_RESULT setLoopCount(int count) override;
     int getLoopCount() const override;
 
-    // In CRIT_STREAM_UPDATE: refills the ring by what was consumed since the last call.
+    // Refills the ring by what was consumed since the last call. The caller holds CRIT_STREAM_UPDATE.
     ZIRK_RESULT updateStream();
-    // Must it be refilled after each block that the mixer takes?
+    // Is the ring so short that it must be refilled after each block of the mixer?
     bool hasShortRing() const;
-    // Would it be heard if it did not seek in the background? Servers and hosts, which may take any time, don't count.
+    // Is the stream silent only because of a seek in the background? Data from servers or from the host doesn't count,
+    // as it may take any time.
     bool isHeldUpBySeek() const;
-    // On a background thread.
+    // Called on a background thread.
     ZIRK_RESULT finishSeek() override;
     ZIRK_RESULT finishRefill() override;
     bool isRefillPending() const override { return mSupply == Supply::Stale; }
@@ -58,23 +61,23 @@ public:
     void destroy() override;
 
     ChannelSoftware *mDriven = nullptr; // the channel's own voice; null while nothing plays
-    uint32_t mLastRound = 0;            // CRIT_STREAM_LIST: of SystemI::refillStreams that has waited for it
+    uint32_t mLastRound = 0; // the last round of SystemI::refillStreams that has waited for it: CRIT_STREAM_LIST
 
 private:
-    // What holds it back, beside a pause.
+    // Why the stream waits, apart from a pause.
     enum class Hold : uint8_t
     {
         None,
-        Seek,  // in the background
-        Layers // it is in its place, and waits for the other layers of its song
+        Seek,  // for its seek in the background
+        Layers // for other streams that are layers of the same song and still seek; its own seek is done
     };
-    // What its ring has, the worst last.
+    // What the ring holds, from good to bad.
     enum class Supply : uint8_t
     {
-        Flows, // what comes next
-        Late,  // a gap in that: the file had nothing in time
-        Stale, // something else
-        Off    // nothing that matters: the voice is virtual
+        Flows, // the samples that follow
+        Late,  // the samples that follow, with a gap: an underrun, as the file had no data in time
+        Stale, // samples that no longer follow, as after a change of the loop
+        Off    // nothing of use: the voice is virtual, and the stream is not decoded
     };
 
     Stream *stream() const;
@@ -111,19 +114,23 @@ private:
     ZIRK_RESULT finish();
     ZIRK_RESULT giveUp(Stream &stream, ZIRK_RESULT result);
 
-    // Once the stream thread may see it, all that follows changes under CRIT_STREAM_CHANNEL.
+    // From the start of a play on, these only change under CRIT_STREAM_CHANNEL.
     Hold mHold = Hold::None;
     Relaxed<Supply> mSupply = Supply::Flows;
-    bool mIsWhole = false; // the ring has all of the stream, and plays like a sample; the API lock is enough to read it
-    Loop mSoundLoop;       // as the sound had it when last seen
-    uint32_t mPlay = 0;    // which play this is: the stream thread may come back to another
-    uint64_t mPlace = 0;   // in the ring, of the driven voice, as last seen: there it was at mPosition of the stream
-    // Until this place in the ring mPosition stands at 0: more of a song was decoded than its new time has.
+    bool mIsWhole =
+        false;          // the ring holds the whole stream and plays like a sample; may be read with the API lock alone
+    Loop mSoundLoop;    // loop of the stream's sound when last compared
+    uint32_t mPlay = 0; // counts plays, so that the stream thread notices a new one after it had no lock
+    // Place of the driven voice in the ring when last measured; mPosition is the position in the stream there.
+    uint64_t mPlace = 0;
+    // mPosition stays at 0 until the voice reaches this place in the ring. That happens when a song is made faster near
+    // its beginning: the ring, filled at the old speed, is longer than the song up to there at the new one.
     uint64_t mStandsUntil = 0;
-    uint64_t mLastLook = 0;   // mPlace, when the ring was last refilled
-    uint64_t mSoughtFrom = 0; // mPosition, before a seek in the background
+    uint64_t mLastLook = 0;   // mPlace at the last refill
+    uint64_t mSoughtFrom = 0; // mPosition before the seek in the background
 
-    // When the host last moved it, or let it go on while its layers seek.
-    uint32_t mFrame = 0; // by the system's updates; 0 when it has a time of its own
+    // When the host last moved the stream, or unpaused it while other layers of its song seek: the system's update
+    // count, which is 0 for a stream with a planned start or end, as it waits for no layers, and the time.
+    uint32_t mFrame = 0;
     uint32_t mMovedMs = 0;
 };

@@ -1,15 +1,16 @@
-// What the ring of a stream has of what comes next, and who sees to that. As long as it flows, the stream thread
-// replaces what was played, block by block.
+// How the ring buffer of a stream is kept filled. In normal playback the stream thread replaces, block by block, what
+// was played. mSupply says whether the ring still holds the samples that follow:
 //
-//     Flows       -> Late    the file had nothing in time: what is missing is silence
+//     Flows       -> Late    an underrun: the file had no data in time, and silence is heard
 //     Flows, Late -> Stale   the host sets another loop, or a seek fails and leaves the codec elsewhere
-//     Late, Stale -> Flows   the ring is filled again from where the voice is by now
-//     all         -> Off     the system's update finds the voice virtual: nothing is decoded
-//     Off         -> Stale   it finds that it is to be heard again, which then waits for the ring
-//     Off         -> Flows   the same after a short absence: the ring still has what comes next
+//     Late, Stale -> Flows   the ring is filled again from the present position of the voice
+//     all         -> Off     the system's update makes the voice virtual: nothing is decoded
+//     Off         -> Stale   the update wants the voice real again, which must wait until the ring is refilled
+//     Off         -> Flows   the same after a short time: the ring still holds the samples that follow
 //
-// The stream thread fills it again when it next looks, or a background thread if the stream is non-blocking. The host's
-// own thread does so for another loop of a blocking stream, and where it mixes too.
+// A stale or late ring is refilled by the stream thread on its next round, or by a background thread if the stream is
+// non-blocking. The host's own thread refills it after it has changed the loop of a blocking stream, and when the mixer
+// runs on that thread.
 #include "channel/channelstream.h"
 
 #include "channel/channeli.h"
@@ -20,31 +21,31 @@
 
 #include <algorithm>
 
-constexpr uint32_t kLooksInReserve = 3; // of the stream thread, that the ring must last
+constexpr uint32_t kLooksInReserve = 3; // rounds of the stream thread for which the ring must last
 constexpr uint32_t kShortRingMs = 150;
 
-// --- Where the voice is.
+// --- The position.
 
-// Where the driven voice is in the ring now. The caller holds CRIT_STREAM_CHANNEL.
+// The present place of the driven voice in the ring. The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::measure(const Stream &stream, uint64_t *place) const
 {
-    const uint64_t turns = mDriven->getTurns(); // before the position
+    const uint64_t turns = mDriven->getTurns(); // read before the position: see DSPSource::mTurns
     uint64_t position = 0;
     ZIRK_TRY(mDriven->getPosition(&position));
     *place = turns * stream.mRing->mLength + frameOf(position);
-    if (*place < mPlace) // it has come round just now, and not counted that yet
+    if (*place < mPlace) // the voice has wrapped round in the ring, after its turns were read
         *place += stream.mRing->mLength;
     return ZIRK_OK;
 }
 
-// As last seen. The caller holds CRIT_STREAM_CHANNEL.
+// The position when last measured. The caller holds CRIT_STREAM_CHANNEL.
 StreamPlace ChannelStream::here() const
 {
     return {mPlace, frameOf(mPosition), {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}};
 }
 
-// Where it is when it has come so far in the ring. What waits for data stays where there is none; for all others time
-// goes on.
+// The position in the stream when the driven voice is at a place in the ring. On an underrun, a stream that waits for
+// data stands still; the position of others keeps moving.
 StreamPlace ChannelStream::placeAt(const Stream &stream, uint64_t inRing) const
 {
     if (waitsForData(stream))
@@ -59,7 +60,7 @@ bool ChannelStream::waitsForData(const Stream &stream) const
     return stream.comesInItsOwnTime() && (mSupply != Supply::Off || !stream.canSeek());
 }
 
-// The caller holds CRIT_STREAM_CHANNEL.
+// Measures the position and stores it, with the remaining loops. The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
 {
     uint64_t inRing = 0;
@@ -71,8 +72,8 @@ ZIRK_RESULT ChannelStream::followPosition(const Stream &stream)
     return ZIRK_OK;
 }
 
-// Before the loop changes: what was played until now was played in the old one. It may have come to its end there,
-// while the stream thread has not.
+// Called before a change of the loop: updates the position with the old loop, in which the voice has played until now.
+// It may have reached its end there without the stream thread's notice.
 ZIRK_RESULT ChannelStream::followVoice()
 {
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
@@ -80,15 +81,15 @@ ZIRK_RESULT ChannelStream::followVoice()
     if (!has(kVoicePlaying) || mHold == Hold::Seek || mIsWhole)
         return ZIRK_OK;
     ZIRK_TRY(followPosition(stream));
-    bool playing = false; // it may have been planned to end, while the stream thread waits for its file
+    bool playing = false; // false if a planned end has passed while the stream thread was waiting for the file
     ZIRK_TRY(mDriven->isPlaying(&playing));
     return !playing || isOver(stream) ? finish() : ZIRK_OK;
 }
 
-// --- What the ring has.
+// --- What the ring holds.
 
-// The ring is full. Its next sample is at `place`, and is the stream's `position`. The caller holds
-// CRIT_STREAM_CHANNEL.
+// Called when the ring is full. The next sample to be played is at `place` in the ring, and at `position` in the
+// stream. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t position)
 {
     mPlace = place;
@@ -99,8 +100,8 @@ void ChannelStream::restartRing(const Stream &stream, uint64_t place, uint32_t p
         mSupply = Supply::Flows;
 }
 
-// What is worse already stays so: who refills a stale ring, or is heard again, makes up for all. The callers hold
-// CRIT_STREAM_CHANNEL.
+// Only ever changes to a worse state: a refill of a stale ring, or of one that was off, makes up for the others, too.
+// The callers hold CRIT_STREAM_CHANNEL.
 void ChannelStream::worsen(Supply supply)
 {
     if (supply > mSupply)
@@ -113,14 +114,14 @@ void ChannelStream::recover()
         mSupply = Supply::Flows;
 }
 
-// Up to which frame has the ring what follows, if nothing loops or ends?
+// The frame of the stream up to which the ring is filled, if the stream neither loops nor ends before it.
 uint64_t ChannelStream::readTo(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo;
     return position + filledTo - std::min(std::max(mPlace, mStandsUntil), filledTo);
 }
 
-// How much of what comes next does the ring hold, before any loop or end? Most loops end far behind it.
+// The number of frames in the ring that still follow on `position`; 0 if the stream loops or ends among them.
 uint32_t ChannelStream::framesAhead(const Stream &stream, uint32_t position) const
 {
     const uint64_t filledTo = stream.mRing->mFilledTo, ahead = filledTo - std::min(mPlace, filledTo);
@@ -136,7 +137,8 @@ bool ChannelStream::isAhead(const Stream &stream, uint32_t position) const
     return framesAhead(stream, position) >= stream.mRing->mLength / 2;
 }
 
-// After a pause or a short absence it has. The caller holds CRIT_STREAM_CHANNEL, and no refill is under way.
+// Does the ring still hold enough of what follows? It does after a pause, or a short time as a virtual voice. The
+// caller holds CRIT_STREAM_CHANNEL, and no refill is in progress.
 bool ChannelStream::hasWhatFollows(const Stream &stream)
 {
     return followPosition(stream) == ZIRK_OK && stream.mLoopsLeft == mLoopCount && isAhead(stream, frameOf(mPosition));
@@ -149,7 +151,8 @@ bool ChannelStream::isVirtual() const
     return mDriven && mDriven->has(kVoiceVirtual);
 }
 
-// While virtual, nothing is decoded. On the way back the stream thread or a background thread brings fresh data first.
+// Nothing is decoded while the voice is virtual. Before it becomes real again, the stream thread or a background thread
+// refills the ring.
 ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
 {
     ZIRK_REQUIRE(mDriven, ZIRK_ERR_BAD_HANDLE);
@@ -163,7 +166,7 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
             mSupply = Supply::Stale;
             if (refillsInBackground(stream))
                 ZIRK_TRY(stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY));
-            else if (mSystem->mMixesInUpdate) // the next block is mixed before the others are refilled
+            else if (mSystem->mMixesInUpdate) // the next block is mixed before the stream thread could refill the ring
             {
                 lock.leave();
                 ZIRK_TRY(finishRefill());
@@ -184,20 +187,21 @@ ZIRK_RESULT ChannelStream::setVirtual(bool wanted)
     return ZIRK_OK;
 }
 
-// --- Filled again.
+// --- Refills.
 
-// Who mixes ahead of time would not wait for a background thread, and miss what that brings.
+// When updates mix, they may run ahead of real time, and a background thread would bring its data too late.
 bool ChannelStream::refillsInBackground(const Stream &stream) const
 {
     return stream.mMode & ZIRK_NONBLOCKING && stream.mAsyncData && !mSystem->mMixesInUpdate;
 }
 
-// Brings the stream's data to where the driven voice is in the ring now, so that it goes on where it would have been.
-// What the ring still holds of that stays: songs lose notes when they go back. The caller holds CRIT_STREAM_UPDATE.
+// Fills the ring from the present position of the driven voice, so that the stream continues where it would be without
+// the gap. Samples in the ring that still follow are kept: songs lose notes when they seek back. The caller holds
+// CRIT_STREAM_UPDATE.
 ZIRK_RESULT ChannelStream::refill(Stream &stream)
 {
     const uint32_t ringLength = stream.mRing->mLength;
-    const uint32_t ahead = ringLength - Sample::kPaddingFrames; // what interpolation looks back at stays
+    const uint32_t ahead = ringLength - Sample::kPaddingFrames; // keeps the last frames played, for interpolation
     StreamPlace next;
     Loop asked;
     uint32_t play, held;
@@ -210,7 +214,7 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
         next = here().insideLoop();
         if (next.frame && next.frame >= stream.mLength)
         {
-            worsen(Supply::Stale); // nothing follows: the next look ends the voice
+            worsen(Supply::Stale); // nothing follows: the next round of the stream thread ends the play
             return ZIRK_OK;
         }
         held = framesAhead(stream, frameOf(mPosition));
@@ -221,10 +225,10 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
             return ZIRK_OK;
         }
         play = mPlay;
-        stream.setFlags(SOUND_RING_MOVED); // who stops it and plays it again does not wait for this
+        stream.setFlags(SOUND_RING_MOVED); // the host may stop and play the stream again during the refill
     }
     ZIRK_RESULT result = ZIRK_OK;
-    if (!held && stream.canSeek()) // else it goes on with what comes
+    if (!held && stream.canSeek()) // else the codec decodes on from where it is
         result = stream.setPosition(next.frame, ZIRK_TIMEUNIT_PCM);
     if (result == ZIRK_OK)
         result = stream.fill(uint32_t((next.inRing + held) % ringLength), ahead - held, next.loop, true);
@@ -232,12 +236,13 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
     if (!mDriven || mPlay != play)
         return ZIRK_OK;
-    if (mSupply == Supply::Stale && !(here().loop == asked)) // the host has set another: it stays stale
+    if (mSupply == Supply::Stale && !(here().loop == asked)) // the host has changed the loop again: still stale
     {
         stream.mRing->mFilledTo = next.inRing + held;
         return refillsInBackground(stream) ? stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY) : ZIRK_OK;
     }
-    // Until now its place was told as if it waited, while a virtual voice goes on: from here on the ring counts.
+    // A stream that waits for data reported a position at which it stood still, while the place of its virtual voice
+    // kept moving. From here on both match again.
     if (waitsForData(stream) && mHold != Hold::Seek && here().loop == asked)
     {
         mPlace = next.inRing;
@@ -248,8 +253,8 @@ ZIRK_RESULT ChannelStream::refill(Stream &stream)
     recover();
     const File *const file = stream.mCodec->mFile;
     if (stream.isMediumGone() || (result != ZIRK_OK && file && file->isCancelled()))
-        worsen(Supply::Late);             // it tries again
-    else if (result == ZIRK_ERR_FILE_EOF) // its length was a guess
+        worsen(Supply::Late);             // the next round tries again
+    else if (result == ZIRK_ERR_FILE_EOF) // the length of the stream was a guess
         return finish();
     else if (result != ZIRK_OK)
         return giveUp(stream, result);
@@ -265,10 +270,10 @@ ZIRK_RESULT ChannelStream::finishRefill()
     return refill(*stream);
 }
 
-// The loop has changed, and the ring holds what would have followed before.
+// Called when the loop has changed: the ring holds what would have followed with the old loop.
 ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
 {
-    if (mSupply == Supply::Off) // it is decoded when it is heard again, and may go on where the ring has its end
+    if (mSupply == Supply::Off) // decoded when the voice is real again; with the new loop the stream may not end here
     {
         stream.setFlags(SOUND_RING_MOVED);
         if (stream.canSeek() && stream.hasFlag(SOUND_ENDED))
@@ -278,14 +283,14 @@ ZIRK_RESULT ChannelStream::decodeAgain(Stream &stream)
         }
     }
     if (mFinished || mSupply >= Supply::Stale || !stream.canSeek())
-        return ZIRK_OK; // is about to happen, or never will
+        return ZIRK_OK; // a refill is due already, or is impossible
     {
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         const bool seeks = mHold == Hold::Seek, inBackground = refillsInBackground(stream);
         if (seeks || inBackground)
             worsen(Supply::Stale);
         if (seeks)
-            return ZIRK_OK; // who seeks reads the file without a lock, and refills the ring after that
+            return ZIRK_OK; // the seek reads the file without a lock, and is followed by a refill
         if (inBackground)
             return stream.mAsyncData->mThread->add(&stream, ZIRK_OPENSTATE_READY);
     }
@@ -333,16 +338,16 @@ ZIRK_RESULT ChannelStream::updateStream()
     return replaceConsumed(stream, lock);
 }
 
-// Block by block, decodes what follows in the place of what was played. While that goes on, `lock` is free: it may come
-// back to another play.
+// Replaces what was played by what follows, block by block. `lock` is released while a block is decoded, so another
+// play may have begun when it is taken again.
 ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
 {
     const uint32_t play = mPlay;
     const uint32_t ringLength = stream.mRing->mLength;
     std::atomic<uint64_t> &filledTo = stream.mRing->mFilledTo;
-    const uint64_t pace = mPlace - std::min(mPlace, mLastLook); // since then
+    const uint64_t pace = mPlace - std::min(mPlace, mLastLook); // frames played since the last call
     mLastLook = mPlace;
-    // What interpolation looks back at stays.
+    // The last frames played stay in the ring, for interpolation.
     while (mPlace + ringLength >= filledTo + stream.mBlockLength + Sample::kPaddingFrames)
     {
         File *const file = stream.mCodec->mFile;
@@ -350,16 +355,16 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
         if (file && file->isStarving(bytes))
         {
             if (filledTo > mPlace + std::max<uint64_t>(ringLength / 8, kLooksInReserve * pace))
-                return ZIRK_OK; // the ring lasts a while
+                return ZIRK_OK; // the ring still lasts for some rounds
             lock.leave();
             const bool comes = file->isAboutToCome(bytes);
             lock.enter();
             if (!comes || !mDriven || mPlay != play)
                 return ZIRK_OK;
         }
-        if (waitsForData(stream)) // it goes on with what comes
+        if (waitsForData(stream)) // the stream stood still during the gap, and continues with the next data
             filledTo = std::max<uint64_t>(filledTo, mPlace);
-        // What is not far behind catches up sooner than a seek would.
+        // If the decoder is less than a ring length behind, to decode the gap is faster than a seek.
         if (mSupply == Supply::Late || mPlace > filledTo + ringLength)
         {
             lock.leave();
@@ -390,7 +395,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
     return ZIRK_OK;
 }
 
-// A stream that lies in its ring as a whole plays by itself, and only has to be told of a new loop.
+// For a stream that fits into its ring: the driven voice plays it like a sample, and only needs changes of the loop.
 ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
 {
     mPosition = position;
@@ -402,7 +407,7 @@ ZIRK_RESULT ChannelStream::followSample(const Stream &stream, uint64_t position)
     return mDriven->setLoopCount(mLoopCount);
 }
 
-// The host may change the loop of the sound too while it plays.
+// Takes over the loop that the host has set on the sound, not on the channel, during the play. False if unchanged.
 bool ChannelStream::followSound(const Stream &stream)
 {
     const Loop loop = stream.loop();
@@ -416,21 +421,21 @@ bool ChannelStream::followSound(const Stream &stream)
     return true;
 }
 
-// A loop may go up to an end that was a guess before this fill. To know it now is no change by the host. The caller
-// holds CRIT_STREAM_CHANNEL.
+// Stores the loop's real end when a fill has found it: until then the length of the stream, and so the end of its loop,
+// was a guess. This is no change by the host. The caller holds CRIT_STREAM_CHANNEL.
 void ChannelStream::learnLoopEnd(LoopPoints guessed, LoopPoints learned)
 {
     if (mLoopPoints == guessed)
         mLoopPoints = mSoundLoop.points = learned;
 }
 
-// A file may hold less than it says. That it holds as much is only known when it has come so far, or when nothing else
-// could be heard.
+// Has playback reached the end? A file may be shorter than its header says, so the header's length only counts when the
+// codec has reached the end, or when the ring holds nothing else that could be heard.
 bool ChannelStream::isOver(const Stream &stream) const
 {
     const bool ended = stream.hasFlag(SOUND_ENDED);
     const uint64_t filledTo = stream.mRing->mFilledTo;
-    if (ended && here().loop.goesBack()) // by a host, who may be a round ahead
+    if (ended && here().loop.goesBack()) // ended by the host's callback, perhaps a loop ahead of what is heard
         return mPlace >= filledTo - (filledTo - stream.mRing->mRingEnd) % stream.mRing->mLength;
     const uint32_t end = ended ? std::min<uint32_t>(stream.mPosition, stream.mLength) : stream.mLength;
     const bool ranDry = mPlace >= filledTo && !stream.mIsLengthGuessed;
@@ -443,7 +448,7 @@ ZIRK_RESULT ChannelStream::finish()
     return mDriven->setUnitsActive(false);
 }
 
-// Nobody refills a stream that failed: its ring would go round for ever. The caller holds CRIT_STREAM_CHANNEL.
+// Ends a stream that has failed. Without refills, its ring would repeat for ever. The caller holds CRIT_STREAM_CHANNEL.
 ZIRK_RESULT ChannelStream::giveUp(Stream &stream, ZIRK_RESULT result)
 {
     stream.setResult(result);
@@ -454,7 +459,7 @@ ZIRK_RESULT ChannelStream::giveUp(Stream &stream, ZIRK_RESULT result)
 
 bool ChannelStream::hasShortRing() const
 {
-    const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // it may be stopped just now
+    const SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL); // another thread may be stopping the stream
     const Stream *const stream = this->stream();
     return stream && !mIsWhole && stream->mRing->mLength < uint32_t(stream->mDefaultFrequency) * kShortRingMs / 1000;
 }

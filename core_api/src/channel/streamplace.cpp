@@ -31,7 +31,7 @@ StreamPlace StreamPlace::at(uint64_t place, uint32_t length) const
         position -= rounds * loop.points.length;
     }
     if (length == kUnknownLength)
-        position %= kUnknownLength; // as the stream counts
+        position %= kUnknownLength; // the stream's own count wraps there, too
     there.frame = uint32_t(std::min<uint64_t>(position, length));
     there.inRing = place;
     return there;
