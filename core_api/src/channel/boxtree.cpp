@@ -31,7 +31,7 @@ bool Segment::touches(const Box &box) const
     float enter = 0, leave = 1;
     const auto clip = [&](float start, float inverse, float min, float max)
     {
-        if (std::isinf(inverse)) // runs along the faces: between them or not at all
+        if (std::isinf(inverse)) // parallel to these two faces: between them all the way, or never
         {
             if (start < min || start > max)
                 leave = -1;
@@ -71,7 +71,7 @@ void BoxTree::update(const Box *boxes, int count)
     mSizeWhenNew = size();
 }
 
-// Halves the boxes across their longest side until few are left.
+// Splits the boxes in halves along the longest axis, until a leaf can hold them.
 void BoxTree::build(const Box *boxes, int first, int end)
 {
     const int self = mNodes.count();
@@ -91,7 +91,7 @@ void BoxTree::build(const Box *boxes, int first, int end)
         const auto place = [&](int index)
         {
             const float sum = boxes[index].min.*axis + boxes[index].max.*axis;
-            return std::isnan(sum) ? 0 : sum; // empty or endless
+            return std::isnan(sum) ? 0 : sum; // an empty or infinite box
         };
         const int middle = first + (end - first) / 2;
         std::nth_element(mOrder.begin() + first, mOrder.begin() + middle, mOrder.begin() + end,
@@ -110,7 +110,7 @@ void BoxTree::refit(const Box *boxes)
         node.box = {};
         for (int box = node.first; box < node.end; ++box)
             node.box.add(boxes[mOrder[box]]);
-        if (node.first == node.end) // the first half comes next, the second behind it
+        if (node.first == node.end) // not a leaf: the next node is its first half, the second half follows behind that
         {
             node.box.add(mNodes[i + 1].box);
             node.box.add(mNodes[mNodes[i + 1].next].box);
@@ -118,7 +118,7 @@ void BoxTree::refit(const Box *boxes)
     }
 }
 
-// The chance of a line to meet each node, added up.
+// The cost of a walk: the chance that a line hits a node grows with the node's surface, summed up here over all nodes.
 float BoxTree::size() const
 {
     float sum = 0;

@@ -1,8 +1,9 @@
-// Finds those of many boxes that a line may touch, without looking at the rest. The boxes belong to the caller and are
-// known by their index.
+// A bounding volume tree: finds the boxes that a line may touch without testing all of them. The boxes belong to the
+// caller, and are known by their index.
 //
-// Nodes lie in the order of a walk that visits a node before what it holds; each knows where the walk goes on when its
-// box is missed. So a walk is one loop, and boxes that moved are taken in by one pass from the end to the start.
+// The nodes are stored in depth-first order, and each knows the next node outside its own subtree, where the walk
+// continues when the line misses its box. So a walk is one loop over an array, and one pass from the last node to the
+// first updates the tree after boxes have moved.
 #pragma once
 #include "container/array.h"
 
@@ -18,7 +19,7 @@ struct Box
     bool isEmpty() const { return min.x > max.x; }
 };
 
-// A segment, with what a test against boxes needs.
+// A line segment, prepared for tests against boxes.
 struct Segment
 {
     Segment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to);
@@ -26,7 +27,7 @@ struct Segment
 
     ZIRK_VECTOR from;
     ZIRK_VECTOR to;
-    ZIRK_VECTOR inverse; // of the direction
+    ZIRK_VECTOR inverse; // 1 / direction, for each axis
 };
 
 class BoxTree
@@ -34,12 +35,12 @@ class BoxTree
 public:
     // Memory for a tree of so many boxes; update() needs no more.
     ZIRK_RESULT reserve(int boxes);
-    // The boxes have moved, or there are others.
+    // Takes in boxes that have moved, or a new number of boxes.
     void update(const Box *boxes, int count);
     Box bounds() const { return mNodes.isEmpty() ? Box{} : mNodes[0].box; }
 
-    // Calls hit(index) for each box on the way, and for neighbours of these, until it returns false. False when it was
-    // stopped.
+    // Calls hit(index) for each box that the segment may touch, and for some near by that it misses. Stops, and returns
+    // false, as soon as `hit` returns false.
     template <class Hit> bool walk(const Segment &segment, Hit hit) const
     {
         const Node *nodes = mNodes.data();
@@ -61,13 +62,13 @@ public:
 
 private:
     static constexpr int kLeafBoxes = 4;
-    static constexpr float kWorn = 2; // a tree that needs so much more room than when it was new is built again
+    static constexpr float kWorn = 2; // a tree whose size() has grown by this factor since it was built is built again
 
     struct Node
     {
         Box box;
-        int next;  // behind everything that this node holds
-        int first; // boxes of a leaf, as places in mOrder; none in other nodes
+        int next;  // index of the next node outside this node's subtree
+        int first; // the boxes of a leaf are mOrder[first] to mOrder[end - 1]; other nodes have none
         int end;
     };
 

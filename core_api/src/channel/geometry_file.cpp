@@ -13,9 +13,9 @@
 
 constexpr uint32_t kMagic = 0x4B52495A;
 constexpr uint64_t kFixedBytes = 20 + 4 * sizeof(ZIRK_VECTOR);
-constexpr uint64_t kPolygonBytes = 16; // beside its vertices
+constexpr uint64_t kPolygonBytes = 16; // without the vertices
 
-// A place in a block that cannot be left.
+// Reads or writes a block of memory from its beginning on, and refuses to go past its end.
 template <class Byte> class Cursor
 {
 public:
@@ -79,7 +79,7 @@ ZIRK_RESULT GeometryI::save(void *data, int *size)
     }
     const ZIRK_VECTOR place[] = {mForward, mUp, mPosition, mScale};
     out.write(place, std::size(place));
-    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT; // the block says the wrong size
+    return uint64_t(*size) == needed ? ZIRK_OK : ZIRK_ERR_BAD_ARGUMENT; // `load` refuses a block of another size
 }
 
 ZIRK_RESULT GeometryI::load(const void *data, int size)

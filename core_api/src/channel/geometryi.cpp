@@ -47,7 +47,7 @@ ZIRK_RESULT GeometryI::alloc(int maxPolygons, int maxVertices)
 
 ZIRK_RESULT GeometryI::release()
 {
-    // Channels lose what this object took from them at once.
+    // This also updates the channels, which are no longer occluded by the object.
     mManager->remove(this);
     PoolDelete()(this);
     return ZIRK_OK;
@@ -226,7 +226,8 @@ ZIRK_RESULT GeometryI::getScale(ZIRK_VECTOR &scale)
     return answer(scale, mScale);
 }
 
-// A normal of any flat polygon, convex or not: the sum over its triangles.
+// Computes the plane and the bounding box of a polygon. The sum of the normals of its triangles is right for any flat
+// polygon, convex or not.
 void GeometryI::prepare(Polygon &polygon, Box *box)
 {
     const ZIRK_VECTOR *vertices = &mVertices[polygon.firstVertex];
@@ -238,13 +239,13 @@ void GeometryI::prepare(Polygon &polygon, Box *box)
             sum = sum + cross(vertices[i + 1] - vertices[0], vertices[i + 2] - vertices[0]);
         box->add(vertices[i]);
     }
-    const float size = std::hypot(sum.x, sum.y, sum.z); // its square may be too much for a float
+    const float size = std::hypot(sum.x, sum.y, sum.z); // safe even if the square of the length overflows a float
     const bool isWall = size > 0 && std::isfinite(size);
     polygon.normal = isWall ? sum * (1 / size) : ZIRK_VECTOR{};
     polygon.distance = dot(polygon.normal, vertices[0]);
     polygon.changed = false;
 
-    // A flat box would be missed by a hair.
+    // Rounding errors could make a line miss a box without thickness.
     const ZIRK_VECTOR side = box->max - box->min;
     const float margin = std::max({side.x, side.y, side.z}) * 0.01f;
     box->add(box->min - ZIRK_VECTOR{margin, margin, margin});
@@ -298,8 +299,8 @@ bool GeometryI::isInside(const Polygon &polygon, const ZIRK_VECTOR &point) const
     return true;
 }
 
-// A wall with one side takes sound that arrives at its front, that is on its way from behind the plane, where the
-// listener is, to the source before it.
+// The segment leads from the listener to the source. A one-sided wall only occludes when the source is in front of it
+// and the listener behind it.
 bool GeometryI::testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const
 {
     const Segment segment(toLocal(from), toLocal(to));

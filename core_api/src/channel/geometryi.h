@@ -1,8 +1,8 @@
-// A geometry object: walls made of flat polygons, which take a part of each sound that passes them. It has its own
-// place, rotation and scale in the world.
+// A geometry object: walls made of flat polygons, which attenuate each sound that passes through them. The object has
+// its own position, rotation and scale in the world.
 //
-// Edits only mark what has changed; the next line test brings the trees up to date. Everything is guarded by the
-// manager's geometry lock.
+// Edits only mark what has changed; the next line test updates the trees. The manager's geometry lock guards everything
+// here.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/occlusion.h"
@@ -15,7 +15,7 @@ class GeometryMgr;
 struct InGeometryList;
 struct ChangedGeometry;
 
-// What is left of a sound on its way, as far as it was followed.
+// The gains that are left of a sound after the walls found so far on its way.
 struct Transmission
 {
     float direct = 1;
@@ -31,7 +31,7 @@ public:
     explicit GeometryI(GeometryMgr *manager) : mManager(manager) {}
     static ZIRK_RESULT validate(const void *handle, GeometryI **geometry);
 
-    // Room for all that the object will ever hold.
+    // Allocates the memory for all polygons and vertices that the object can ever hold.
     ZIRK_RESULT alloc(int maxPolygons, int maxVertices);
     ZIRK_RESULT load(const void *data, int size);
     ZIRK_RESULT release();
@@ -54,15 +54,16 @@ public:
     ZIRK_RESULT getPosition(ZIRK_VECTOR &position);
     ZIRK_RESULT setScale(const ZIRK_VECTOR &scale);
     ZIRK_RESULT getScale(ZIRK_VECTOR &scale);
-    // Null asks for the size alone.
+    // With null as `data`, only returns the size.
     ZIRK_RESULT save(void *data, int *size);
 
-    // For the manager: takes in what was edited, and gives the place in the world, empty while nothing occludes.
+    // For the manager: applies edits, and returns the object's bounding box in the world. The box is empty while the
+    // object is inactive or has no walls.
     Box update();
-    // False when nothing is left of the sound.
+    // Multiplies `left` by the gains of the walls that the segment crosses. False when nothing is left of the sound.
     bool testSegment(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, bool onlyDensest, Transmission *left) const;
 
-    int mIndex = -1; // in the manager's tree
+    int mIndex = -1; // of the object's box in the manager's tree
     Relaxed<void *> mUserData;
 
 private:
@@ -100,8 +101,8 @@ private:
     bool mActive = true;
     ZIRK_VECTOR mForward = {0, 0, 1};
     ZIRK_VECTOR mUp = {0, 1, 0};
-    // The object's x, y and z in the world. The host's vectors are only nearly of length 1 and at a right angle, which
-    // would shift walls far from the object's origin.
+    // The directions of the object's x, y and z axes in the world. They are computed from mForward and mUp, which are
+    // only nearly of length 1 and at a right angle: that error would shift walls far from the object's origin.
     ZIRK_VECTOR mAxes[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
     ZIRK_VECTOR mPosition = {0, 0, 0};
     ZIRK_VECTOR mScale = {1, 1, 1};

@@ -62,12 +62,12 @@ void GeometryMgr::remove(GeometryI *geometry)
         CritScope lock(mGeometryCrit);
         mObjects.unlink(geometry);
         mChanged.unlink(geometry);
-        // Its place in the tree stays, for another object: hosts release thousands in a row.
+        // The index in the tree is kept for another object, which saves rebuilding: hosts release thousands in a row.
         mByIndex[geometry->mIndex] = nullptr;
         mBoxes[geometry->mIndex] = {};
-        mFreeIndices.pushBack(geometry->mIndex); // without memory for it, the place stays empty
+        mFreeIndices.pushBack(geometry->mIndex); // without memory for this, the index is never used again
         mSystem->mHasGeometry = !mObjects.isEmpty();
-        if (mObjects.isEmpty()) // the next world may be smaller
+        if (mObjects.isEmpty()) // start with an empty tree: the host's next world may be smaller
         {
             mFreeIndices.removeAll();
             mByIndex.removeAll();
@@ -76,8 +76,8 @@ void GeometryMgr::remove(GeometryI *geometry)
         }
         mSystem->mGeometryEdited = true;
     }
-    // Channels hear the difference at once.
-    if (mSystem->enterMainUpdateLock() == ZIRK_OK) // else with the next update: this thread may not run one
+    // An update now, so that the change is heard at once. Threads that may not run one leave it to the next update.
+    if (mSystem->enterMainUpdateLock() == ZIRK_OK)
     {
         mSystem->update();
         mSystem->leaveMainUpdateLock();
@@ -112,7 +112,7 @@ ZIRK_RESULT GeometryMgr::lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR 
     {
         CritScope lock(mGeometryCrit);
         update();
-        // An object that is inactive or gone has an empty box, but its neighbours lead here.
+        // The walk also visits boxes near by, such as the empty ones of inactive or released objects.
         mTree.walk(
             segment, [&](int index)
             { return !segment.touches(mBoxes[index]) || mByIndex[index]->testSegment(from, to, onlyDensest, &left); });
@@ -150,7 +150,7 @@ void GeometryMgr::cancelOcclusion(OcclusionRequest &request)
         mAnswering = nullptr;
 }
 
-// One request, or a short sleep when there is none.
+// Answers one request, or sleeps for a moment when there is none.
 ZIRK_RESULT GeometryMgr::threadFunction()
 {
     ZIRK_VECTOR listener, position;

@@ -1,5 +1,5 @@
-// What the walls of the world take from a sound on its way to the listener: at once, or in the background for channels
-// that ask again and again while things move.
+// Computes how much the walls of the world occlude a sound on its way to the listener: at once, or on a background
+// thread for channels, which need new results again and again while things move.
 #pragma once
 #include "channel/boxtree.h"
 #include "channel/geometryi.h"
@@ -14,7 +14,7 @@ class GeometryMgr final : public Thread
 public:
     explicit GeometryMgr(SystemCore *system) : mSystem(system) {}
     ZIRK_RESULT init();
-    // Ends the thread and frees all objects, also those that the host still holds.
+    // Ends the thread and frees all objects, even those to which the host still holds handles.
     ZIRK_RESULT release();
 
     // A new object, or one from a saved block when `data` is given.
@@ -23,14 +23,14 @@ public:
     void changed(GeometryI *geometry); // the caller holds the geometry lock
     ZIRK_OS_CRITICALSECTION *geometryCrit() const { return mGeometryCrit.get(); }
 
-    // At once. May be called on any thread but the mixer.
+    // Computes the occlusion at once. May be called on any thread but the mixer.
     ZIRK_RESULT lineTestAll(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to, float *direct, float *reverb);
 
-    // In the background, from the first listener to a channel or group.
+    // Queues a line test for the background thread, from the first listener to the position of a channel or group.
     void requestOcclusion(OcclusionRequest &request, const ZIRK_VECTOR &position);
-    // True once when the request has been answered.
+    // Returns true, and the result, once for each answered request.
     bool takeOcclusionResult(OcclusionRequest &request, Occlusion *result);
-    // The record may go, or serve another sound.
+    // After this call the request may be freed, or used for another sound.
     void cancelOcclusion(OcclusionRequest &request);
 
 private:
@@ -39,12 +39,12 @@ private:
 
     SystemCore *const mSystem;
 
-    // Guards the objects with their polygons, and these.
+    // Guards the objects with their polygons, and the members up to mTree.
     OwnedCrit mGeometryCrit;
     IntrusiveList<GeometryI, InGeometryList> mObjects;
     IntrusiveList<GeometryI, ChangedGeometry> mChanged;
-    DynamicArray<GeometryI *> mByIndex; // as in the tree; null where one has gone
-    DynamicArray<int> mFreeIndices;     // of these
+    DynamicArray<GeometryI *> mByIndex; // by index in the tree; null where an object was released
+    DynamicArray<int> mFreeIndices;     // the entries of mByIndex that are null
     DynamicArray<Box> mBoxes;
     BoxTree mTree;
 

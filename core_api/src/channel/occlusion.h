@@ -1,8 +1,8 @@
-// What walls take away from a sound, and the question for it that waits for the geometry thread.
+// How much walls attenuate a sound, and the request by which a channel asks the geometry thread for it.
 #pragma once
 #include "container/intrusivelist.h"
 
-// 0 is nothing, 1 all: on the direct path, and on the way to the reverbs.
+// 0 is no occlusion, 1 blocks the sound: on the direct path, and on the path to the reverbs.
 struct Occlusion
 {
     float direct = 0;
@@ -13,7 +13,7 @@ struct Occlusion
     bool operator==(const Occlusion &) const = default;
 };
 
-// A channel or group has one, which GeometryMgr guards.
+// Each channel and group has one. GeometryMgr guards it with its own lock.
 class OcclusionRequest : public ListNode<OcclusionRequest>
 {
     friend class GeometryMgr;

@@ -48,7 +48,7 @@ ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties)
 {
     ZIRK_REVERB_PROPERTIES result;
     for (const Property &row : kProperties)
-        result.*row.value = std::max(row.min, std::min(properties.*row.value, row.max)); // NaN gives the lower end
+        result.*row.value = std::max(row.min, std::min(properties.*row.value, row.max)); // NaN becomes the minimum
     return result;
 }
 
@@ -95,7 +95,7 @@ ZIRK_RESULT ReverbI::release()
     gSystemObjects<ReverbI>.remove(this, system);
     system->mReverb3DList.unlink(this);
     PoolDelete()(this);
-    return system->update3DReverbs(); // it stops counting at once
+    return system->update3DReverbs(); // so that the zone is no longer heard
 }
 
 ZIRK_RESULT ReverbI::set3DAttributes(const ZIRK_VECTOR *position, float minDistance, float maxDistance)
@@ -124,7 +124,7 @@ ZIRK_RESULT ReverbI::setProperties(const ZIRK_REVERB_PROPERTIES &properties)
 float ReverbI::weightAt(const ZIRK_VECTOR &listener) const
 {
     const float distance = length(listener - mPosition);
-    if (distance >= mMaxDistance) // also in the middle of a new zone, which has no size
+    if (distance >= mMaxDistance) // always true for a new zone, whose maximum distance is 0
         return 0;
     if (distance <= mMinDistance)
         return 1;

@@ -6,13 +6,13 @@
 
 class SystemLockScope;
 
-// Each value brought into its range.
+// Clamps each value to its range.
 ZIRK_REVERB_PROPERTIES clampReverb(const ZIRK_REVERB_PROPERTIES &properties);
-// What nobody hears: instances and zones start with it.
+// A reverb without any output: reverb instances and zones start with it.
 extern const ZIRK_REVERB_PROPERTIES kSilentReverb;
 
-// A weighted mean of reverbs: times and percentages as they are, frequencies by octaves, levels by loudness. What is
-// silent makes the others softer, but gives them no colour.
+// A weighted mean of reverbs: linear for times and percentages, logarithmic for frequencies, by loudness for levels. A
+// silent reverb only lowers the level of the mean; its other properties don't count.
 class ReverbBlend
 {
 public:
@@ -38,7 +38,7 @@ public:
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *minDistance, float *maxDistance);
     ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES &properties);
 
-    // How much a listener hears of it, 0 to 1, whatever stands between.
+    // How much of the zone a listener hears, from 0 to 1, without occlusion.
     float weightAt(const ZIRK_VECTOR &listener) const;
     const ZIRK_VECTOR &position() const { return mPosition; }
 
