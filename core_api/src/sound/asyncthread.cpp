@@ -15,7 +15,7 @@ constexpr int kWaitMs = 2;
 
 #define ASYNC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "AsyncThread", __func__, __VA_ARGS__)
 
-// Those that open sounds, then those that seek for each. Guarded by the lock of the background threads.
+// First the threads that open sounds, then the second thread of each. Guarded by gGlobal.mAsyncCrit.
 static AsyncThread *gAsyncThread[kAsyncThreads];
 
 ZIRK_RESULT AsyncRecord::copyInfo(const ZIRK_CREATESOUNDEXINFO &info)
@@ -82,8 +82,8 @@ ZIRK_RESULT AsyncThread::start(int index, AsyncThread *opener)
     return ZIRK_OK;
 }
 
-// The threads are joined outside the lock, which their work may need, and those that seek before the others, whose lock
-// they share.
+// Joins the threads without holding the lock, as their work may need it. The second threads come first, as they use the
+// lock of the first ones.
 ZIRK_RESULT shutDownAsyncThreads()
 {
     for (int i = kAsyncThreads - 1; i >= 0; --i)
@@ -108,7 +108,7 @@ static void setStates(SoundI *sound, ZIRK_OPENSTATE state)
     if (sound->mSubSoundParent)
         sound->mSubSoundParent->setOpenState(state);
     if (sound->isStream() && sound->mNumSubSounds && sound->mSubSound[0])
-        sound->mSubSound[0]->setOpenState(state); // one object for all
+        sound->mSubSound[0]->setOpenState(state); // all subsounds of a stream are the same object
 }
 
 ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
@@ -117,9 +117,10 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
     AsyncRecord *const record = sound->mAsyncData;
     {
         CritScope scope(mCrit);
-        // The release has taken it from the queue. It still stops what plays the sound, and that may call the host.
+        // The sound is being released. Its release has emptied the queue, but may still invoke callbacks, in which the
+        // host may ask for another task.
         ZIRK_REQUIRE(!sound->isReleased(), ZIRK_ERR_BAD_HANDLE);
-        // A stream's refill waits already: it brings what another would, and a seek or switch takes its place.
+        // A refill of the stream is in the queue already. A second refill is not needed; a seek or switch replaces it.
         if (task != ZIRK_OPENSTATE_LOADING && IntrusiveList<AsyncRecord>::isLinked(record))
         {
             if (task != ZIRK_OPENSTATE_READY)
@@ -130,7 +131,7 @@ ZIRK_RESULT AsyncThread::add(SoundI *sound, ZIRK_OPENSTATE task)
                          ZIRK_ERR_INTERNAL_FAULT);
         ASYNC_LOG("add sound to async queue : soundi = %p, queue head = %p, queue count = %d\n",
                   static_cast<void *>(sound), static_cast<void *>(&worker.mQueue), worker.mQueue.count());
-        if (record->mSound != sound) // the thread may be at work on it
+        if (record->mSound != sound) // no needless write: the thread may be reading the record
             record->mSound = sound;
         sound->countBusy(1);
         setStates(sound, task);
@@ -159,14 +160,14 @@ bool AsyncThread::worksOn(const AsyncRecord &stream) const
     return seeker && seeker->mWorksOn && seeker->mWorksOn->mAsyncData == &stream;
 }
 
-// A stream goes on when a seek fails.
+// A stream that plays keeps playing when a seek fails.
 static bool isUsable(const SoundI &sound, ZIRK_RESULT result)
 {
     const StreamVoice *const voice = sound.isStream() ? static_cast<const Stream &>(sound).mVoice : nullptr;
     return result == ZIRK_OK || (voice && !voice->mFinished);
 }
 
-// One sound. The host may release it as soon as the busy mark is gone, so that goes last.
+// Works on one sound. The host may release the sound as soon as its busy count is 0, so countBusy comes last.
 ZIRK_RESULT AsyncThread::threadFunction()
 {
     AsyncRecord *record = nullptr;
@@ -181,12 +182,14 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
-    const bool hostWaits = sound->openState() != ZIRK_OPENSTATE_READY; // a refill is the engine's own affair
+    const bool hostWaits =
+        sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill, which no host has asked for
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
     {
         CritScope scope(mCrit);
-        if (!IntrusiveList<AsyncRecord>::isLinked(record)) // else the next task has come meanwhile
+        if (!IntrusiveList<AsyncRecord>::isLinked(
+                record)) // else the next task is queued already, and has set its state
             setStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
     }
 
@@ -242,7 +245,7 @@ void AsyncThread::endWorkFor(const SystemCore *system)
             SoundI *const sound = thread->mWorksOn;
             if (!sound || sound->mSystem != system)
                 break;
-            sound->countBusy(1); // else the thread may be done with it, and another release it
+            sound->countBusy(1); // keeps other threads from releasing the sound when this one has finished its work
             scope.leave();
             if (sound->isOpening())
                 sound->setFlags(SOUND_RELEASED);
@@ -276,7 +279,7 @@ ZIRK_RESULT AsyncThread::work(AsyncRecord &record)
         StreamCrit lock{system, stream->streamLock()};
         return stream->switchSubSound(stream->mSubSoundIndex);
     }
-    case ZIRK_OPENSTATE_READY: // a refill, unless what played has ended or gone on without one meanwhile
+    case ZIRK_OPENSTATE_READY: // a refill, if the stream still needs it
         if (sound->isStream() && static_cast<Stream *>(sound)->mVoice->isRefillPending())
             return static_cast<Stream *>(sound)->mVoice->finishRefill();
         return ZIRK_OK;

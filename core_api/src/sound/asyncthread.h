@@ -1,6 +1,6 @@
-// The threads that open sounds in the background. The process has up to five, made when first needed; each works on one
-// sound at a time, in the order of asking. The streams among them seek and switch on a second thread: what plays must
-// not wait until a whole level is loaded.
+// The threads that open sounds in the background. The process has up to five, created when first needed. Each works on
+// one sound at a time, in the order of the requests. Each may have a second thread for the seeks and subsound switches
+// of its streams: playing streams must not wait until a whole level is loaded.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/lock.h"
@@ -12,13 +12,13 @@ class AsyncThread;
 class SoundI;
 class SystemCore;
 
-// What a background thread needs to know of one sound. The sound owns it.
+// The request for one sound, with all that the background thread needs. The sound owns it.
 struct AsyncRecord : ListNode<AsyncRecord>
 {
-    // Copies the record with all that it points to and the host may free.
+    // Copies the host's info, with the data it points to, which the host may free after the call.
     ZIRK_RESULT copyInfo(const ZIRK_CREATESOUNDEXINFO &info);
 
-    SoundI *mSound = nullptr; // that waits; a stream and its subsound share the record
+    SoundI *mSound = nullptr; // the sound that waits; a stream and its subsound share this record
     AsyncThread *mThread = nullptr;
 
     OwnedArray<char> mName;        // of the file
@@ -39,18 +39,19 @@ struct AsyncRecord : ListNode<AsyncRecord>
 class AsyncThread final : public Thread
 {
 public:
-    // ZIRK_ERR_BAD_ARGUMENT from index 5 on. With `seeks` it can do for a stream what comes after the opening.
+    // ZIRK_ERR_BAD_ARGUMENT from index 5 on. With `seeks` the thread gets its second thread, for streams.
     static ZIRK_RESULT getAsyncThread(int index, bool seeks, AsyncThread **thread);
 
-    // When a system closes: its sounds leave the queues, with ZIRK_ERR_NOT_INITIALISED, and what is under way ends.
+    // Called when a system closes: removes its sounds from the queues, with ZIRK_ERR_NOT_INITIALISED as their result,
+    // aborts the tasks in progress, and waits until they have ended.
     static void endWorkFor(const SystemCore *system);
 
-    // `task` becomes the sound's open state and says what is to be done: load it, seek it, or switch its subsound.
-    // ZIRK_OPENSTATE_READY refills a stream whose voice asks for it.
+    // Queues a task, which is given as an open state and becomes that of the sound: load the sound, seek, or switch to
+    // another subsound. ZIRK_OPENSTATE_READY refills a stream whose voice has asked for it.
     ZIRK_RESULT add(SoundI *sound, ZIRK_OPENSTATE task);
-    // False when the sound does not wait here.
+    // Removes the sound from the queue. False when it was not in there.
     bool remove(SoundI *sound);
-    // Does it seek, switch or refill that stream at this moment?
+    // Is the second thread working on this stream now?
     bool worksOn(const AsyncRecord &stream) const;
 
 private:
@@ -61,8 +62,8 @@ private:
     static ZIRK_RESULT work(AsyncRecord &record);
 
     OwnedCrit mOwnCrit;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // one for both: a sound may wait with either
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // shared with the second thread, as a sound may be in either queue
     IntrusiveList<AsyncRecord> mQueue;            // mCrit
     SoundI *mWorksOn = nullptr;                   // mCrit
-    std::atomic<AsyncThread *> mSeeker = nullptr; // has all that is not opening
+    std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, for all tasks but the opening
 };

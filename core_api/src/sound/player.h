@@ -1,4 +1,4 @@
-// What sounds and sound groups use of the channels that play them.
+// The interfaces through which sounds and sound groups see the channels that play them.
 #pragma once
 #include "container/intrusivelist.h"
 #include "runtime/lock.h"
@@ -14,14 +14,15 @@ class SoundGroupChannel : public ListNode<SoundGroupChannel>
 {
 public:
     virtual bool plays(const SoundI &sound) const = 0;
-    // From its first block on. What is planned, or has paused before that, keeps nobody silent.
+    // Does the channel count for the limit of its group? Not while it waits for a planned start, or was paused before
+    // its first block.
     virtual bool takesPlace() const = 0;
-    // Lets a new gain or a new volume of the group be heard.
+    // Applies a new mSoundGroupGain, or a new volume of the group.
     virtual ZIRK_RESULT applyVolume() = 0;
-    // Before the update gives voices to those that matter most.
+    // Computes the channel's importance again, before the update gives voices to the most important channels.
     virtual ZIRK_RESULT updateSortKey() = 0;
 
-    static constexpr uint32_t kNotStarted = UINT32_MAX; // and keeps the gain that it has
+    static constexpr uint32_t kNotStarted = UINT32_MAX; // the group leaves the gain of such a channel as it is
     uint32_t mAudibilityKey = kNotStarted;
     float mSoundGroupGain = 1; // 0 while the group mutes the channel; the update pass fades it
 
@@ -29,23 +30,24 @@ protected:
     ~SoundGroupChannel() = default;
 };
 
-// The voice that plays a stream and lives as long as it.
+// The voice of a stream. It exists as long as the stream does.
 class StreamVoice
 {
 public:
     virtual ~StreamVoice() = default;
-    // Frees the object. Nothing plays on it any more.
+    // Frees the object. No channel may play on it any more.
     virtual void destroy() = 0;
 
-    // The slow half of what a non-blocking stream was asked for, on the thread that opens sounds in the background:
-    // seek, refill, and let the voice go on as before. A voice that has stopped meanwhile needs nothing: success.
+    // The slow part of a seek or refill of a non-blocking stream, called on the thread that opens sounds in the
+    // background: seek, refill, and let the voice play again. If the voice has stopped meanwhile, there is nothing to
+    // do, and the call succeeds.
     virtual ZIRK_RESULT finishSeek() = 0;
     virtual ZIRK_RESULT finishRefill() = 0;
     virtual bool isRefillPending() const = 0;
-    // Of a song, which takes `factor` times as long from now on.
+    // Changes the speed of a song, which takes `factor` times as long from now on.
     virtual ZIRK_RESULT setMusicSpeed(SoundI &stream, float speed, double factor) = 0;
 
-    std::atomic<bool> mFinished = true; // nothing is left to refill
-    std::atomic<bool> mIsLetGo = true;  // and no thread is at it any more
+    std::atomic<bool> mFinished = true; // the play has ended: no refills any more
+    std::atomic<bool> mIsLetGo = true;  // ... and no thread works on the stream any more
     OwnedCrit mUpdating;                // CRIT_STREAM_UPDATE of this stream and its subsounds
 };

@@ -84,7 +84,7 @@ ZIRK_RESULT Sample::keepData()
         AlignedArray<uint8_t> copy = makeAlignedArray<uint8_t>(mDataBytes, MEMORY_SAMPLE_DATA);
         ZIRK_REQUIRE(copy, ZIRK_ERR_NO_MEMORY);
         std::memcpy(copy.get(), mData, mDataBytes);
-        ZIRK_TRY(mSystem->lockDSPGraph()); // the mixer reads it
+        ZIRK_TRY(mSystem->lockDSPGraph()); // the mixer may be reading mData
         mMemory = std::move(copy);
         mData = mMemory.get();
         ZIRK_TRY(mSystem->unlockDSPGraph());
@@ -143,8 +143,8 @@ ZIRK_RESULT Sample::read(uint32_t offset, uint32_t length, uint32_t *read)
     return result;
 }
 
-// One whole element after another; null is silence. The mixer may read any of them meanwhile, which the thread
-// sanitizer would not understand.
+// Writes each element as a whole, as the mixer may be reading them; null as `from` writes silence. The mixer reads
+// without atomics, which the thread sanitizer would report as a race.
 template <class Element>
 [[gnu::no_sanitize("thread")]] static void store(uint8_t *to, const uint8_t *from, uint32_t bytes)
 {
@@ -160,7 +160,7 @@ void Sample::storeBesideMixer(uint8_t *to, const uint8_t *from, uint32_t bytes) 
     (element == 4 ? store<uint32_t> : element == 2 ? store<uint16_t> : store<uint8_t>)(to, from, bytes);
 }
 
-// Piece by piece: a stream must not end because memory is short when its whole ring is due.
+// Decodes in small pieces through the stack: with a buffer for a whole ring, a lack of memory could end the stream.
 ZIRK_RESULT Sample::replace(uint32_t offset, uint32_t length, uint32_t *read)
 {
     *read = 0;

@@ -1,24 +1,24 @@
-// A sound whose data lies in memory: samples, or compressed bytes that are decoded while they play. One without data is
-// the parent of samples, or a playlist.
+// A sound whose data is in memory: samples, or compressed bytes that are decoded during playback. A Sample without data
+// is the parent of subsounds, or a playlist.
 #pragma once
 #include "sound/soundi.h"
 
 class Sample final : public SoundI
 {
 public:
-    // Readable frames on both sides of the data, all zero: interpolation looks a little past the edges.
+    // Frames of silence before and behind the data: interpolation reads a little past both ends.
     static constexpr uint32_t kPaddingFrames = 8;
 
-    // Memory for the samples or, with ZIRK_CREATECOMPRESSEDSAMPLE, for the bytes of the format. With
-    // ZIRK_OPENMEMORY_POINT none: setBufferMemory gives it.
+    // Allocates memory for the samples or, with ZIRK_CREATECOMPRESSEDSAMPLE, for the compressed bytes. With
+    // ZIRK_OPENMEMORY_POINT it allocates none: see setBufferMemory.
     ZIRK_RESULT allocate(uint32_t mode, const ZIRK_CODEC_WAVEFORMAT &format);
-    // Other frames from now on, in the same memory, which must have room for them.
+    // Changes length and format, in the same memory, which must be large enough.
     void setFrames(uint32_t length, ZIRK_SOUND_FORMAT format, int channels, int channelOrder);
-    // Room for another number of frames; those that fit stay as they are.
+    // Reallocates the memory for another number of frames, and keeps the samples that fit.
     ZIRK_RESULT resize(uint32_t length);
-    // There were fewer samples than was said.
+    // Shortens the sound when the file had fewer samples than its header said.
     void endAt(uint32_t length);
-    // The host's memory, in place. Nothing is ever written there, and nothing may be read beside it.
+    // Plays from the host's memory, in place. Nothing may be written there, and nothing read outside of it.
     void setBufferMemory(const void *memory) { mData = memory; }
 
     ZIRK_RESULT keepData() override;
@@ -29,9 +29,11 @@ public:
     // Decodes into the data from `offset` on, or writes silence. In samples, or bytes of compressed data.
     ZIRK_RESULT read(uint32_t offset, uint32_t length, uint32_t *read);
     void clear(uint32_t offset, uint32_t length);
-    // Of a stream's ring: the samples just before `offset` once more, behind them. The mixer may be playing.
+    // For the ring of a stream: copies the `length` samples before `offset` to `offset`. The mixer may be playing the
+    // ring.
     void repeat(uint32_t offset, uint32_t length);
-    // The same where the mixer may be playing: it hears the samples from before or the new ones, none half decoded.
+    // Like `read`, but safe while the mixer plays the data: each sample it reads is the old or the new one, never half
+    // decoded.
     ZIRK_RESULT replace(uint32_t offset, uint32_t length, uint32_t *read);
 
 protected:

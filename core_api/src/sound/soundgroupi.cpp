@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-// A host may make groups before init. There are no locks then, and nothing to guard.
+// A host may create groups before System::init, when there are no locks yet, and no other threads.
 static SystemCrit lockGroups(SystemCore *system)
 {
     return SystemCrit(system, CRIT_SOUNDGROUP, system->mInitialized);
@@ -83,7 +83,7 @@ ZIRK_RESULT SoundGroupI::passChannels(const SoundI &sound, SoundGroupI *group)
         }
         SoundGroupChannel *const channel = next.removeAndAdvance();
         ZIRK_TRY(group->mChannels.pushBack(channel));
-        channel->mSoundGroupGain = 1; // it may have been muted here
+        channel->mSoundGroupGain = 1; // this group may have muted the channel
         ZIRK_TRY(channel->applyVolume());
     }
     return ZIRK_OK;
@@ -120,7 +120,7 @@ ZIRK_RESULT SoundGroupI::setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior
     if (mBehavior == ZIRK_SOUNDGROUP_BEHAVIOR_MUTE && behavior != mBehavior)
         unmuteChannels();
     mBehavior = behavior;
-    queueForFades(); // what plays already counts too
+    queueForFades(); // the new behaviour also applies to channels that play already
     return ZIRK_OK;
 }
 
@@ -142,7 +142,8 @@ ZIRK_RESULT SoundGroupI::setVolume(float volume)
 
 ZIRK_RESULT SoundGroupI::stop()
 {
-    // A copy, from the end: a channel's end callback may release sounds, and the group.
+    // Stops the sounds from a copy of the list, starting at its end: the end callbacks may release sounds, and the
+    // group.
     LocalArray<Remembered<SoundI>, 64> sounds;
     {
         const SystemCrit lock = lockGroups(mSystem);

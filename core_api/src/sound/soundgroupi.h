@@ -20,18 +20,18 @@ public:
 
     static ZIRK_RESULT validate(const void *handle, SoundGroupI **group, SystemLockScope *scope);
 
-    // Its sounds go to the master group, which itself can't be released.
+    // Moves the sounds to the master group, which itself can't be released.
     ZIRK_RESULT release();
-    // A channel begins to play one of the sounds; it leaves when it stops.
+    // Adds a channel that begins to play one of the sounds. The channel leaves the list when it stops.
     ZIRK_RESULT addChannel(SoundGroupChannel *channel);
-    // The channels that play a sound go with it. The caller holds CRIT_SOUNDGROUP.
+    // Moves the channels that play `sound` to another group, with their sound. The caller holds CRIT_SOUNDGROUP.
     ZIRK_RESULT passChannels(const SoundI &sound, SoundGroupI *group);
-    // When the system goes: the sounds are left without a group.
+    // Frees the group when the system closes; its sounds have no group afterwards.
     ZIRK_RESULT releaseInternal();
-    // Is it among those that a full group lets be heard without a fade? For one that is about to play, before the next
-    // update ranks them all.
+    // For a channel that is about to play, before the next update ranks all channels: is it important enough to be
+    // heard at once in a group that mutes the others without a fade?
     bool letsBeHeardAtOnce(const SoundGroupChannel &channel) const;
-    // Has the next updates see to it that no more channels are heard than may be.
+    // Makes the next updates check the limit of audible channels, and mute or unmute them by fades.
     void queueForFades();
 
     ZIRK_RESULT setMaxAudible(int count); // -1: no limit
@@ -45,13 +45,13 @@ public:
     ZIRK_RESULT setName(const char *name);
     ZIRK_RESULT getNumSounds(int &count);
     ZIRK_RESULT getSound(int index, SoundI *&sound);
-    // Channels, over all its sounds.
+    // The number of channels that play any of the sounds.
     ZIRK_RESULT getNumPlaying(int &count);
 
     const uint64_t mBirth = ++gBirths;
     SystemCore *mSystem;
-    IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP, as the next
-    IntrusiveList<SoundGroupChannel> mChannels; // that play them
+    IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP guards this list and the next
+    IntrusiveList<SoundGroupChannel> mChannels; // the channels that play the sounds
     int mMaxAudible = -1;
     ZIRK_SOUNDGROUP_BEHAVIOR mBehavior = ZIRK_SOUNDGROUP_BEHAVIOR_FAIL;
     float mMuteFadeSpeed = 0; // seconds

@@ -11,10 +11,11 @@
 void Stream::releaseData()
 {
     if (mSubSoundParent)
-        return; // all it has is its parent's
+        return; // the parent owns ring and voice
     {
-        // The stream thread works on a voice inside the first lock, and finds its streams inside the second. A system
-        // that starts again, while this one is still from before, has that thread already.
+        // The stream thread holds the first lock while it works on a voice, and the second one while it looks for
+        // streams. The locks are needed even for a sound that has outlived its system's close: if the system was
+        // initialised again, its stream thread is running.
         StreamCrit update{mSystem, streamLock()};
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         IntrusiveList<SoundI, InStreams>::unlink(this);
@@ -35,7 +36,7 @@ bool Stream::isBusy() const
     return state == ZIRK_OPENSTATE_SWITCHING || state == ZIRK_OPENSTATE_SETPOSITION;
 }
 
-// A seek in the background changes nothing that the host may ask for.
+// May the host ask for settings now? A seek in the background changes none of them.
 bool Stream::canAnswer() const
 {
     return !(mMode & ZIRK_NONBLOCKING) || openState() == ZIRK_OPENSTATE_READY ||
@@ -90,9 +91,10 @@ ZIRK_RESULT Stream::updateSubSound(int index)
     mSubSoundIndex = index;
     ZIRK_TRY(setFormat(format));
 
-    // It has room for the widest frames of all subsounds. A short one plays from it as a sample, to its own end.
+    // The ring has room for the largest frames of all subsounds. A short subsound plays from it like a sample, so the
+    // ring gets its length.
     mRing->setFrames(std::clamp(mLength, 1u, mRingLength), format.format, format.channels, format.channelorder);
-    mRing->mRefills = 0; // it has nothing of this one yet
+    mRing->mRefills = 0; // the ring holds nothing of the new subsound yet
     return ZIRK_OK;
 }
 
@@ -102,7 +104,8 @@ ZIRK_RESULT Stream::switchSubSound(int index)
     ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
-    setFlags(SOUND_RING_MOVED); // the host reads from here on, or the first play fills it
+    setFlags(
+        SOUND_RING_MOVED); // the ring stays empty: the host reads the data itself, or the first play fills the ring
     return ZIRK_OK;
 }
 
@@ -133,7 +136,7 @@ ZIRK_RESULT Stream::setLoopCount(int count)
     return SoundI::setLoopCount(count);
 }
 
-// A seek in the background reads on without the lock; one that still waits begins with it.
+// Is a background thread reading the file? A seek takes the stream's lock when it begins, but reads on without it.
 bool Stream::isReadElsewhere() const
 {
     return mAsyncData && mAsyncData->mThread && mAsyncData->mThread->worksOn(*mAsyncData);
@@ -161,15 +164,15 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
     mLoopsLeft = loop.count;
     mPreviousPosition = mPosition;
     uint32_t done = 0;
-    uint32_t inThisPass = 1; // a loop without a sample must not go round for ever
+    uint32_t inThisPass = 1; // samples since the last return to the loop's start: an empty loop must not run for ever
     uint32_t decodedInPass = 0;
     while (done < samples && !hasFlag(SOUND_ENDED))
     {
-        // Songs find their end anew when the host changes their speed.
+        // Checked in each pass, as a song must find its end again after the host has changed its speed.
         mIsLengthGuessed = mIsLengthGuessed || !mCodec->has(Codec::LENGTH_EXACT);
         const uint64_t loopEnd = loop.points.end();
         const bool loops = loop.isOn && loop.count != 0 && canSeek() && !fitsIntoRing();
-        // Where the length is a guess, sound and loop go on up to the end of the data.
+        // Where the length is a guess, the sound, and a loop up to its end, play to the end of the data.
         const bool loopsToEnd = loopEnd >= mLength, isGuess = mIsLengthGuessed && (!loops || loopsToEnd);
         const uint32_t end = isGuess ? kUnknownLength : loops ? uint32_t(loopEnd) : mLength;
         const uint32_t chunk = std::min({samples - done, ringLength - offset, end > mPosition ? end - mPosition : 0});
@@ -179,7 +182,7 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
         offset = (offset + got) % ringLength;
         mPosition = mPosition + got;
         mUnbroken = std::min(mUnbroken + got, ringLength);
-        if (mPosition == kUnknownLength) // a station that plays for a day
+        if (mPosition == kUnknownLength) // a network station that has played for a day: the count wraps
             mPosition = 0;
         const bool cancelled = result != ZIRK_OK && mCodec->mFile && mCodec->mFile->isCancelled();
         const bool isOver = result == ZIRK_ERR_FILE_EOF && !cancelled && !isMediumGone();
@@ -203,7 +206,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
                 break; // more may come later
             continue;
         }
-        if (!loops || !inThisPass || (isOver && mMode & ZIRK_OPENUSER)) // a host goes round by itself
+        if (!loops || !inThisPass ||
+            (isOver && mMode & ZIRK_OPENUSER)) // user streams do their loops in the host's callback
             markEnded(offset);
         else
         {
@@ -226,7 +230,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
     return silence && isMediumGone() ? ZIRK_ERR_MEDIA_EJECTED : ZIRK_OK;
 }
 
-// And learns what that takes of the file. Codecs read in pieces of their own: the most counts, and fades slowly.
+// Also measures how many bytes of the file a block needs. Codecs read in pieces of various sizes, so the largest recent
+// value counts, and decays slowly.
 ZIRK_RESULT Stream::decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got)
 {
     File *const file = mCodec->mFile;
@@ -258,8 +263,8 @@ bool Stream::isMediumGone() const
     return mCodec->mFile && mCodec->mFile->fillResult() == ZIRK_ERR_MEDIA_EJECTED;
 }
 
-// The samples before `offset` are a whole loop. More rounds of a short one come as copies: to seek for each of them
-// would take longer than the sound lasts.
+// Repeats a short loop by copies within the ring, as a seek for each repeat could take longer than the loop lasts. The
+// `round` samples before `offset` are one whole loop.
 uint32_t Stream::repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop)
 {
     uint32_t copied = 0;
@@ -314,10 +319,10 @@ ZIRK_RESULT Stream::flush(Loop &loop)
     const int count = loop.count;
     const ZIRK_RESULT result = fill(0, mRing->mLength, loop);
     ZIRK_REQUIRE(result == ZIRK_OK || isMediumGone(), result);
-    if (mVoice->mFinished && fitsIntoRing()) // one of unknown length may have shown its end just now
+    if (mVoice->mFinished && fitsIntoRing()) // the fill may have found the end of a stream of unknown length
         mRing->setFrames(std::max(mLength, 1u), mRing->mFormat, mRing->mChannels, mRing->mChannelOrder);
     clearFlags(SOUND_RING_MOVED);
-    if (result != ZIRK_OK) // what is missing may come until it is played
+    if (result != ZIRK_OK) // the missing data may arrive before the first play, which then fills the ring again
         setFlags(SOUND_RING_MOVED);
     mFilledFor = {loop.isOn, loop.points, count};
     return ZIRK_OK;
@@ -325,7 +330,8 @@ ZIRK_RESULT Stream::flush(Loop &loop)
 
 // --- Position
 
-// Each subsound has a length of its own, and a loop, which may change. From behind that it goes on inside.
+// The host's position may be too large for the current subsound, and wraps at its length. A position behind the loop's
+// end is moved into the loop.
 uint32_t Stream::startPosition() const
 {
     const uint32_t position = mLength ? mInitialPosition % mLength : 0;
@@ -387,7 +393,8 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
     mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
     mInitialPosition = stretched(mInitialPosition, factor);
     mPreviousPosition = stretched(mPreviousPosition, factor);
-    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may wait for its turn
+    if (mAsyncData &&
+        mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may be waiting in the background thread's queue
         mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
     uint32_t position;
     ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));

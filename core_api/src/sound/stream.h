@@ -1,8 +1,8 @@
-// A sound that is decoded while it plays. It owns a small ring of samples, which a voice plays and the stream thread
-// keeps filled; here is what fills it, follows the loop and finds the end.
+// A sound that is decoded while it plays. It owns a small ring buffer of samples, which a voice plays and the stream
+// thread keeps filled. This class decodes into the ring, follows the loop and finds the end.
 //
-// A stream with subsounds has one child, which stands for all of them: it shares the codec, the ring and the voice, and
-// switches between them.
+// A stream with subsounds has one child object for all of them. The child shares the codec, the ring and the voice with
+// its parent, and can be switched to any subsound.
 #pragma once
 #include "sound/sample.h"
 
@@ -10,21 +10,21 @@ class Stream final : public SoundI
 {
 public:
     bool isStream() const override { return true; }
-    // The child, switched to this subsound.
+    // Returns the child, switched to this subsound.
     ZIRK_RESULT getSubSound(int index, SoundI **sound) override;
     ZIRK_RESULT setMode(uint32_t mode) override;
     ZIRK_RESULT setLoopCount(int count) override;
     ZIRK_RESULT keepData() override;
 
-    // Decodes into the ring, in samples; what the stream no longer has becomes silence. It goes round by `loop`, which
-    // has the rounds that are left, and learns an end that was a guess. With `playing` the mixer may be anywhere in
-    // these samples. ZIRK_ERR_MEDIA_EJECTED when the data may come back later.
+    // Decodes into the ring; behind the end of the stream this writes silence. `offset` and `samples` count in frames.
+    // `loop` holds the loops that are left and is counted down; if its end was a guess, the real one is stored there.
+    // With `playing` the mixer may be reading these samples. ZIRK_ERR_MEDIA_EJECTED when the data is missing but may
+    // come back later.
     ZIRK_RESULT fill(uint32_t offset, uint32_t samples, Loop &loop, bool playing = false);
     bool isMediumGone() const;
-    // How many bytes of its file so many samples take, as far as is known: what must be there before they are decoded.
+    // Estimates how many bytes of the file must have arrived before so many samples can be decoded.
     uint32_t fileBytesFor(uint32_t samples) const;
-    // Fills the whole ring from the current position on. A stream that fits into the ring is there from its beginning,
-    // as a sample would be.
+    // Fills the whole ring from the current position on; for a stream that fits into the ring, from the beginning.
     ZIRK_RESULT flush(Loop &loop);
     ZIRK_RESULT flush()
     {
@@ -32,42 +32,44 @@ public:
         return flush(own);
     }
     bool fitsIntoRing() const;
-    // Else it is played once, from its beginning on.
+    // A stream that can't seek is played once, from its beginning on.
     bool canSeek() const;
-    // Then it waits for what is late, and loses nothing: a line that is just fast enough never makes up for lost time.
+    // True for streams from a network or without seek. On an underrun they wait for the data and skip nothing: a
+    // connection that is just fast enough could never catch up.
     bool comesInItsOwnTime() const;
     ZIRK_RESULT setPosition(uint32_t position, ZIRK_TIMEUNIT unit);
-    // Of a song: places, loop and length take `factor` times as long. The caller holds CRIT_STREAM_UPDATE.
+    // Sets the speed of a song, and stretches positions, loop and length by `factor`. The caller holds
+    // CRIT_STREAM_UPDATE.
     ZIRK_RESULT setSpeed(float speed, double factor);
-    // The sample at which so many bytes of the file's data are passed: no decoder can begin at any byte. False when the
+    // Converts a position in bytes of the file's data to samples, as decoders can't start at every byte. False when the
     // length is unknown, or the codec does not count bytes.
     bool bytesToSamples(uint32_t bytes, uint32_t *samples) const;
     Loop loop() const { return {(mMode & ZIRK_LOOP_NORMAL) != 0, mLoopPoints, mLoopCount}; }
-    // Where each play begins, in samples.
+    // The position at which each play begins, in samples.
     uint32_t startPosition() const;
     // Has the loop changed since the ring was filled for a play from the start?
     bool hasNewLoop() const { return !(mFilledFor == loop()); }
-    // Where the last fill began.
+    // The position at which the last fill began.
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
-    // Whether it loops: as the host wants, else as the file says.
+    // Switches the loop on or off: as the host wants, or, if the host has not said, as the file does.
     void setLoopMode(uint32_t hostMode, uint32_t fileMode);
-    // The child plays another subsound from now on: its format, length and loop.
+    // Gives the child the format, length and loop of another subsound.
     ZIRK_RESULT updateSubSound(int index);
-    // And stands where its plays begin.
+    // ... and seeks to the position where its plays begin.
     ZIRK_RESULT switchSubSound(int index);
 
     Sample *mRing = nullptr;
     StreamVoice *mVoice = nullptr;
 
-    Relaxed<bool> mIsLengthGuessed;      // it ends with its data
-    uint32_t mRingLength = 0;            // samples that the ring has room for
-    uint32_t mBlockLength = 0;           // samples that one refill decodes
-    uint32_t mInitialPosition = 0;       // where the host wants each play to start; ask startPosition
-    int mHostChannelOrder = 0;           // in place of those that subsounds have; 0: none
-    Relaxed<uint32_t> mPosition;         // of the codec, in samples
-    Relaxed<uint32_t> mPreviousPosition; // before the last fill
-    Relaxed<uint32_t> mUnbroken;         // samples up to mPosition that the ring has one after another, without a jump
-    Relaxed<int> mLoopsLeft = -1;        // from mPosition on
+    Relaxed<bool> mIsLengthGuessed; // mLength is an estimate: the stream ends with its data
+    uint32_t mRingLength = 0;       // samples that the ring has room for
+    uint32_t mBlockLength = 0;      // samples that one refill decodes
+    uint32_t mInitialPosition = 0;  // start of each play as set by the host; startPosition() fits it to the subsound
+    int mHostChannelOrder = 0;      // set by the host, and used instead of the order of each subsound; 0: none
+    Relaxed<uint32_t> mPosition;    // of the codec, in samples
+    Relaxed<uint32_t> mPreviousPosition; // mPosition before the last fill
+    Relaxed<uint32_t> mUnbroken;         // samples before mPosition that lie in the ring without a jump
+    Relaxed<int> mLoopsLeft = -1;        // loops still to decode from mPosition on
 
 protected:
     void releaseData() override;
@@ -77,7 +79,7 @@ private:
     uint32_t repeatLoop(uint32_t offset, uint32_t round, uint32_t samples, Loop &loop);
     ZIRK_RESULT returnToStart(Loop &loop);
     void countDown(Loop &loop);
-    void markEnded(uint32_t offset); // in the ring
+    void markEnded(uint32_t offset); // `offset` of the end in the ring
     ZIRK_RESULT decodeIntoRing(uint32_t offset, uint32_t samples, bool playing, uint32_t *got);
     bool isBusy() const;
     bool isReadElsewhere() const;
@@ -85,7 +87,7 @@ private:
     void forgetEnd();
 
     Loop mFilledFor;
-    bool mIsBrokenOff = false; // the data stopped in the midst of a frame, maybe: the codec returns to mPosition first
-    uint32_t mBlockBytes = 0;  // the most that one of the latest blocks took of the file; 0 before the first
-    Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL; 0: as the file says
+    bool mIsBrokenOff = false;    // the data may have stopped within a frame: the codec must seek to mPosition first
+    uint32_t mBlockBytes = 0;     // most bytes of the file that a recent block needed; 0 before the first block
+    Relaxed<uint32_t> mHostLoops; // ZIRK_LOOP_OFF or _NORMAL as set by the host; 0: as the file says
 };
