@@ -18,7 +18,7 @@
 
 // The bits of a handle, from the lowest: marker (1), generation (16), index in the pool (12), system (3), and how often
 // the generation has wrapped round (32), as a busy slot uses up all generations within a week.
-constexpr uint32_t kAnyGeneration = 0xFFFF;
+constexpr uint32_t kAnyGeneration = 0xFFFF; // in a handle from System::getChannel: fits whatever the slot plays
 constexpr uint64_t kNumGenerations = kAnyGeneration - 1; // they count from 1
 constexpr uint32_t kMaxIndex = 0xFFF;
 

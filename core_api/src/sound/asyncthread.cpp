@@ -182,14 +182,12 @@ ZIRK_RESULT AsyncThread::threadFunction()
     ASYNC_LOG("Starting Asynchronous operation on sound %p\n", static_cast<void *>(sound));
     gGlobal.mDebugIndent += kLogIndent;
     const MemoryTracking::ThreadOwnerScope charge(sound, true);
-    const bool hostWaits =
-        sound->openState() != ZIRK_OPENSTATE_READY; // false for a refill, which no host has asked for
+    const bool hostWaits = sound->openState() != ZIRK_OPENSTATE_READY; // not for a refill, which no host asked for
     const ZIRK_RESULT result = work(*record);
     record->mResult = result;
     {
         CritScope scope(mCrit);
-        if (!IntrusiveList<AsyncRecord>::isLinked(
-                record)) // else the next task is queued already, and has set its state
+        if (!IntrusiveList<AsyncRecord>::isLinked(record)) // else the next task is queued, and has set its state
             setStates(sound, isUsable(*sound, result) ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);
     }
 

@@ -38,7 +38,7 @@ ZIRK_RESULT SoundI::validate(const void *handle, SoundI **sound, SoundLockScope 
 
 // --- Release
 
-// Does a thread of the engine still run that may know the sound?
+// Are there engine threads that may use the sound?
 static bool isRunning(const SystemCore *system)
 {
     return system && system->mInitialized;
@@ -49,7 +49,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     ZIRK_REQUIRE(!isSharedSubSound(), ZIRK_ERR_SUBSOUND_FIXED);
     ZIRK_REQUIRE(!hasFlag(SOUND_FREED), ZIRK_ERR_BAD_HANDLE);
     {
-        // Whoever reads it by hand has been counted by then, or is refused.
+        // Under this lock, a thread in readData has either been counted as busy before, or will be refused.
         const SystemCrit lock{mSystem, CRIT_SOUND, mSystem != nullptr};
         setFlags(SOUND_RELEASED);
     }
@@ -63,7 +63,7 @@ ZIRK_RESULT SoundI::release(bool *isBusy, LateFree *memory)
     if (isRunning(mSystem))
     {
         ZIRK_TRY(mSystem->stopSound(this));
-        StreamCrit(mSystem, streamLock()).leave(); // the host may still be making its samples, and ask it
+        StreamCrit(mSystem, streamLock()).leave(); // waits for a host callback that may be generating samples
     }
     destroy(memory);
     return ZIRK_OK;
@@ -75,7 +75,8 @@ void SoundI::destroy(LateFree *memory)
              static_cast<void *>(this));
     if (isRunning(mSystem))
     {
-        // Whoever asks it for something, as a host may ask the sound of an event that ends, is through then or refused.
+        // Under this lock, calls on other threads have either returned, or will find the handle invalid. A host may,
+        // for example, use the sound of an event that is just ending.
         const SystemCrit lock(mSystem, CRIT_SOUND);
         gSystemObjects<SoundI>.remove(this, mSystem);
     }
@@ -117,8 +118,8 @@ void SoundI::releaseContents()
     mCodec = nullptr;
 }
 
-// A sound that still waits for its thread leaves the queue. One that the thread works on is busy until the thread has
-// called the host's callback.
+// Takes the sound out of the queue of its background thread. If the thread is working on the sound already, waits until
+// it has invoked the host's callback.
 void SoundI::ensureCanRelease()
 {
     leaveQueue();
@@ -127,7 +128,8 @@ void SoundI::ensureCanRelease()
         ZIRK_OS_Time_Sleep(kOpeningCheckMs);
 }
 
-// The release of a stream waits for its subsound too, so that one is let go last: it may be gone the next moment.
+// A stream's release waits for its subsound, too. The sound's own count changes last: once it is 0, the sound may be
+// freed at any moment.
 void SoundI::countBusy(int change)
 {
     if (mSubSoundParent)
@@ -155,7 +157,7 @@ void SoundI::setOpeningFile(File *file)
     mOpeningFile = file;
 }
 
-// --- Defaults of channels. Who reads several sees them as one call has left them.
+// --- Defaults for channels. The lock keeps the values of one call together.
 
 SystemCrit SoundI::lockSettings()
 {
@@ -201,7 +203,7 @@ ZIRK_RESULT SoundI::get3DMinMaxDistance(float *min, float *max)
     return ZIRK_OK;
 }
 
-// NaN is the lower end.
+// NaN becomes 0.
 static float clampTo(float value, float end)
 {
     return value > 0 ? std::min(value, end) : 0;
@@ -247,9 +249,9 @@ ZIRK_RESULT SoundI::get3DCustomRolloff(ZIRK_VECTOR **points, int *count)
     return ZIRK_OK;
 }
 
-// --- What it is
+// --- Name, format and length
 
-// Null for no name. A long one is cut.
+// Copies at most kNameSize - 1 characters. Null means no name.
 static ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
 {
     copy->reset();
@@ -340,7 +342,7 @@ ZIRK_RESULT SoundI::getLength(uint32_t &length, ZIRK_TIMEUNIT unit)
         return ZIRK_OK;
     }
     ZIRK_REQUIRE(mCodec, ZIRK_ERR_FORMAT);
-    if (unit == ZIRK_TIMEUNIT_RAWBYTES && mLengthBytes) // the codec may be at another subsound, or on its way to one
+    if (unit == ZIRK_TIMEUNIT_RAWBYTES && mLengthBytes) // the codec may be switched to another subsound
     {
         length = mLengthBytes;
         return ZIRK_OK;
@@ -353,11 +355,11 @@ ZIRK_RESULT SoundI::getSubSound(int index, SoundI **sound)
     ZIRK_ASSERT_TEXT(sound, "subsound", ZIRK_ERR_BAD_ARGUMENT);
     *sound = nullptr;
     ZIRK_ASSERT_TEXT(index >= 0 && index < mNumSubSounds, "index >= 0 && index < mNumSubSounds", ZIRK_ERR_BAD_ARGUMENT);
-    *sound = mSubSound[index]; // null when it was not to be loaded
+    *sound = mSubSound[index]; // null if the host excluded this subsound when it opened the file
     return ZIRK_OK;
 }
 
-// --- Tags: a network stream brings new ones while it plays.
+// --- Tags. A network stream may get new ones while it plays.
 
 ZIRK_RESULT SoundI::getNumTags(int *count, int *updated)
 {
@@ -378,7 +380,7 @@ ZIRK_RESULT SoundI::getTag(const char *name, int index, ZIRK_TAG &tag)
     return mCodec->mTags ? mCodec->mTags->getTag(name, index, &tag) : ZIRK_ERR_TAG_MISSING;
 }
 
-// --- State of what runs in the background
+// --- State of background work
 
 ZIRK_RESULT SoundI::getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy)
 {
@@ -412,7 +414,7 @@ ZIRK_OS_CRITICALSECTION *SoundI::streamLock()
     return voice ? voice->mUpdating.get() : nullptr;
 }
 
-// Of a sound that was played: may it be released without waiting?
+// The state of a sound that was played. ZIRK_OPENSTATE_READY means that it can be released without waiting.
 ZIRK_OPENSTATE SoundI::playingState(const File *file)
 {
     if (isStream())
@@ -423,7 +425,7 @@ ZIRK_OPENSTATE SoundI::playingState(const File *file)
             setResult(fill);
             return ZIRK_OPENSTATE_ERROR;
         }
-        if (result() == ZIRK_ERR_MEDIA_EJECTED) // it is back
+        if (result() == ZIRK_ERR_MEDIA_EJECTED) // the medium is back
             setResult(ZIRK_OK);
         const StreamVoice *const voice = streamVoice();
         if ((voice && !voice->mIsLetGo) || (file && file->has(File::BUSY)))
@@ -451,7 +453,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     format.leave();
     ZIRK_REQUIRE(unit, ZIRK_ERR_NOT_SUPPORTED);
     const uint32_t wanted = length / unit;
-    // The stream thread needs the lock of a stream to refill it: it gets its turn in the middle of a long read.
+    // A long read releases the stream's lock after each step, so that the stream thread can refill the ring.
     const uint32_t step = isStream() && !mPCMReadCallback ? kReadStep : wanted;
     const SystemCrit samples{mSystem, CRIT_STREAM_UPDATE, !isStream()};
     uint32_t done = 0;
@@ -461,7 +463,7 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     {
         StreamCrit lock{mSystem, streamLock()};
         ZIRK_REQUIRE(compressed || unit == bytesPerFrame(), ZIRK_ERR_NOT_YET_READY); // the host has switched subsounds
-        if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex)                // another subsound was read last
+        if (mSharesCodec && mCodec->mSubSoundIndex != mSubSoundIndex) // the codec has last read another subsound
             ZIRK_TRY(mCodec->setPosition(mSubSoundIndex, mDataPosition, dataUnit()));
         leaveRingBehind();
         result = decode(static_cast<uint8_t *>(buffer) + uint64_t(done) * unit, std::min(step, wanted - done), &got);
@@ -473,7 +475,8 @@ ZIRK_RESULT SoundI::readData(void *buffer, uint32_t length, uint32_t *read)
     return result;
 }
 
-// Samples, or bytes of compressed data. The host's callback sees them all, and makes those of user sounds.
+// `length` is in samples, or in bytes of compressed data. The host's callback sees all data, and generates that of user
+// sounds.
 ZIRK_RESULT SoundI::decode(void *buffer, uint32_t length, uint32_t *read)
 {
     const bool compressed = mMode & ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -508,7 +511,8 @@ ZIRK_RESULT SoundI::seekData(uint32_t position)
     return seek(position);
 }
 
-// The codec no longer continues what a stream's ring holds: the next play must seek first.
+// Called before the codec moves for another reader: it no longer continues what the stream's ring holds, so the next
+// play must seek first.
 void SoundI::leaveRingBehind()
 {
     if (isStream() && (!mCodec->mFile || mCodec->mFile->has(File::SEEKABLE)))
@@ -626,12 +630,12 @@ ZIRK_RESULT SoundI::addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char
     if (sort)
         sortSyncPoints();
     setFlags(SOUND_HAS_SYNCPOINTS);
-    mSystem->mPlaying.queueAll(); // virtual channels may have had none to watch for
+    mSystem->mPlaying.queueAll(); // updates may have skipped virtual channels, as there were no sync points
     return ZIRK_OK;
 }
 
-// Points at the same place keep the order in which they came. A stream has those of all its subsounds, each counted
-// from 0 on.
+// Points at the same offset stay in the order in which they were added. A stream holds the points of all its subsounds;
+// the indices of each subsound start at 0.
 void SoundI::sortSyncPoints()
 {
     std::sort(mSyncPoints.begin(), mSyncPoints.end(),
@@ -649,7 +653,7 @@ void SoundI::sortSyncPoints()
     }
 }
 
-// Those of the current subsound.
+// Counts the points of the current subsound.
 ZIRK_RESULT SoundI::getNumSyncPoints(int &count)
 {
     count = 0;
@@ -689,7 +693,7 @@ ZIRK_RESULT SoundI::deleteSyncPoint(ZIRK_SYNCPOINT *point)
     return ZIRK_OK;
 }
 
-// --- Music formats, and what the host keeps here
+// --- Music formats, and user data
 
 ZIRK_RESULT SoundI::getMusicNumChannels(int &count)
 {
@@ -700,7 +704,7 @@ ZIRK_RESULT SoundI::getMusicNumChannels(int &count)
 ZIRK_RESULT SoundI::setMusicChannelVolume(int channel, float volume)
 {
     ZIRK_REQUIRE(mCodec && mCodec->mDescription.setmusicchannelvolume, ZIRK_ERR_FORMAT);
-    leaveRingBehind(); // the next play begins as it should sound now
+    leaveRingBehind(); // the next play must decode its beginning again, with the new volume
     return mCodec->mDescription.setmusicchannelvolume(mCodec, channel, volume);
 }
 

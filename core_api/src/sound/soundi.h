@@ -1,6 +1,6 @@
-// A sound: what the host's Sound handle stands for. It is a sample in memory (Sample), a stream that is decoded while
-// it plays (Stream), or a container of subsounds. It keeps the format, the loop, the defaults that channels take over
-// when they start, sync points, and how far a background open has got.
+// A sound: the object behind the host's Sound handle. It is a sample in memory (Sample), a stream that is decoded while
+// it plays (Stream), or a container of subsounds. It keeps the format, the loop, the defaults for channels that play
+// it, sync points, and the progress of an open in the background.
 #pragma once
 #include "codec/codec.h"
 #include "codec/syncpoint.h"
@@ -20,11 +20,11 @@ struct AsyncRecord;
 enum SoundFlag : uint32_t
 {
     SOUND_PLAYED = 0x4,
-    SOUND_ENDED = 0x8,            // a stream that has no more data
-    SOUND_RING_MOVED = 0x10,      // the ring no longer starts with the stream's beginning
-    SOUND_RELEASED = 0x20,        // nobody waits for it any more
-    SOUND_HAS_SYNCPOINTS = 0x100, // or had some
-    SOUND_FREED = 0x200           // its release is on the way, and may be calling the host
+    SOUND_ENDED = 0x8,            // stream: the codec has decoded the last sample
+    SOUND_RING_MOVED = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek first
+    SOUND_RELEASED = 0x20,        // the host has released the sound: threads give up their work on it
+    SOUND_HAS_SYNCPOINTS = 0x100, // has, or once had, sync points
+    SOUND_FREED = 0x200           // the release is in progress, and may be invoking callbacks
 };
 
 class SoundI : public SyncPointOwner,
@@ -39,26 +39,29 @@ public:
     SoundI(const SoundI &) = delete;
     SoundI &operator=(const SoundI &) = delete;
 
-    // With a scope it takes the sound lock, which the scope gives back.
+    // With a scope, this takes the sound lock, and the end of the scope releases it.
     static ZIRK_RESULT validate(const void *handle, SoundI **sound, SoundLockScope *scope);
 
     virtual bool isStream() const { return false; }
-    // Stops all that plays it, waits for the threads that work on it, and frees it. With `isBusy` it doesn't wait: the
-    // caller comes back for it. Its samples go with `memory`.
+    // Stops all channels that play the sound, waits for the threads that work on it, and frees it. With `isBusy` the
+    // call does not wait: if this is set to true, the caller must try again later. With `memory`, the samples are
+    // passed there and freed later.
     ZIRK_RESULT release(bool *isBusy = nullptr, LateFree *memory = nullptr);
 
-    // Samples as they lie in memory; a region that passes the end comes in two parts. In bytes. A sound that is no
-    // sample refuses with ZIRK_ERR_WRONG_TYPE.
+    // Access to the samples in memory; offsets and lengths are in bytes. A region that passes the end wraps, and comes
+    // in two parts. Only a Sample supports this.
     virtual ZIRK_RESULT lock(uint32_t, uint32_t, void **, void **, uint32_t *, uint32_t *)
     {
         return ZIRK_ERR_WRONG_TYPE;
     }
     virtual ZIRK_RESULT unlock(void *, void *, uint32_t, uint32_t) { return ZIRK_ERR_WRONG_TYPE; }
 
-    // The host's memory, in which it plays, is about to go: what plays it goes on from a copy of its own.
+    // Called before the host frees the memory from which the sound plays: the sound makes a copy, and playback
+    // continues from there.
     virtual ZIRK_RESULT keepData() = 0;
 
-    // What channels start with. They take it over as a whole, inside this lock.
+    // Defaults for channels that play the sound. A channel copies all of them inside this lock, so that it never sees
+    // half of a change.
     SystemCrit lockSettings();
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
@@ -66,7 +69,7 @@ public:
     ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
     ZIRK_RESULT set3DConeSettings(float insideAngle, float outsideAngle, float outsideVolume);
     ZIRK_RESULT get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume);
-    // The points stay the host's.
+    // The points stay in the host's memory.
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
 
@@ -76,11 +79,11 @@ public:
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
     ZIRK_RESULT getNumTags(int *count, int *updated);
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG &tag);
-    // The result is that of the last operation in the background, or of what ended a stream.
+    // Returns the result of the last background operation, or the error that has ended a stream.
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *state, uint32_t *percentBuffered, bool *starving, bool *diskBusy);
 
-    // Decodes at the sound's data position, which seekData moves. A song takes seconds, so both are called without the
-    // sound lock.
+    // Decode for the host at the sound's data position, and set this position. Both are called without the sound lock,
+    // as a song may take seconds.
     ZIRK_RESULT readData(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seekData(uint32_t position);
 
@@ -109,11 +112,11 @@ public:
     ZIRK_RESULT getMusicSpeed(float &speed);
 
     // --- Within the engine.
-    // Once. Its handle counts from then on.
+    // Called once. The handle is valid from then on.
     ZIRK_RESULT setSystem(SystemCore *system);
-    // All that belongs to the sound and came with its data. Nothing plays it.
+    // Frees data, sync points, subsounds and codec. Nothing may play the sound any more.
     void releaseContents();
-    // Frees a sound that nothing plays or records any more, or that no host has got. Takes no API lock.
+    // Frees a sound that is not played or recorded any more, or that was never handed to a host. Needs no API lock.
     void destroy(LateFree *memory = nullptr);
     // Exported for companion libraries, which leave the host's own user data alone.
     ZIRK_EXPORT ZIRK_RESULT setUserDataInternal(void *userData);
@@ -121,13 +124,14 @@ public:
     // Decodes the codec's next samples, or reads the next bytes of compressed data.
     ZIRK_RESULT decode(void *buffer, uint32_t length, uint32_t *read);
     ZIRK_RESULT seek(uint32_t position);
-    // For the host's callback, if it has one.
+    // Tells the host's seek callback, if there is one.
     ZIRK_RESULT tellOfSeek(uint32_t position, ZIRK_TIMEUNIT unit);
-    // For a StreamCrit; null where there is nothing to refill.
+    // The lock for a StreamCrit; null for sounds that are no streams.
     ZIRK_OS_CRITICALSECTION *streamLock();
-    // That a background thread opens: who releases the sound cancels it, and the host sees how far it is.
+    // Sets the file that a background thread is opening, so that a release can cancel it, and getOpenState can show its
+    // progress.
     void setOpeningFile(File *file);
-    // Before the sound goes: whoever waits for its file, which may be slow, goes on with a failure.
+    // Called before the release: threads that wait for the sound's file, which may be slow, return with a failure.
     void giveUpFile();
     // Takes over name, format, frequency, length and loop.
     ZIRK_RESULT setFormat(const ZIRK_CODEC_WAVEFORMAT &format);
@@ -137,14 +141,14 @@ public:
     const char *name() const { return mName ? mName.get() : ""; }
     void setOpenState(ZIRK_OPENSTATE state) { mOpenState.store(state, std::memory_order_seq_cst); }
     ZIRK_OPENSTATE openState() const { return mOpenState.load(std::memory_order_seq_cst); }
-    // Its codec is still the background thread's.
+    // While this is true, only the background thread may use the codec.
     bool isOpening() const
     {
         const ZIRK_OPENSTATE state = openState();
         return state == ZIRK_OPENSTATE_LOADING || state == ZIRK_OPENSTATE_CONNECTING ||
                state == ZIRK_OPENSTATE_BUFFERING;
     }
-    // Of threads that work on it without the sound lock: a release waits for them.
+    // Counts the threads that work on the sound without the sound lock. A release waits until there are none.
     void countBusy(int change);
     bool isReleased() const
     {
@@ -156,7 +160,7 @@ public:
     void setFlags(uint32_t flags) { mFlags.fetch_or(flags); }
     void clearFlags(uint32_t flags) { mFlags.fetch_and(~flags); }
 
-    // False for a unit that is not a count of time, samples or bytes of samples.
+    // Convert between samples and milliseconds, samples, or bytes of samples. False for all other units.
     bool fromSamples(uint32_t samples, ZIRK_TIMEUNIT unit, uint32_t *value) const;
     bool toSamples(uint32_t value, ZIRK_TIMEUNIT unit, uint32_t *samples) const;
 
@@ -167,20 +171,20 @@ public:
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
     std::atomic<uint32_t> mFlags = 0; // SoundFlag
-    uint32_t mLengthBytes = 0;        // of the source's data
+    uint32_t mLengthBytes = 0;        // length of the data in the file
     float mPeakVolume = 0;
 
-    // What channels start with: CRIT_SETTINGS, as is a change of mDefaultFrequency by the host.
+    // Defaults for channels. CRIT_SETTINGS guards these, and changes of mDefaultFrequency by the host.
     int mDefaultPriority = 128;
     float mMinDistance = 1;
     float mMaxDistance = 10000;
     float mConeInsideAngle = 360;
     float mConeOutsideAngle = 360;
     float mConeOutsideVolume = 1;
-    ZIRK_VECTOR *mRolloffPoints = nullptr; // distance, volume; the host's
+    ZIRK_VECTOR *mRolloffPoints = nullptr; // in the host's memory: x is a distance, y a volume
     int mNumRolloffPoints = 0;
 
-    // A stream has one object for all subsounds: it stands in every place of the array.
+    // All entries of a stream point to the same object, which is switched between the subsounds.
     OwnedArray<SoundI *> mSubSound;
     int mNumSubSounds = 0;
     SoundI *mSubSoundParent = nullptr;
@@ -190,24 +194,24 @@ public:
 
     std::atomic<ZIRK_OPENSTATE> mOpenState = ZIRK_OPENSTATE_READY;
     std::atomic<int> mAsyncBusy = 0; // see countBusy
-    // What it was opened from: the host's memory, or the data for its file callbacks.
+    // The host's memory from which the sound was opened, or the host's data for its file callbacks.
     std::atomic<const void *> mHostData = nullptr;
-    // Whether it reads there as long as it exists. Others are done with it once they are open.
+    // True if the sound reads from mHostData as long as it exists. Others only need it while they are opened.
     bool playsInPlace() const { return mHostData && (mMode & ZIRK_OPENMEMORY_POINT || isStream()); }
-    AsyncRecord *mAsyncData = nullptr;                // of a non-blocking sound
-    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // of a blocking one
+    AsyncRecord *mAsyncData = nullptr;                // request and result of a non-blocking sound
+    std::atomic<ZIRK_RESULT> mStreamResult = ZIRK_OK; // result of a blocking one: see result()
 
     SoundGroupI *mSoundGroup = nullptr;    // CRIT_SOUNDGROUP, with the node in the group's list
-    std::atomic<int> mNumPlaying = 0;      // channels
+    std::atomic<int> mNumPlaying = 0;      // channels that play the sound
     std::atomic<uint32_t> mLastPlayed = 0; // the system's update count when the last channel stopped
 
     ZIRK_SOUND_PCMREAD_CALLBACK mPCMReadCallback = nullptr;
     ZIRK_SOUND_PCMSETPOS_CALLBACK mPCMSetPosCallback = nullptr;
-    SoundI *mCallbackSound = nullptr; // what they get
+    SoundI *mCallbackSound = nullptr; // the sound that these callbacks get
     Relaxed<void *> mUserData;
 
 protected:
-    // What a kind of sound has beyond the common parts. Nothing plays it any more.
+    // Frees the data that only samples or only streams have. Nothing may play the sound any more.
     virtual void releaseData() {}
     virtual void passMemory(LateFree &) {}
     virtual StreamVoice *streamVoice() { return nullptr; }
@@ -222,7 +226,7 @@ private:
     ZIRK_OPENSTATE playingState(const File *file);
     void leaveRingBehind();
 
-    // What readData and seekData count: samples, or bytes of compressed data.
+    // The unit of readData and seekData: samples, or bytes of compressed data.
     ZIRK_TIMEUNIT dataUnit() const
     {
         return mMode & ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_TIMEUNIT_RAWBYTES : ZIRK_TIMEUNIT_PCM;

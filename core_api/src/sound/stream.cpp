@@ -104,8 +104,7 @@ ZIRK_RESULT Stream::switchSubSound(int index)
     ZIRK_TRY(setPosition(startPosition(), ZIRK_TIMEUNIT_PCM));
     if (!(mMode & ZIRK_OPENONLY))
         return flush();
-    setFlags(
-        SOUND_RING_MOVED); // the ring stays empty: the host reads the data itself, or the first play fills the ring
+    setFlags(SOUND_RING_MOVED); // the ring stays empty: the host reads the data itself, or the first play fills it
     return ZIRK_OK;
 }
 
@@ -206,8 +205,8 @@ ZIRK_RESULT Stream::fill(uint32_t offset, uint32_t samples, Loop &loop, bool pla
                 break; // more may come later
             continue;
         }
-        if (!loops || !inThisPass ||
-            (isOver && mMode & ZIRK_OPENUSER)) // user streams do their loops in the host's callback
+        // Streams of the host's own data do their loops in its callback, so their end is final.
+        if (!loops || !inThisPass || (isOver && mMode & ZIRK_OPENUSER))
             markEnded(offset);
         else
         {
@@ -393,8 +392,7 @@ ZIRK_RESULT Stream::setSpeed(float speed, double factor)
     mLoopPoints = stretched(LoopPoints(mLoopPoints), factor);
     mInitialPosition = stretched(mInitialPosition, factor);
     mPreviousPosition = stretched(mPreviousPosition, factor);
-    if (mAsyncData &&
-        mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may be waiting in the background thread's queue
+    if (mAsyncData && mAsyncData->mSeekUnit == ZIRK_TIMEUNIT_PCM) // a seek may be waiting in the queue
         mAsyncData->mSeekPosition = stretched(mAsyncData->mSeekPosition, factor);
     uint32_t position;
     ZIRK_TRY(mCodec->getPosition(&position, ZIRK_TIMEUNIT_PCM));
