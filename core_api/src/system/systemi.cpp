@@ -1,4 +1,4 @@
-// The life of an engine system: made and registered by ZIRK_System_Create, brought up by init, taken down by close.
+// Create, init and close of an engine system. ZIRK_System_Create makes and registers the object.
 #include "system/systemi.h"
 
 #include "channel/channelgroupi.h"
@@ -94,7 +94,7 @@ ZIRK_RESULT SystemI::init(int maxchannels, unsigned int flags, void *extradriver
     ZIRK_REQUIRE(maxchannels >= 0 && maxchannels <= MAX_CHANNELS, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     ZIRK_REQUIRE(!isInsideCall(), ZIRK_ERR_WRONG_THREAD);
-    SystemCrit lock(this, CRIT_API); // a host that starts anew may have threads that go on with their calls
+    SystemCrit lock(this, CRIT_API); // after a close, other threads of the host may still make calls
     ZIRK_REQUIRE(!mInitialized, ZIRK_ERR_AFTER_INIT);
     const RebuildScope rebuild(this);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "init", "Initialize version=%X (%d), maxchannels=%d, flags=0x%08X\n",
@@ -162,7 +162,7 @@ ZIRK_RESULT SystemI::initInternal(int maxchannels, void *extradriverdata)
     return ZIRK_OK;
 }
 
-// Opens the output, or the silent one when there is no device, and what lies between it and the mixer.
+// Opens the output, or the silent one when there is no device, and connects it to the mixer.
 ZIRK_RESULT SystemI::initOutput(void *extradriverdata)
 {
     int numBlocks = 0;
@@ -210,8 +210,8 @@ ZIRK_RESULT SystemI::initChannels(int maxchannels)
     return ZIRK_OK;
 }
 
-// Sources for uncompressed samples, and for the compressed ones that the host has planned for. Pools of other kinds
-// come with the first sound that needs them.
+// Creates the source units for uncompressed samples, and for the codecs whose number the host has set. The pools of
+// other codecs are created with the first sound that needs them.
 ZIRK_RESULT SystemI::initCodecPools()
 {
     const std::pair<CodecKind, int> planned[] = {{CODEC_KIND_ADPCM, mAdvancedSettings.maxADPCMCodecs},
@@ -261,36 +261,36 @@ ZIRK_RESULT SystemI::requireNotSuspended(const char *function)
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// Takes down whatever init has built, in an order in which nothing is used after it has gone. A step that fails leaves
-// the system as it is then.
+// Releases all that init has created, in an order in which nothing is used after its release. When a step fails, the
+// rest stays as it is.
 ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
 {
     SystemCrit lock(this, CRIT_API);
-    if (!mCloses && mProfile) // else another thread frees it
-        mProfile->stop();     // background threads may wait for a tool's file
+    if (!mCloses && mProfile) // while the system closes on another thread, that one frees the profile
+        mProfile->stop();     // background threads may be waiting for a file from a tool
     lock.leave();
     AsyncThread::endWorkFor(this);
 
     lock.enter();
     if (mCloses || !(mInitialized || afterFailedInit))
-        return ZIRK_OK; // another thread does it, or has done it
+        return ZIRK_OK; // another thread is closing the system, or has closed it
     mSearch.end();
     updateInternal(false);
     ZIRK_TRY(closeRecordings());
-    for (const int playing : mPlaying) // all first: each unit that goes looks for a channel that plays it
+    for (const int playing : mPlaying) // stop all first: the release of a unit searches for a channel that plays it
         mChannel[playing].stopEx(STOP_CLOSE | STOP_FADES);
     for (int i = 0; i < mNumChannels; ++i)
         mChannel[i].close();
     if (mLateEnds)
         mLateEnds->close();
-    mMixerSuspended = false; // a callback may have done that meanwhile
+    mMixerSuspended = false; // a callback may have suspended the mixer meanwhile
 
-    const ClosingScope closing(this); // what anybody began from here on would stay
+    const ClosingScope closing(this); // refuses new calls, whose objects would never be released
     lock.leave();
     AsyncThread::endWorkFor(this);
     while (mOpening)
         ZIRK_OS_Time_Sleep(1);
-    lock.enter(); // who came back from a device leaves its call first
+    lock.enter(); // waits for calls that have returned from a device, and now leave the engine
     lock.leave();
     flushDSPQueueCmd(true);
     updateInternal(false);
@@ -304,13 +304,13 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
         helper.closeThread();
     if (mOutput)
         mOutput->stop();
-    mProfileDsp = nullptr; // goes with the others
+    mProfileDsp = nullptr; // freed with the profile
     if (mProfile)
         std::exchange(mProfile, nullptr)->release();
-    mSpeakerMode = mHostSpeakerMode; // another device may have other speakers
+    mSpeakerMode = mHostSpeakerMode; // the next init may find a device with other speakers
     mSpeakerModeChannels = mHostSpeakerModeChannels;
 
-    // The mixer stands still: what is released now may go at once.
+    // The mixer has stopped, so everything can be freed at once from here on.
     ZIRK_TRY(releaseWorld());
     if (mMasterChannelGroup)
         ZIRK_TRY(mMasterChannelGroup->releaseInternal(true));
@@ -335,7 +335,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     ZIRK_TRY(flushDSPReleaseList());
     while (Object3DVoice *voice = mObject3DList.first())
         Owned<Object3DVoice>{voice};
-    if (!afterFailedInit && mPluginFactory) // the next init may want the same output
+    if (!afterFailedInit && mPluginFactory) // keeps the plugin of the output, which the next init may need
         ZIRK_TRY(mPluginFactory->releaseHostPlugins(mOutputHandle));
 
     ZIRK_TRY(closePools());
@@ -345,7 +345,7 @@ ZIRK_RESULT SystemI::closeInternal(bool afterFailedInit)
     return ZIRK_OK;
 }
 
-// What the host has left would hold on to pools, connections and plugins that go.
+// Releases the units that the host has not released: they use pools, connections and plugins that are freed next.
 ZIRK_RESULT SystemI::releaseHostUnits()
 {
     while (DSPI *unit = mHostUnits.first())
@@ -412,7 +412,7 @@ ZIRK_RESULT SystemI::release()
     ZIRK_TRY(requireNotSuspended("release"));
     if (mInitialized)
         ZIRK_TRY(closeInternal(false));
-    while (SoundI *left = mSounds.first()) // its threads would go on with a system that is gone
+    while (SoundI *left = mSounds.first()) // threads that work on a sound would use the freed system
     {
         while (left->mSubSoundParent)
             left = left->mSubSoundParent;
@@ -420,7 +420,7 @@ ZIRK_RESULT SystemI::release()
     }
     while (SoundGroupI *left = mSoundGroups.first())
         ZIRK_TRY(left->releaseInternal());
-    // What came into being without init:
+    // These may exist even without init:
     ZIRK_TRY(releaseHostUnits());
     ZIRK_TRY(releaseWorld());
     releaseOutput();
@@ -436,7 +436,7 @@ ZIRK_RESULT SystemI::release()
     return ZIRK_OK;
 }
 
-// ------------------------------------------------------------------------------------------- the rest
+// ------------------------------------------------------------------------------------------- other calls
 
 ZIRK_RESULT SystemI::getVersion(unsigned int *version, unsigned int *buildnumber)
 {
@@ -466,7 +466,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
 {
     if (!mInitialized || mMixerSuspended)
         return ZIRK_OK;
-    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // whose end it would wait for
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // it would wait for its own end
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerSuspend", "Suspending output.\n");
     const OutputDescription &output = mOutput->mDescription;
     mSearch.cancel();
@@ -477,7 +477,7 @@ ZIRK_RESULT SystemI::mixerSuspend()
         ZIRK_TRY(stopDriver());
     else
     {
-        const RebuildScope rebuild(this); // the host, told of the threads, must not start them again
+        const RebuildScope rebuild(this); // a callback may report the end of threads, and must not restart the output
         ZIRK_TRY(mOutput->stop());
     }
     mMixerSuspended = true;
@@ -488,16 +488,16 @@ ZIRK_RESULT SystemI::mixerResume()
 {
     if (!mInitialized || !mMixerSuspended)
         return ZIRK_OK;
-    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // nor could it start a device there
+    ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD); // a mixing thread can't start a device
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "SystemI", "mixerResume", "Resuming output.\n");
     mMixerSuspended = false;
     bool isStarted = false;
-    if (mOutput->mInitialized) // else it was closed with the mixer
+    if (mOutput->mInitialized) // else mixerSuspend has closed the output
     {
         const RebuildScope rebuild(this);
         isStarted = mOutput->start() == ZIRK_OK;
     }
-    if (!isStarted) // a device that is not back yet is looked for from now on, as after any other loss
+    if (!isStarted) // the device is missing: search for it, as when a device is lost during playback
         ZIRK_TRY(mOutput->mDescription.searchdevices ? awaitDevice() : restartDriver());
     if (mOutput->mDescription.mixersuspend)
         ZIRK_TRY(mOutput->mDescription.mixersuspend(mOutput->state(), false));

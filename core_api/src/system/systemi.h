@@ -1,9 +1,9 @@
-// One engine: the object behind a host's System handle. It makes every other object, owns the output, the graph's pools
-// and the channels, and takes care of them in each update.
+// One engine: the object behind a host's System handle. It creates all other objects, owns the output, the pools of the
+// graph and the channels, and updates them when the host calls System::update.
 //
-// One file for each concern: systemi.cpp (life), _update, _play (who gets a channel), _settings, _driver, _record,
-// _port, _channel (groups and listeners), _world (reverbs and walls), _speaker, _dsp, _fft, _services (what units may
-// call), _sound, _plugins.
+// One file for each concern: systemi.cpp (create, init and close), _update, _play (which sound gets a channel),
+// _settings, _driver, _record, _port, _channel (groups and listeners), _world (reverbs and walls), _speaker, _dsp,
+// _fft, _services (functions that units may call), _sound, _plugins.
 #pragma once
 #include "core/systemcore.h"
 #include "core/threadsafe.h"
@@ -29,17 +29,17 @@ constexpr int MAX_CHANNELS = 4095;
 struct RecordDriver
 {
     char mName[256] = {};
-    uint32_t mDriver = 0; // the output's own number for it
+    uint32_t mDriver = 0; // index of the device in the output's own list
     int mSystemRate = 0;
     int mSpeakerModeChannels = 0;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     uint32_t mState = 0; // ZIRK_RECORD_DRIVER_*
     ZIRK_GUID mGuid = {};
     RecordInfo *mRecordInfo = nullptr; // while it records
-    RecordInfo *mStarting = nullptr;   // while its device is opened; who stops it then marks it as finished
-    bool mIsLost = false;              // the last recording ended with the device
+    RecordInfo *mStarting = nullptr;   // while its device is being opened; a stop during that time marks it as finished
+    bool mIsLost = false;              // the last recording ended because the device was lost
 
-    // A recording that goes on when the output has started again.
+    // A recording that is continued after a restart of the output.
     struct Saved
     {
         SoundI *mSound = nullptr; // null when there is none
@@ -49,7 +49,7 @@ struct RecordDriver
     } mSaved;
 };
 
-// What units may call: systemi_services.cpp
+// The functions that units may call: systemi_services.cpp
 extern const ZIRK_DSP_STATE_FUNCTIONS gDSPStateFunctions;
 
 class SystemI final : public SystemCore
@@ -58,11 +58,11 @@ public:
     SystemI();
     ~SystemI() override;
 
-    // The check of every exported method. With a scope, the API lock is taken.
+    // Every exported method checks its handle here. With a scope, this takes the API lock.
     static ZIRK_RESULT validate(const void *handle, SystemI **system, SystemLockScope *scope);
 
-    // --- Life: systemi.cpp
-    // Before anything else: the slot that it will have in the process's table.
+    // --- Create, init and close: systemi.cpp
+    // Called first. `slot` is the system's index in the process's table.
     ZIRK_RESULT prepare(uint32_t slot);
     ZIRK_RESULT init(int maxchannels, unsigned int flags, void *extradriverdata);
     ZIRK_RESULT close();
@@ -76,17 +76,19 @@ public:
 
     // --- The update pass and the stream thread: systemi_update.cpp
     ZIRK_RESULT update() override;
-    // `updateDevices` also looks after drivers and recording devices.
+    // With `updateDevices`, also follows changes of drivers and recording devices.
     ZIRK_RESULT updateInternal(bool updateDevices);
     ZIRK_RESULT update3DReverbs() override;
-    // With `waits` all of them have been refilled when it returns.
+    // Refills the rings of all streams. With `waits`, this includes those that other threads are working on; else it
+    // skips them.
     ZIRK_RESULT refillStreams(bool waits);
 
     // --- Channels: systemi_play.cpp
     ZIRK_RESULT playSound(SoundI *sound, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused, ZIRK_CHANNEL **channel);
     ZIRK_RESULT getChannel(int channelid, ZIRK_CHANNEL *&channel);
-    // For a play on this channel, or with -1 on any: when none is free, the least important that plays is stopped.
+    // Frees the channel at `index` for a new play. With -1 any free channel will do, and only if there is none, the
+    // least important one is stopped.
     ZIRK_RESULT makeRoom(int index);
     ChannelI *getFreeChannel(int index);
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels) override;
@@ -136,7 +138,7 @@ public:
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
     ZIRK_RESULT getRecordPosition(int id, unsigned int &position);
-    // At the sound's own rate, or (`rate` above 0) at the one at which it has begun.
+    // Records at the sound's default frequency, or, to continue a recording, at its old rate, which is then above 0.
     ZIRK_RESULT recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate);
     ZIRK_RESULT recordStop(int id);
     ZIRK_RESULT isRecording(int id, bool &recording);
@@ -161,7 +163,7 @@ public:
     ZIRK_RESULT getGeometrySettings(float &maxworldsize);
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIRK_VECTOR &source, float *direct,
                                      float *reverb);
-    // Null takes the instance's reverb away. `force` is for the blend of the 3D zones.
+    // Null removes the reverb of the instance. The blend of the 3D zones passes `force`.
     ZIRK_RESULT setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force);
     ZIRK_RESULT updateReverbConnections(int instance);
     ZIRK_RESULT releaseReverb(int instance);
@@ -177,7 +179,8 @@ public:
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourceSpeakerMode, ZIRK_SPEAKERMODE targetSpeakerMode,
                                     float *matrix, int matrixHop);
 
-    // A link that connects to a tool in place of waiting for one. Exported for companion libraries.
+    // Creates a profiler link that connects to a tool, instead of waiting for a tool to connect. Exported for companion
+    // libraries.
     ZIRK_EXPORT ZIRK_RESULT createClientProfile();
 
     // --- Units, connections, codec pools: systemi_dsp.cpp
@@ -198,16 +201,17 @@ public:
                              SoundI **sound);
     ZIRK_RESULT createSoundInternal(const char *nameOrData, uint32_t mode, uint32_t streamBufferSize,
                                     uint32_t streamBufferUnit, ZIRK_CREATESOUNDEXINFO *exinfo, SoundI **sound) override;
-    // What the name leads to: the host's file system, the network or the disk. `info` may be null. Both are exported
-    // for companion libraries, which read files as the engine does.
+    // Creates the file for a name: in the host's file system, on the network or on the disk. `info` may be null. Both
+    // functions are exported for companion libraries, which read files as the engine does.
     ZIRK_EXPORT ZIRK_RESULT createDiskFile(const char *name, const ZIRK_CREATESOUNDEXINFO *info, File **file,
                                            bool *network) override;
     ZIRK_EXPORT ZIRK_RESULT createMemoryFile(File **file);
     ZIRK_RESULT stopSound(SoundI *sound) override;
-    bool isOpeningFrom(const void *hostData); // a sound in the background; see SoundI::mHostData
+    // Is a background thread opening a sound from this data of the host? See SoundI::mHostData.
+    bool isOpeningFrom(const void *hostData);
 
     // --- Plugins: systemi_plugins.cpp
-    // Registers what is built in, when that was not done yet.
+    // Registers the built-in outputs, codecs and units, once.
     ZIRK_RESULT initPlugins();
     ZIRK_RESULT setPluginPath(const char *path);
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority);
@@ -235,9 +239,9 @@ public:
     int mOutputType = 0; // ZIRK_OUTPUTTYPE and plugin handle of mOutput
     uint32_t mOutputHandle = 0;
     char mPluginPath[256] = {};
-    Profile *mProfile = nullptr; // the link to tools, where the host wants it
+    Profile *mProfile = nullptr; // the link to profiler tools; null unless the host enables it
 
-    // Somebody has listed a stream. The caller holds CRIT_STREAM_LIST.
+    // Called after a stream was added to the list. The caller holds CRIT_STREAM_LIST.
     void wakeStreamThread()
     {
         mHasStreams = true;
@@ -321,49 +325,51 @@ private:
     ZIRK_RESULT checkRecordDriver(int id, const char *function);
     ZIRK_RESULT stopRecording(RecordDriver &driver);
     ZIRK_RESULT stopRecordingsInto(const SoundI *sound);
-    // In each update: stops what has finished, and with `updateDevices` tells the host of new and lost devices.
+    // Called in each update: stops finished recordings. With `updateDevices`, also tells the host of new and lost
+    // devices.
     ZIRK_RESULT finishRecordings(bool updateDevices);
     ZIRK_RESULT suspendRecordings(bool suspend);
-    // Around a restart of the driver: stops all and remembers them, starts those again whose device is there.
+    // Called before and after a restart of the driver: the first stops and saves all recordings, the second continues
+    // those whose device is still there.
     ZIRK_RESULT saveRecordings();
     void restartRecordings();
-    // Stops all and forgets every device.
+    // Stops all recordings and clears the list of devices.
     ZIRK_RESULT closeRecordings();
 
     ZIRK_RESULT createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup);
     ZIRK_RESULT createReverb(int instance);
     ZIRK_RESULT makeGeometry(int maxPolygons, int maxVertices, const void *data, int size, GeometryI **geometry);
 
-    ProfileDsp *mProfileDsp = nullptr; // that the mixer shows the graph to
+    ProfileDsp *mProfileDsp = nullptr; // gets a picture of the graph from the mixer
     std::atomic<bool> mMixerSuspended = false;
     Thread mStreamThread;
-    Thread mStreamHelper[2];               // as many more slow files may be waited for at the same time
+    Thread mStreamHelper[2];               // refill streams while the stream thread waits for a slow file
     std::atomic<bool> mHasStreams = false; // changes under CRIT_STREAM_LIST; the stream thread sleeps until it is true
-    uint32_t mRefillRound = 0;             // CRIT_STREAM_LIST: of those who wait for every stream
-    uint32_t mLastUpdateMs = 0;            // 0 before the output's first one
+    uint32_t mRefillRound = 0;             // counts calls of refillStreams(true): CRIT_STREAM_LIST
+    uint32_t mLastUpdateMs = 0;            // time of the last update; 0 before the first one with this output
 
-    ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // as it was before init
+    ZIRK_SPEAKERMODE mHostSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT; // mSpeakerMode before init, restored by close
     int mHostSpeakerModeChannels = 0;
 
     int mSelectedDriver = 0;
     ZIRK_GUID mSelectedDriverGuid;
-    int mRequestedOutputType = 0; // what the host asked for, while the silent output stands in
+    int mRequestedOutputType = 0; // the output that the host wants, even while the silent one replaces it
     uint32_t mRequestedOutputHandle = 0;
     uint32_t mLastDeviceCheckMs = 0;
-    OutputSearch mSearch; // for devices, while updates go on
+    OutputSearch mSearch; // looks for devices on a background thread
     uint32_t mLastSearchMs = 0;
     uint32_t mSearchPauseMs = 0;
-    bool mTellsOfDevices = false;   // when the search is over
-    bool mLacksMicrophones = false; // the next update looks for them
-    bool mStopsDriver = false;      // and updates once more before
+    bool mTellsOfDevices = false;   // tell the host of changed devices when the search has ended
+    bool mLacksMicrophones = false; // the next update must search for recording devices
+    bool mStopsDriver = false;      // stopDriver is in its last update
 
     float mMaxWorldSize = 1000;
-    bool mBlendsReverbs = false; // from the first zone until the host's own reverb is back
+    bool mBlendsReverbs = false; // the 3D zones set the reverb, and not the host
     struct FadingReverb
     {
         DSPI *unit = nullptr;
-        uint64_t since = 0;                    // block
-    } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // that were switched off just now
+        uint64_t since = 0;                    // mixer block
+    } mFadingReverb[ZIRK_REVERB_MAXINSTANCES]; // reverbs that were just switched off, and still fade out
 
     Pan mLayouts[ZIRK_SPEAKERMODE_MAX]; // by mode
     IntrusiveList<FFT> mFFTList;        // CRIT_FFT; one for each length
@@ -373,5 +379,5 @@ private:
     int mNumRecordDriversConnected = 0;
     bool mRecordListChanged = false;
     bool mHasWaitedForMicrophones = false;
-    uint32_t mLastRecordPollMs = 0; // 0: ask again
+    uint32_t mLastRecordPollMs = 0; // time of the last query; 0 forces a new one
 };

@@ -1,4 +1,4 @@
-// Channel groups, and where the listeners of 3D sound are.
+// Channel groups, and the listeners of 3D sound.
 #include "channel/channelgroupi.h"
 #include "core/vector.h"
 #include "dsp/dsp_fader.h"
@@ -16,8 +16,8 @@ ZIRK_RESULT SystemI::createChannelGroup(const char *name, ChannelGroupI *&channe
     return ZIRK_OK;
 }
 
-// Every group begins as a chain of one fader. The master group's fader is where the mixer starts to read: it has no
-// output buffer of its own.
+// Every group starts with a chain of one unit, its fader. The mixer reads the mix from the fader of the master group,
+// which therefore has no output buffer of its own.
 ZIRK_RESULT SystemI::createChannelGroupInternal(const char *name, ChannelGroupI **channelgroup)
 {
     const bool isMaster = channelgroup == &mMasterChannelGroup;
@@ -59,8 +59,8 @@ static ZIRK_RESULT checkFinite(const ZIRK_VECTOR &v)
     return ZIRK_OK;
 }
 
-// Stores `value` and marks the change. It is compared with the value before the current one too, so a step is marked in
-// two calls.
+// Stores `value`, and sets `changed` if it differs from the current value or from the one before. So a single change is
+// reported by two calls.
 static void moveOn(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, const ZIRK_VECTOR &value, bool &changed)
 {
     changed |= !(value == previous && value == current);
@@ -79,7 +79,7 @@ static ZIRK_RESULT setDirection(ZIRK_VECTOR &current, ZIRK_VECTOR &previous, con
     return ZIRK_OK;
 }
 
-// A failing step leaves what was stored before it.
+// If an argument is refused, those before it are already stored.
 ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                              const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up)
 {
@@ -110,7 +110,7 @@ ZIRK_RESULT SystemI::set3DListenerAttributes(int listener, const ZIRK_VECTOR *po
     }
     const float cosine = dot(u, f);
     ZIRK_REQUIRE(cosine >= -0.01f && cosine <= 0.01f, ZIRK_ERR_BAD_VECTORS);
-    // Until the host turns the listener, x is at the right, whichever way z points.
+    // Until the host sets a direction, mRight stays on the x axis, for left-handed and right-handed axes.
     const ZIRK_VECTOR never = {};
     if (!(l.mPreviousForward == never && l.mPreviousUp == never))
         l.mRight = cross(u, f);
@@ -121,7 +121,7 @@ ZIRK_RESULT SystemI::set3DNumListeners(int numlisteners)
 {
     ZIRK_REQUIRE(numlisteners >= 1 && numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
     mNumListeners = numlisteners;
-    mListener[0].mMoved = true; // sounds that stand still hear of it too
+    mListener[0].mMoved = true; // makes the next update compute all 3D sounds again
     return ZIRK_OK;
 }
 

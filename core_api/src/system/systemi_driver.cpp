@@ -14,11 +14,11 @@
 #include <cstring>
 
 constexpr uint32_t kDeviceCheckIntervalMs = 1000;
-constexpr uint32_t kFirstSearchPauseMs = 2000; // between tries to leave the silence
+constexpr uint32_t kFirstSearchPauseMs = 2000; // between two searches for a device while the silent output plays
 constexpr uint32_t kLongestSearchPauseMs = 8000;
-constexpr uint32_t kLostDevicePatienceMs = 100; // time stands still without a device
+constexpr uint32_t kLostDevicePatienceMs = 100; // longest search for a lost device: the mixer stands still meanwhile
 
-// A change of the device list is noticed once in the process, and concerns every system.
+// A change of the device list is reported only once in the process, so it is noted here for each system.
 struct DeviceListChange
 {
     std::atomic<bool> mCheckDriver = false;
@@ -28,7 +28,7 @@ static DeviceListChange gDeviceListChange[ZIRK_SYSTEMI_MAX];
 
 // --------------------------------------------------------------------------------------------- choosing the output
 
-// What plays goes on until the new output is there, and also when that can't be had.
+// Changes the output. The old one keeps playing until the new one is open, and also if the new one can't be opened.
 ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
 {
     if (type == ZIRK_OUTPUTTYPE_AUTODETECT && !handle)
@@ -54,14 +54,14 @@ ZIRK_RESULT SystemI::setOutputInternal(int type, uint32_t handle)
     return moveTo(std::move(output), 0, {});
 }
 
-// To a driver of an output that is not open yet.
+// Opens one of the drivers of a new output, and moves playback there.
 ZIRK_RESULT SystemI::moveTo(Owned<Output> output, int driver, const ZIRK_GUID &guid)
 {
     int numBlocks = 0;
     int additionalBlocks = 0;
     const auto open = [&] { return openOutput(*output, &driver, guid, &numBlocks, &additionalBlocks); };
     ZIRK_RESULT result = open();
-    if (result == ZIRK_ERR_DEVICE_IN_USE) // perhaps by the one that plays
+    if (result == ZIRK_ERR_DEVICE_IN_USE) // the present output may be using this device
     {
         ZIRK_TRY(stopDriver());
         result = open();
@@ -72,8 +72,9 @@ ZIRK_RESULT SystemI::moveTo(Owned<Output> output, int driver, const ZIRK_GUID &g
     return replaceOutput(std::move(output), driver, numBlocks, additionalBlocks);
 }
 
-// Beside the one that plays. A device may take a second, in which other threads go on with their calls, whatever those
-// are. An output of the host's own may rely on the lock, and may call the engine.
+// Opens a new output while the present one keeps playing. A device may take a second, so the engine's own outputs are
+// opened without the API lock, and other threads may make any calls meanwhile. An output of the host is opened with the
+// lock, as it may rely on it and may call the engine.
 ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &guid, int *numBlocks,
                                 int *additionalBlocks)
 {
@@ -82,7 +83,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     const bool records = !mRecordDrivers.isEmpty();
     const auto open = [&]
     {
-        if (records && output.mDescription.searchdevices) // else the next update would wait for the microphones
+        if (records && output.mDescription.searchdevices) // so that the next update need not search for microphones
             output.mDescription.searchdevices(output.state());
         int count = 0;
         ZIRK_TRY(output.countDrivers(&count));
@@ -104,7 +105,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
         else if (mMixerSuspended)
             result = refuseWhileSuspended();
         else if (!isMixing())
-            mSearch.cancel(); // which began meanwhile, for the old output
+            mSearch.cancel(); // an update on another thread may have started a search for the old output
     }
     else
     {
@@ -116,7 +117,7 @@ ZIRK_RESULT SystemI::openOutput(Output &output, int *driver, const ZIRK_GUID &gu
     return result;
 }
 
-// By one that is open already.
+// Replaces the present output by one that is open already.
 ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int numBlocks, int additionalBlocks)
 {
     ZIRK_TRY(stopDriver());
@@ -133,7 +134,7 @@ ZIRK_RESULT SystemI::replaceOutput(Owned<Output> output, int driver, int numBloc
     return result;
 }
 
-// By handle, or without one the first of the type.
+// Finds an output by its handle, or, if that is 0, the first output of the type.
 ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescription **description)
 {
     if (handle)
@@ -152,7 +153,7 @@ ZIRK_RESULT SystemI::findOutput(int type, uint32_t handle, const OutputDescripti
     return ZIRK_ERR_PLUGIN_UNAVAILABLE;
 }
 
-// When the silent output is what failed, its failure is the answer.
+// Switches to the silent output. If that is the one that has failed, returns its failure.
 ZIRK_RESULT SystemI::fallBackToSilence(ZIRK_RESULT failure)
 {
     ZIRK_REQUIRE(mOutputType != ZIRK_OUTPUTTYPE_NOSOUND, failure);
@@ -163,14 +164,14 @@ ZIRK_RESULT SystemI::fallBackToSilence(ZIRK_RESULT failure)
 void SystemI::releaseOutput()
 {
     Owned<Output>(std::exchange(mOutput, nullptr));
-    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND) // it may have stood in for another, which gets its chance again
+    if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND) // the next init tries the output that the silent one may have replaced
     {
         mOutputType = mRequestedOutputType;
         mOutputHandle = mRequestedOutputHandle;
     }
 }
 
-// What starts another device would be heard, and started once more when the mixer resumes.
+// While the mixer is suspended, a new device would start to play at once, and be started again by mixerResume.
 ZIRK_RESULT SystemI::refuseWhileSuspended() const
 {
     if (!mMixerSuspended)
@@ -185,7 +186,7 @@ ZIRK_RESULT SystemI::chooseOutput(int type, uint32_t handle)
     if (!isMixing())
         mSearch.cancel();
     ZIRK_RESULT result = setOutputInternal(type, handle);
-    if (result == ZIRK_ERR_NO_DEVICE) // as in init, there is silence until one comes
+    if (result == ZIRK_ERR_NO_DEVICE) // as in init, the silent output plays until there is a device
         result = setOutputInternal(ZIRK_OUTPUTTYPE_NOSOUND, 0);
     ZIRK_TRY(result);
     mRequestedOutputType = type;
@@ -220,7 +221,7 @@ ZIRK_RESULT SystemI::getOutputHandle(void *&handle)
 
 // ------------------------------------------------------------------------------------------- between mixer and device
 
-// Has the output told sense in its init?
+// Checks the format that the output has set in its init.
 ZIRK_RESULT SystemI::checkOutput(const Output &output)
 {
     const int rate = output.mSampleRate;
@@ -239,13 +240,13 @@ ZIRK_RESULT SystemI::checkOutput(const Output &output)
     return ZIRK_OK;
 }
 
-// What the output has told in its init decides what must lie in between: another channel count, another rate, a ring of
-// blocks.
+// Creates what is needed between mixer and output, according to the format that the output has set in its init: a
+// downmix, a resampler, and a ring buffer of blocks.
 ZIRK_RESULT SystemI::connectOutput(int numBlocks, int additionalBlocks)
 {
     ZIRK_TRY(checkOutput(*mOutput));
     mMixesInUpdate = !mOutput->mDescription.mixer && !mOutput->mDescription.start;
-    mLastUpdateMs = 0; // which was taken from another clock, perhaps
+    mLastUpdateMs = 0; // the new output may count time by another clock
     ZIRK_TRY(setSpeakerMode(mSpeakerMode, mSpeakerModeChannels));
     if (mSpeakerModeChannels != mOutput->mChannels)
     {
@@ -286,7 +287,7 @@ void SystemI::releaseOutputRingBuffer()
     Owned<OutputRingBuffer>(std::exchange(mOutputRingBuffer, nullptr));
 }
 
-// Only while the output stands still. What was mixed ahead waits for the next one.
+// Called only while the output is stopped. Blocks that were mixed ahead are kept for the next output.
 ZIRK_RESULT SystemI::disconnectOutput()
 {
     Owned<DownMix>(std::exchange(mDownMix, nullptr));
@@ -318,13 +319,13 @@ ZIRK_RESULT SystemI::startDriver(int driver)
     return runDriver(numBlocks, additionalBlocks);
 }
 
-// The selected one, which is open.
+// Starts playback on the selected driver, which is open already.
 ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
 {
     {
         const RebuildScope rebuild(this);
         ZIRK_TRY(connectOutput(numBlocks, additionalBlocks));
-        if (mMixerSuspended) // by a callback while the last one stopped: the mixer starts it when it resumes
+        if (mMixerSuspended) // a callback has suspended the mixer meanwhile: mixerResume starts the output
             return ZIRK_OK;
         ZIRK_TRY(mOutput->start());
         restartRecordings();
@@ -337,11 +338,12 @@ ZIRK_RESULT SystemI::runDriver(int numBlocks, int additionalBlocks)
 ZIRK_RESULT SystemI::stopDriver()
 {
     ZIRK_REQUIRE(!isMixing() && !isInMixerThread(), ZIRK_ERR_WRONG_THREAD);
-    // A callback in the update may change the output as well, which must end once. When it is closed already, no
-    // callback may run, which would ask it for its devices.
+    // A last update while the output is open. A callback in this update may change the output, and so come here again:
+    // then there is no further update. Nor is there one if the output is closed already, as callbacks might query its
+    // devices.
     if (mOutput->mInitialized && !std::exchange(mStopsDriver, true))
     {
-        updateInternal(false); // one whose updates fail may be left, too
+        updateInternal(false); // a failure is ignored: it must be possible to leave an output whose updates fail
         mStopsDriver = false;
     }
     const RebuildScope rebuild(this);
@@ -352,7 +354,8 @@ ZIRK_RESULT SystemI::stopDriver()
     return disconnectOutput();
 }
 
-// The host may have chosen it for another output, or its device has gone since: then it is the first one.
+// Falls back to the first driver if the selected one does not exist: the host may have selected it for another output,
+// or the device may be gone. Then stores its GUID.
 void SystemI::settleSelectedDriver()
 {
     int count = 0;
@@ -362,7 +365,7 @@ void SystemI::settleSelectedDriver()
     readDriverInfo(mSelectedDriver, nullptr, 0, &mSelectedDriverGuid, nullptr, nullptr, nullptr);
 }
 
-// When it can't be started, the old one plays on, and the failure is the answer.
+// Changes the driver. If the new one can't be started, the old one keeps playing, and the failure is returned.
 ZIRK_RESULT SystemI::setDriverInternal(int driver)
 {
     int count = 0;
@@ -379,7 +382,7 @@ ZIRK_RESULT SystemI::setDriverInternal(int driver)
         return ZIRK_OK;
     }
     ZIRK_TRY(refuseWhileSuspended());
-    if (mOutput->mDescription.searchdevices) // a second one of its kind may play beside it
+    if (mOutput->mDescription.searchdevices) // two of these outputs may be open at the same time
     {
         Owned<Output> output = make<Output>(mOutput->mDescription, this);
         ZIRK_REQUIRE(output, ZIRK_ERR_NO_MEMORY);
@@ -419,7 +422,7 @@ ZIRK_RESULT SystemI::updateDriver(bool fromUpdate)
     return ZIRK_OK;
 }
 
-// The host that asks next gets what there is after the latest news.
+// After a change of the device list, updates the output's own list for the next query of the host.
 ZIRK_RESULT SystemI::expireDevices()
 {
     if (!gDeviceListChange[mSystemIndex].mEnumerateAgain.exchange(false))
@@ -431,8 +434,8 @@ ZIRK_RESULT SystemI::expireDevices()
     return ZIRK_OK;
 }
 
-// A sound server may take a second, in which other threads go on with their calls. What the caller had found out before
-// may have changed then.
+// Searches for devices without the API lock, as a sound server may take a second. Other threads may make any calls
+// meanwhile, so the caller must not rely on what it checked before.
 ZIRK_RESULT SystemI::listDevices()
 {
     Output newer(mOutput->mDescription, this);
@@ -465,7 +468,8 @@ bool SystemI::hostFollowsDevices() const
     return isHostAskingFor(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
 }
 
-// With a reason, at once. Else now and then while silence stands in for an output, and more and more seldom.
+// Is a search for devices due? With a reason it is due at once. Without one, only while the silent output replaces a
+// device, at growing intervals.
 bool SystemI::isSearchDue(bool hasReason)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
@@ -480,12 +484,13 @@ bool SystemI::isSearchDue(bool hasReason)
     return true;
 }
 
-// Playback returns from silence when there is a device again. Else the host may look after it itself, or playback stays
-// on the selected device, and moves to the first one when that has gone.
+// Reacts to a change of the device list. If the silent output plays, first tries the requested output again. A host
+// with a callback for device changes chooses the device itself. For other hosts, playback stays on the selected device,
+// or moves to the first one when the selected one is gone.
 ZIRK_RESULT SystemI::followDeviceList()
 {
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
-        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // there may be none yet
+        setOutputInternal(mRequestedOutputType, mRequestedOutputHandle); // fails while there is no device
     if (hostFollowsDevices())
     {
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED);
@@ -511,17 +516,18 @@ ZIRK_RESULT SystemI::restartDriver()
     return result == ZIRK_OK ? ZIRK_OK : fallBackToSilence(result);
 }
 
-// The output that plays, or the one that silence stands in for.
+// The output that plays, or the one that the silent output replaces.
 const OutputDescription &SystemI::wantedOutput()
 {
     const OutputDescription *wanted = &mOutput->mDescription;
     if (mOutputType == ZIRK_OUTPUTTYPE_NOSOUND)
         findOutput(mRequestedOutputType, mRequestedOutputHandle, &wanted);
-    return wanted ? *wanted : mOutput->mDescription; // its plugin may have gone
+    return wanted ? *wanted : mOutput->mDescription; // the plugin of the requested output may have been unloaded
 }
 
-// Looks for devices on a thread of its own: after news, when the device has gone, and now and then while silence stands
-// in for one. A later update takes what was found; as long as nothing is known, what plays goes on.
+// Searches for devices on a background thread: after a change of the device list, when the device is lost, and from
+// time to time while the silent output plays. A later update takes the result. Until then the present output keeps
+// playing.
 ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
 {
     const bool isSilent = mOutputType == ZIRK_OUTPUTTYPE_NOSOUND;
@@ -533,10 +539,11 @@ ZIRK_RESULT SystemI::searchDevices(const OutputDescription &wanted)
         const bool isLate = nowMs() - mLastSearchMs >= kLostDevicePatienceMs;
         const bool records = std::any_of(mRecordDrivers.begin(), mRecordDrivers.end(),
                                          [](const RecordDriver &driver) { return driver.mRecordInfo; });
-        return isLost && isLate && !records ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK; // which can't record
+        // The silent output can't record, so recordings wait for the end of the search.
+        return isLost && isLate && !records ? fallBackToSilence(ZIRK_ERR_NO_DEVICE) : ZIRK_OK;
     }
 
-    // The host has yet to be told when it gave up the last search.
+    // mTellsOfDevices is still set if a call of the host has cancelled the last search: the host must still be told.
     const bool hasNews = gDeviceListChange[mSystemIndex].mCheckDriver.exchange(false) || mTellsOfDevices;
     if (!isSearchDue(hasNews || isLost || std::exchange(mLacksMicrophones, false)))
         return ZIRK_OK;
@@ -569,8 +576,9 @@ ZIRK_RESULT SystemI::takeFoundDevices()
     return ZIRK_OK;
 }
 
-// For one that was closed with the mixer: until it plays, or nobody finds it. Other threads go on with their calls, and
-// their updates may take what was found. Silence for the meantime would end the recordings.
+// Used by mixerResume for an output that was closed: waits until its device is found and plays, or the search has
+// failed. Other threads may make calls meanwhile, and their updates may take the result of the search. The silent
+// output can't be used in the meantime, as it would end the recordings.
 ZIRK_RESULT SystemI::awaitDevice()
 {
     const OutputDescription wanted = mOutput->mDescription;
@@ -586,7 +594,7 @@ ZIRK_RESULT SystemI::awaitDevice()
 
 // -------------------------------------------------------------------------------------------------- the host's view
 
-// Before init, a system has an output only when it is asked for.
+// Before init, the output is created when the host first asks for drivers.
 ZIRK_RESULT SystemI::prepareDriverQuery()
 {
     if (!mInitialized)
@@ -611,7 +619,7 @@ ZIRK_RESULT SystemI::getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *g
     return readDriverInfo(id, name, namelen, guid, systemrate, speakermode, speakermodechannels);
 }
 
-// Completes what an output leaves open.
+// Fills in the values that the output has left at 0.
 void SystemI::completeDriverFormat(int *rate, ZIRK_SPEAKERMODE *mode, int *channels, ZIRK_SPEAKERMODE usualMode)
 {
     if (*rate == 0)

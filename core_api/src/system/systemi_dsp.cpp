@@ -1,4 +1,4 @@
-// What the engine system does for units: connections of the host's own, the pools of sources, the end of what plays.
+// Connections that the host creates, the pools of source units, and the end of played units.
 #include "channel/channeli.h"
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_codecpool.h"
@@ -17,7 +17,8 @@ ZIRK_RESULT SystemI::createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnec
     return ZIRK_OK;
 }
 
-// When the end callback plays the unit again, that ends without another call.
+// Stops all channels that play the unit. If the end callback plays it again, that channel is stopped without a
+// callback.
 ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
 {
     const auto player = [&]() -> ChannelI *
@@ -37,7 +38,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     return ZIRK_OK;
 }
 
-// The first registration of a type stays.
+// Creates the pool for a type of codec. Later calls for the same type change nothing.
 ZIRK_RESULT SystemI::DSPCodecPoolRegister(int type, const ZIRK_CODEC_DESCRIPTION_EX *description, int count,
                                           int maxChannels)
 {

@@ -1,4 +1,4 @@
-// Gives channels to what a host wants to hear, and takes them from what matters least when none is free.
+// Starts sounds and units on free channels, and steals the least important channel when none is free.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "runtime/give.h"
@@ -9,7 +9,8 @@
 constexpr float kLouderThanAll = 9999.0f;
 constexpr uint32_t kHandleOfWhateverPlays = 0x1FFFF; // marker bit and every bit of the generation
 
-// Stops channels until one is free. Their end callbacks may play something at once, and that may take the slot again.
+// Stops channels until one is free. This may take several tries, as an end callback may use the free slot for another
+// sound.
 ZIRK_RESULT SystemI::makeRoom(int index)
 {
     if (index >= 0 && mChannel[index].mRealChannel)
@@ -20,7 +21,7 @@ ZIRK_RESULT SystemI::makeRoom(int index)
     return mFreeList.isEmpty() ? ZIRK_ERR_NO_CHANNEL : ZIRK_OK;
 }
 
-// After makeRoom.
+// Takes a free channel from the list. makeRoom must have been called before.
 ChannelI *SystemI::getFreeChannel(int index)
 {
     ChannelI *free = index >= 0 && !mChannel[index].mRealChannel ? &mChannel[index] : mFreeList.first();
@@ -30,8 +31,9 @@ ChannelI *SystemI::getFreeChannel(int index)
     return free;
 }
 
-// Which channel a sound of a full group may have; `index` stays -1 for any. What ends for this play takes no place, nor
-// does what has ended since the last update.
+// Applies the limit of the sound's group. If the group is full, the new sound is refused, starts muted, or replaces the
+// quietest one, whose channel is stored in `index`. Channels that have ended since the last update don't count, nor do
+// those that this play will stop.
 ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool *startMuted)
 {
     SoundGroupI *const group = played.mSoundGroup;
@@ -71,8 +73,8 @@ ZIRK_RESULT SystemI::applySoundGroupLimit(const SoundI &played, int *index, bool
     return ZIRK_OK;
 }
 
-// Ends a play request: what could not start gives its slot back. The handle is that of this play, even when a callback
-// has put something else in its place.
+// The last step of a play: unpauses the channel, and frees the slot if the start has failed. The returned handle is
+// that of this play, even if a callback has already started something else on the slot.
 static ZIRK_RESULT handOut(ChannelI *started, ZIRK_RESULT result, bool paused, ZIRK_CHANNEL **channel)
 {
     const uintptr_t handle = started->mHandle;
@@ -90,11 +92,11 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     give(channel, nullptr);
     ZIRK_REQUIRE(sound, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_REQUIRE(sound->openState() != ZIRK_OPENSTATE_ERROR || sound->result() == ZIRK_OK,
-                 sound->result()); // a host that waits until it is ready would wait for ever
+                 sound->result()); // "not ready" would make a host wait for ever
     ZIRK_REQUIRE(sound->openState() == ZIRK_OPENSTATE_READY, ZIRK_ERR_NOT_YET_READY);
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
-    // The callbacks of channels that are stopped for this play may release what is to play.
+    // Channels may be stopped for this play, and their end callbacks may release the sound or the group.
     const Remembered played(sound);
     const Remembered group(channelgroup);
     int index = -1;

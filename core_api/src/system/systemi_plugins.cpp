@@ -1,4 +1,4 @@
-// What a system knows of its plugins: everything built in is registered when the first of them is asked for.
+// The plugins of a system. The built-in outputs, codecs and units are registered when the first plugin is needed.
 #include "codec/codec_aiff.h"
 #include "codec/codec_flac.h"
 #include "codec/codec_mpeg.h"
@@ -23,7 +23,7 @@
 
 #include <cstring>
 
-// --- What is built in, in the order in which hosts see it.
+// --- The built-in plugins, in the order in which hosts see them.
 
 static ZIRK_RESULT registerOutputs(PluginFactory &factory)
 {
@@ -100,7 +100,7 @@ ZIRK_RESULT SystemI::loadPlugin(const char *filename, unsigned int *handle, unsi
 ZIRK_RESULT SystemI::unloadPlugin(unsigned int handle)
 {
     ZIRK_TRY(initPlugins());
-    if (mInitialized) // units that the host has released wait for the next update
+    if (mInitialized) // free the units that the host has released, which would wait for the next update
     {
         ZIRK_TRY(flushDSPQueueCmd(true));
         ZIRK_TRY(flushDSPReleaseList());
@@ -156,7 +156,7 @@ ZIRK_RESULT SystemI::registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, 
     return mPluginFactory->registerOutput(description, handle);
 }
 
-// The rest is for a system that has its plugins already.
+// The following calls fail if no plugins are registered yet.
 
 ZIRK_RESULT SystemI::getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle)
 {
@@ -217,7 +217,7 @@ ZIRK_RESULT SystemI::createDSPByType(ZIRK_DSP_TYPE type, DSPI **dsp)
     ZIRK_REQUIRE(dsp && type > ZIRK_DSP_TYPE_UNKNOWN && type < ZIRK_DSP_TYPE_MAX, ZIRK_ERR_BAD_ARGUMENT);
     static constexpr DSPRegistration mixer = {
         .mName = "ZIRK Mixer unit", .mInstanceSize = sizeof(DSPI), .mType = ZIRK_DSP_TYPE_MIXER};
-    const DSPRegistration *registration = &mixer; // it only adds up its inputs, and needs no description
+    const DSPRegistration *registration = &mixer; // a mixer unit only sums its inputs, and needs no description
     if (type != ZIRK_DSP_TYPE_MIXER)
         ZIRK_TRY(mPluginFactory->getDSPByType(type, &registration));
     return createDSP(registration, nullptr, dsp);

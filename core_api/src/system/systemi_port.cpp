@@ -1,5 +1,5 @@
-// Routing channel groups to output ports. Groups that feed the same port share one port head, which the graph runs in
-// every block without its being heard in the main mix.
+// Routes channel groups to output ports. Groups that feed the same port share one unit, the port head. The port head is
+// connected to the master group at level 0, so that the graph runs it in every block without adding it to the main mix.
 #include "channel/channelgroupi.h"
 #include "dsp/dsp_connectioni.h"
 #include "dsp/dsp_fader.h"
@@ -8,10 +8,10 @@
 #include "runtime/firstfailure.h"
 #include "system/systemi.h"
 
-// How loud the group is where it feeds its parent.
+// Sets the level at which the group feeds its parent.
 static ZIRK_RESULT setLevelToParent(ChannelGroupI *group, float level)
 {
-    DSPConnectionI *feed = nullptr; // the tree's own, or what the host has put in its place
+    DSPConnectionI *feed = nullptr; // the connection of the group tree, or one by which the host has replaced it
     int count = 0;
     ZIRK_TRY(group->mDSPHead->getNumOutputs(count));
     for (int i = 0; i < count; ++i)
@@ -44,10 +44,12 @@ ZIRK_RESULT SystemI::openPort(ZIRK_PORT_TYPE type, uint64_t index, OutputPort **
     ZIRK_TRY(createDSP(&registration, nullptr, &created->head));
 
     DSPConnectionI *connection = nullptr;
-    ZIRK_RESULT result = mMasterChannelGroup->mFader->addInput(created->head, &connection); // which always stays
+    // The master fader is never removed from the graph.
+    ZIRK_RESULT result = mMasterChannelGroup->mFader->addInput(created->head, &connection);
     if (result == ZIRK_OK)
         result = connection->setMix(0.0f);
-    // The device may take its time, while the main mix plays on. It waits only if it asks for this port already.
+    // The device may take long to open, while the main mix plays on. Only if the device already asks for this port's
+    // signal, it waits until mOpensPort is false.
     mOpensPort = true;
     if (result == ZIRK_OK && mOutput->isStarted())
         result = mOutput->openport(created.get());
@@ -90,7 +92,8 @@ ZIRK_RESULT SystemI::attachChannelGroupToPort(ZIRK_PORT_TYPE portType, uint64_t 
         ZIRK_TRY(openPort(portType, portIndex, &port));
     ++port->references;
 
-    // The port gets what the group plays in its own place. What plays already fades over, all of it in one block.
+    // The port gets the signal that would go to the parent. Under this lock both changes reach the mixer in the same
+    // block, so that a group that plays already fades from one to the other.
     SystemCrit lock(this, CRIT_DSP_QUEUE);
     DSPConnectionI *feed = nullptr;
     ZIRK_RESULT result = port->head->addBranch(channelgroup->mDSPHead, &feed, ZIRK_DSPCONNECTION_TYPE_SEND);
@@ -116,7 +119,7 @@ ZIRK_RESULT SystemI::detachChannelGroupFromPort(ChannelGroupI *channelgroup)
     OutputPort *port = std::exchange(channelgroup->mPort, nullptr);
     const bool passThrough = std::exchange(channelgroup->mPortPassThrough, false);
     {
-        const SystemCrit lock(this, CRIT_DSP_QUEUE); // as it was attached
+        const SystemCrit lock(this, CRIT_DSP_QUEUE); // both changes in the same block, as when the group was attached
         ZIRK_TRY(port->head->disconnectFrom(channelgroup->mDSPHead));
         if (!passThrough)
             ZIRK_TRY(setLevelToParent(channelgroup, 1.0f));

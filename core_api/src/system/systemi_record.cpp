@@ -10,11 +10,12 @@
 
 constexpr uint32_t kPollMs = 1000;
 
-// Asks the output for its devices, at most once a second. The first call of the host waits until it knows them.
+// Asks the output for its recording devices, at most once a second. With `mayWait`, the first call waits until the
+// output has found them.
 ZIRK_RESULT SystemI::updateRecordCache(bool mayWait)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
-    if (mMixerSuspended || !mOutput->mInitialized) // it is closed while the mixer resumes, and callbacks may ask then
+    if (mMixerSuspended || !mOutput->mInitialized) // a callback may ask while mixerResume has closed the output
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SystemI", __func__, "Cannot call into record API while suspended.\n");
         return ZIRK_ERR_RECORD_LOST;
@@ -146,12 +147,12 @@ ZIRK_RESULT SystemI::isRecording(int id, bool &recording)
     return connectedOrLost(mRecordDrivers[id]);
 }
 
-// Other threads may go on while the device is opened, and call anything. What they do to this recording comes after its
-// start: it is as if that had been quick.
+// Other threads may make any calls while the device is being opened. If they stop this recording, or ask for it, the
+// result is the same as if it had already started.
 ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPosition, bool loop, float rate)
 {
     {
-        const OpeningScope stay(this); // with the lock, or another thread might release the sound
+        const OpeningScope stay(this); // keeps the API lock held, so that no other thread can release the sound
         ZIRK_TRY(checkRecordDriver(id, __func__));
     }
     if (!sound || sound->isStream() || sound->mMode & ZIRK_CREATECOMPRESSEDSAMPLE || sound->mLength == 0 ||
@@ -181,7 +182,7 @@ ZIRK_RESULT SystemI::recordStart(int id, SoundI *sound, unsigned int startPositi
     driver.mStarting = info.get();
     const OutputDescription opener = mOutput->mDescription;
     const ZIRK_RESULT result = mOutput->openRecording(info.get());
-    if (info->finished) // it was stopped again, and its sound may have gone
+    if (info->finished) // the recording was stopped meanwhile, and its sound may be released
         return ZIRK_OK;
     RecordDriver &started = mRecordDrivers[id];
     started.mStarting = nullptr;
@@ -209,7 +210,7 @@ ZIRK_RESULT SystemI::recordStop(int id)
     return ZIRK_OK;
 }
 
-// Unlike the host's calls, this asks for no devices, and works while the mixer is suspended.
+// Unlike recordStop, this does not query the devices, and works while the mixer is suspended.
 ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
 {
     driver.mSaved = {};
@@ -217,7 +218,7 @@ ZIRK_RESULT SystemI::stopRecording(RecordDriver &driver)
         starting->finished = true;
     RecordInfo *info;
     {
-        // The mixer must not meet it any more, nor wait while the device stops.
+        // Takes the recording away from the mixer first, so that the mixer need not wait until the device has stopped.
         SystemCrit record{this, CRIT_RECORD};
         info = std::exchange(driver.mRecordInfo, nullptr);
     }
@@ -247,7 +248,7 @@ ZIRK_RESULT SystemI::stopRecordingsInto(const SoundI *sound)
     return ZIRK_OK;
 }
 
-// In each mixer block.
+// Called in each mixer block.
 ZIRK_RESULT SystemI::updateRecordings()
 {
     SystemCrit record{this, CRIT_RECORD};
@@ -265,7 +266,7 @@ ZIRK_RESULT SystemI::finishRecordings(bool updateDevices)
     if (!updateDevices || !mOutput->mInitialized || !isHostAskingFor(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED))
         return ZIRK_OK;
     const ZIRK_RESULT result = updateRecordCache(false);
-    if (result != ZIRK_ERR_RECORD_INIT) // without the right to record there is nothing to tell
+    if (result != ZIRK_ERR_RECORD_INIT) // without permission to record there are no devices to report
         ZIRK_TRY(result);
     if (std::exchange(mRecordListChanged, false))
         callSystemCallback(ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED);
@@ -299,7 +300,7 @@ ZIRK_RESULT SystemI::saveRecordings()
     return ZIRK_OK;
 }
 
-// Playback goes on whatever becomes of them: one whose device has gone too is over.
+// Continues the saved recordings. One that can't be continued is marked as lost; playback starts all the same.
 void SystemI::restartRecordings()
 {
     for (int i = 0; i < mRecordDrivers.count(); ++i)

@@ -1,5 +1,5 @@
-// What units may call: the tables of functions that their state records point to. Units call them on the mixer thread
-// too, so none of them takes the API lock.
+// The functions that units may call, in the tables that ZIRK_DSP_STATE points to. Units also call them on the mixer
+// thread, so none of them takes the API lock.
 #include "dsp/dspi.h"
 #include "effect/fft.h"
 #include "output/output.h"
@@ -13,8 +13,8 @@
 
 namespace
 {
-// --- Memory. `source` names who asks, where the engine's own code gives a file. As in memory from malloc there is room
-// for any type, also for vectors of four floats.
+// --- Memory. `source` is a text that names the caller. The memory is aligned for any type, as that of malloc, and so
+// for vectors of four floats, too.
 constexpr int kAlignment = alignof(std::max_align_t);
 
 void *allocMemory(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
@@ -113,7 +113,7 @@ ZIRK_RESULT getUserData(ZIRK_DSP_STATE *state, void **userdata)
 }
 
 // --- Fourier transforms.
-// The transform for a call, with room to work for as long as that takes.
+// The transform for one call, and its work memory, which is freed at the end of the call.
 class Transform
 {
 public:
@@ -158,7 +158,7 @@ ZIRK_RESULT inversefftreal(ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *
 }
 
 // --- Panning.
-// Checks what a pan function gets, and finds the layout of `mode`.
+// Checks the arguments of a pan function, and finds the layout of `mode`.
 ZIRK_RESULT layoutOf(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE mode, const float *matrix, const Pan *&layout)
 {
     ZIRK_ASSERT(state, ZIRK_ERR_BAD_ARGUMENT);

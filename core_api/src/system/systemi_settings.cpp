@@ -1,4 +1,4 @@
-// What a host sets before and after init, and what it can ask about the engine's work.
+// The host's settings, before and after init, and the figures about the engine's work.
 #include "file/net.h"
 #include "runtime/give.h"
 #include "runtime/global.h"
@@ -12,7 +12,7 @@ constexpr int kMinMixerRate = 8000;
 constexpr int kMaxMixerRate = 192000;
 constexpr int kMaxCodecs = 65535; // of each kind
 constexpr uint32_t kMaxDecodeBufferMs = 30000;
-constexpr int kOldestSettings = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed); // hosts built with the first version
+constexpr int kOldestSettings = offsetof(ZIRK_ADVANCEDSETTINGS, randomSeed); // bytes of the record in the first version
 
 // ------------------------------------------------------------------------------------------ advanced settings
 
@@ -111,7 +111,7 @@ ZIRK_RESULT SystemI::getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings)
 {
     ZIRK_REQUIRE(settings, ZIRK_ERR_BAD_ARGUMENT);
     const int size = settings->cbSize;
-    // Enough for the speaker list, which stays the caller's.
+    // The record must at least reach to the speaker list, whose memory belongs to the caller.
     ZIRK_TRY(checkSize("getAdvancedSettings", size, offsetof(ZIRK_ADVANCEDSETTINGS, vol0virtualvol)));
     ZIRK_REQUIRE(isWithin(settings->ASIONumChannels, 0, ZIRK_MAX_CHANNEL_WIDTH), ZIRK_ERR_BAD_ARGUMENT);
     int *speakerList = settings->ASIOSpeakerList;
@@ -179,7 +179,7 @@ ZIRK_RESULT SystemI::setStreamBufferSize(unsigned int size, unsigned int unit)
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_MS || unit == ZIRK_TIMEUNIT_PCM || unit == ZIRK_TIMEUNIT_PCMBYTES ||
                      unit == ZIRK_TIMEUNIT_RAWBYTES,
                  ZIRK_ERR_BAD_ARGUMENT);
-    SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized}; // sounds that open take both
+    SystemCrit lock{this, CRIT_STREAM_LIST, mInitialized}; // keeps both values together for threads that open sounds
     mStreamBufferSize = size;
     mStreamBufferUnit = unit;
     return ZIRK_OK;
@@ -193,7 +193,7 @@ ZIRK_RESULT SystemI::getStreamBufferSize(unsigned int *size, unsigned int *unit)
     return ZIRK_OK;
 }
 
-// An incomplete set of callbacks goes back to the disk.
+// With an incomplete set of callbacks, files are read from the disk again.
 ZIRK_RESULT SystemI::setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                    ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                                    ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
@@ -237,8 +237,9 @@ ZIRK_RESULT SystemI::getNetworkTimeout(int *timeout)
 
 // ------------------------------------------------------------------------------------------------ the host
 
-// What the host had before may free its data once this returns. Who is inside a call may hold what a callback waits
-// for, and a first callback may already wait for the host.
+// Waits until running calls of the old callback have returned, so that the host may free its data afterwards. There is
+// no wait inside another call, which may hold a lock that the callback needs. Nor is there one for a first callback,
+// which may already be running and waiting for the host.
 ZIRK_RESULT SystemI::setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask)
 {
     const bool isFirst = !gGlobal.mHostCallbacks.set(mSystemIndex, callback, callbackmask) && callback;

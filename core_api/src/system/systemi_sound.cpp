@@ -1,4 +1,4 @@
-// Making sounds and files, and stopping what plays a sound.
+// Creates sounds and files, and stops the channels that play a sound.
 #include "channel/channeli.h"
 #include "file/file_disk.h"
 #include "file/file_memory.h"
@@ -162,7 +162,7 @@ ZIRK_RESULT SystemI::createDiskFile(const char *name, const ZIRK_CREATESOUNDEXIN
     if (RemoteFile::isRemoteName(name))
     {
         *file = make<RemoteFile>(mProfile).release();
-        blockSize = MAX_READ_CHUNK_SIZE; // each block is a question and an answer
+        blockSize = MAX_READ_CHUNK_SIZE; // large, as each block costs a round trip over the network
     }
     else if (fromHost)
     {
@@ -193,7 +193,7 @@ ZIRK_RESULT SystemI::createMemoryFile(File **file)
 
 // --- Stopping
 
-// A stream, its subsounds and its ring are one to the channel that plays them.
+// Does the voice play this sound? A stream, its subsounds and its ring count as the same sound.
 static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
 {
     const SoundI *const played = voice ? voice->mSound : nullptr;
@@ -205,18 +205,19 @@ static bool isPlaying(const ChannelReal *voice, const SoundI *sound)
            (static_cast<const Stream *>(played)->mRing == sound || sound->mSubSoundParent == played);
 }
 
-// After a return nothing reads the sound's data: what the mixer still had to do is done.
+// Stops all that plays the sound or records into it. When this returns, the mixer no longer reads the sound's data.
 ZIRK_RESULT SystemI::stopSound(SoundI *sound)
 {
     ZIRK_TRY(stopRecordingsInto(sound));
     if (mEndingChannel && mEndingChannel->isStopped() && isPlaying(mEndingChannel->mRealChannel, sound))
-        mEndingChannel->releaseVoice(); // the host, who hears of the end, may go on asking the channel
+        mEndingChannel->releaseVoice(); // its end callback is running, and may still use the channel
     // The ring of a stream may be read by the mixer although no channel plays it any more.
     if (!sound->isStream() && !sound->hasFlag(SOUND_PLAYED) && !sound->mNumPlaying)
         return ZIRK_OK;
 
-    // A stop may call the host, which may stop and start others: look again from the beginning. A stream tells of its
-    // end; when the host then starts it again, that ends in silence.
+    // The end callback may stop and start other channels, so the search starts again after each stop. Only the first
+    // stop of a stream invokes this callback. If the host plays the stream again in there, that channel is stopped
+    // without a callback.
     const Remembered stopped(sound);
     uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)

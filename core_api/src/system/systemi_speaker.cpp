@@ -1,4 +1,4 @@
-// The system's speaker mode, where its speakers stand, and its layouts.
+// The system's speaker mode, the positions of its speakers, and the channel layouts of all modes.
 #include "output/output.h"
 #include "system/systemi.h"
 
@@ -9,14 +9,15 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     int channels = speakermode == ZIRK_SPEAKERMODE_RAW ? rawSpeakers : speakerModeChannels(speakermode);
     if (speakermode == ZIRK_SPEAKERMODE_DEFAULT)
     {
-        // Raw and mono only when the host asks for them: there sounds have no place, and a headset in a call becomes a
-        // stereo device later.
+        // Raw and mono are only used if the host asks for them: they have no panning, and a headset that is mono during
+        // a call becomes a stereo device later.
         const bool isFlat =
             mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_MONO;
         speakermode = isFlat ? ZIRK_SPEAKERMODE_STEREO : mOutput->mSpeakerMode;
         channels = isFlat ? 2 : mOutput->mChannels;
     }
-    if (speakermode != mSpeakerMode || channels != mSpeakerModeChannels) // from init on they stay, and any thread reads
+    // After init these values never change, and any thread may be reading them: so no needless writes.
+    if (speakermode != mSpeakerMode || channels != mSpeakerModeChannels)
     {
         mSpeakerMode = speakermode;
         mSpeakerModeChannels = channels;
@@ -24,13 +25,13 @@ ZIRK_RESULT SystemI::setSpeakerMode(ZIRK_SPEAKERMODE speakermode, int rawSpeaker
     constexpr uint32_t kBackSpeakers = 1 << ZIRK_SPEAKER_BACK_LEFT | 1 << ZIRK_SPEAKER_BACK_RIGHT;
     const bool surroundsAtBack =
         mOutput->mSpeakerMode == ZIRK_SPEAKERMODE_5POINT1 && mOutput->mSpeakerMask & kBackSpeakers;
-    mListener[0].mMoved = true; // sounds that stand still follow
+    mListener[0].mMoved = true; // makes the next update pan all sounds again
     return mSpeakers.setMode(mSpeakerMode, mSpeakerModeChannels, surroundsAtBack);
 }
 
 ZIRK_RESULT SystemI::setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active)
 {
-    mListener[0].mMoved = true; // sounds that stand still follow
+    mListener[0].mMoved = true; // makes the next update pan all sounds again
     return mSpeakers.setPosition(speaker, x, y, active);
 }
 

@@ -1,4 +1,4 @@
-// What a system does in each update of the host, and the pass that keeps streams filled.
+// The work of System::update, and the refills of streams.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/channelstream.h"
@@ -17,14 +17,15 @@
 #include <algorithm>
 #include <optional>
 
-constexpr uint32_t kStreamPauseMs = 10; // of the stream thread
+constexpr uint32_t kStreamPauseMs = 10; // longest sleep of the stream thread between two rounds
 
 ZIRK_RESULT SystemI::update()
 {
     return updateInternal(!mMixerSuspended && !isMixing());
 }
 
-// What fails, as an output whose disk is full, keeps nothing else from its turn.
+// A step that fails (an output to a file may find the disk full) does not stop the others. The first failure is
+// returned.
 ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
 {
     ZIRK_REQUIRE(mInitialized, ZIRK_ERR_NOT_INITIALISED);
@@ -34,13 +35,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     ++mUpdateCount;
 
     const int elapsedMs = elapsedSinceLastUpdate();
-    mGeometryChanged |= mGeometryEdited.exchange(false); // hosts go on editing meanwhile
+    mGeometryChanged |= mGeometryEdited.exchange(false); // edits during this update are for the next one
     mLateEnds->tell();
     result.note(update3DReverbs());
-    result.note(updateGroups(elapsedMs)); // channels take over what comes from them
+    result.note(updateGroups(elapsedMs)); // before the channels, which depend on the levels of their groups
     result.note(updateChannels(elapsedMs));
 
-    // Everything has followed by now. What a new driver changes from here on is for the next update.
+    // All objects have followed the listeners by now. Changes from here on, as by a new driver, are for the next
+    // update.
     for (Listener &listener : std::span(mListener, mNumListeners))
         listener.mMoved = listener.mRotated = false;
     mGeometryChanged = false;
@@ -53,14 +55,14 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     if (outputIsDue())
         result.note(mOutput->update());
     mUpdateMeter.setPaused(false);
-    if (updateDevices && !mMixerSuspended) // a callback may have done that meanwhile
+    if (updateDevices && !mMixerSuspended) // a callback may have suspended the mixer meanwhile
         result.note(updateDriver(true));
     result.note(finishRecordings(updateDevices));
 
     if (mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE)
         measureStreams();
     else if (mMixesInUpdate)
-        refillStreams(true); // an output that mixes here may be far ahead of the stream thread
+        refillStreams(true); // this output mixes in the update, and may run ahead of the stream thread
     updateMetering();
     result.note(flushDSPReleaseList());
     updatePendingParameters();
@@ -72,16 +74,17 @@ ZIRK_RESULT SystemI::updateInternal(bool updateDevices)
     return result;
 }
 
-// Where no device sets the pace, time passes with what is mixed.
+// In milliseconds. When updates mix, without a device that sets the pace, time is counted in mixed blocks.
 int SystemI::elapsedSinceLastUpdate()
 {
     const uint32_t now =
         mMixesInUpdate ? uint32_t(uint64_t(mMixerClock) * mDSPBlockSize * 1000 / mDSPSampleRate) : nowMs();
     const uint32_t last = std::exchange(mLastUpdateMs, now);
-    return last ? int(now - last) : 0; // also when the clock wraps, after 49 days
+    return last ? int(now - last) : 0; // right even when the clock wraps, after 49 days
 }
 
-// Callbacks may release any group: what is still to come stands in a list of its own, which a released group leaves.
+// Callbacks may release any group. So the groups still to be updated are in a list of their own, which a released group
+// leaves by itself.
 ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
 {
     IntrusiveList<ChannelGroupI, InGroupUpdate> waiting;
@@ -104,7 +107,8 @@ ZIRK_RESULT SystemI::updateGroups(int elapsedMs)
     return result;
 }
 
-// Callbacks may stop any channel and start others, so each pass follows a copy.
+// Updates the channels, then decides which of them get real voices. Callbacks may stop and start channels, so each pass
+// runs over a copy of the list.
 ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
 {
     uint16_t chosen[MAX_CHANNELS];
@@ -148,7 +152,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
             channel.stopEx(STOP_ALL);
     }
 
-    const ZIRK_RESULT result = updateSoundGroups(elapsedMs); // whom they let be heard needs a voice at once
+    const ZIRK_RESULT result = updateSoundGroups(elapsedMs); // first, as channels that it unmutes need voices
     mPlaying.sort();
     mPlaying.setOutdated(false);
     VoiceUse use;
@@ -157,7 +161,7 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
     {
         for (const uint16_t index : channels)
         {
-            if (hasRoomForAll && mPlaying.isSettled(index)) // as most are
+            if (hasRoomForAll && mPlaying.isSettled(index)) // a short cut that most channels take
                 continue;
             const bool staysVirtual = use.mVoices >= mSoftwareChannels || mPlaying.isInaudible(index);
             if ((!staysVirtual || mPlaying.isQueued(index)) && mChannel[index].mRealChannel)
@@ -165,14 +169,17 @@ ZIRK_RESULT SystemI::updateChannels(int elapsedMs)
         }
     };
     giveVoices(choose([this](int channel) { return !mPlaying.isSilent(channel); }));
-    if (mPlaying.isAnySilent()) // they keep theirs as long as nobody else needs them: all are silent in a pause
+    // Silent channels get the voices that are left, and those that have one come first: in a pause all channels are
+    // silent, and should keep their voices.
+    if (mPlaying.isAnySilent())
         for (const bool hasVoice : {true, false})
             giveVoices(choose([=, this](int channel)
                               { return mPlaying.isSilent(channel) && mPlaying.hasVoice(channel) == hasVoice; }));
     return result;
 }
 
-// Fades the members of groups that mute what exceeds their limit: the most important stay heard.
+// For sound groups that mute the channels above their limit: fades them in or out, so that the most important ones are
+// heard.
 ZIRK_RESULT SystemI::updateSoundGroups(int elapsedMs)
 {
     SystemCrit lock(this, CRIT_SOUNDGROUP);
@@ -223,7 +230,8 @@ void SystemI::updateMetering()
                 DSPI::cacheAndResetMeteringInfo(*meter, mMixerClock);
 }
 
-// Units that work out parameters on this thread. None is called under the lock, which the mixer may wait for.
+// Calls the units that compute parameters on this thread. The lock is not held during these calls, as the mixer may
+// wait for it.
 void SystemI::updatePendingParameters()
 {
     const auto take = [this]() -> DSPI *
@@ -237,7 +245,7 @@ void SystemI::updatePendingParameters()
     int left;
     {
         SystemCrit lock(this, CRIT_PENDING_PARAMETERS);
-        left = mPendingParameterList.count(); // what comes meanwhile is for the next update
+        left = mPendingParameterList.count(); // units added meanwhile wait for the next update
     }
     for (; left > 0; --left)
     {
@@ -268,8 +276,9 @@ ZIRK_RESULT SystemI::measureStreams()
     return mStreamMeter.stampOut(kMeterSmoothing);
 }
 
-// Where no device sets the pace, a stream is heard from the block on in which it should be. Its seek may stand behind
-// that of a host's file, which may wait for the calling thread.
+// When updates mix, they wait for the seeks of streams, so that each stream is heard from the right block on. The
+// background thread may first have to read a file through the host's callbacks, which may need the calling thread's
+// lock.
 void SystemI::waitForSeeks()
 {
     constexpr uint32_t kPatienceMs = 1000;
@@ -285,7 +294,8 @@ void SystemI::waitForSeeks()
         waitForReader();
 }
 
-// A moment, for a thread that may be reading, and whose file callback may want the lock that the calling one has.
+// Sleeps for a moment while another thread reads a file. If a file callback waits for the API lock, it is released
+// meanwhile.
 void SystemI::waitForReader()
 {
     const DiskLoan loan;
@@ -295,8 +305,8 @@ void SystemI::waitForReader()
     ZIRK_OS_Time_Sleep(pause ? kLetInMs : 0);
 }
 
-// Waits for the mixer's call, and goes on where the stream thread hangs on a slow file. When the system closes, each
-// hands the call on to the next.
+// Refills streams when the mixer signals that they run low, as the stream thread may be waiting for a slow file. When
+// the system closes, each helper wakes the next one.
 ZIRK_RESULT SystemI::streamHelper(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
@@ -307,9 +317,9 @@ ZIRK_RESULT SystemI::streamHelper(void *system)
     return ZIRK_OK;
 }
 
-// Each voice goes to the end of the list when its turn comes: others may come and go while it is refilled. One that
-// another thread works on is left to that. Who waits does so for each, and comes to all in any order that the others
-// leave.
+// Each voice moves to the end of the list when its turn comes, as others may be added and removed while it is refilled.
+// Without `waits`, voices that another thread is refilling are skipped. With `waits`, mLastRound marks the voices that
+// are done, as other threads may change the order of the list.
 ZIRK_RESULT SystemI::refillStreams(bool waits)
 {
     bool hasShortRings = false;
@@ -354,7 +364,7 @@ ZIRK_RESULT SystemI::refillStreams(bool waits)
     return ZIRK_OK;
 }
 
-// Says that all threads have let go of a stream that ended. The caller holds CRIT_STREAM_LIST.
+// Marks the ended streams on which no thread works any more. The caller holds CRIT_STREAM_LIST.
 void SystemI::markFinishedStreams()
 {
     for (SoundI *sound : mStreamSoundList)

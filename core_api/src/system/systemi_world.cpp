@@ -1,4 +1,4 @@
-// The world around the listeners: the reverbs that channels send to, the zones that choose one, and walls.
+// The world around the listeners: the reverbs that channels send to, the 3D zones that set one of them, and walls.
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
 #include "channel/geometrymgr.h"
@@ -12,7 +12,7 @@
 
 #include <cmath>
 
-constexpr float kLeastWeight = 0.001f; // of a zone that counts
+constexpr float kLeastWeight = 0.001f; // zones with a smaller weight are ignored
 
 ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop)
 {
@@ -24,21 +24,21 @@ ZIRK_RESULT SystemI::setReverbProperties(int instance, const ZIRK_REVERB_PROPERT
     return setReverbPropertiesInternal(instance, &mReverbProperties[instance], false);
 }
 
-// The instance's unit comes with its first properties and goes with null. `force` is for the blend of the zones, which
-// outranks what the host sets on their instance.
+// The reverb unit of an instance is created with its first properties, and released with null. While there are 3D
+// zones, their blend, which passes `force`, overrides the host's properties on one instance.
 ZIRK_RESULT SystemI::setReverbPropertiesInternal(int instance, const ZIRK_REVERB_PROPERTIES *properties, bool force)
 {
     if (!mOutput)
         return ZIRK_OK;
     if (!properties)
         return releaseReverb(instance);
-    if (!mReverb[instance]) // a new one has the host's properties until the next blend
+    if (!mReverb[instance]) // a new unit gets the host's properties until the next blend
         ZIRK_TRY(createReverb(instance));
     else if (instance == mAdvancedSettings.reverb3Dinstance && !mReverb3DList.isEmpty() && !force)
         return ZIRK_OK;
 
     constexpr int kProperties = sizeof(ZIRK_REVERB_PROPERTIES) / sizeof(float);
-    static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL); // which comes behind them
+    static_assert(kProperties == ZIRK_DSP_SFXREVERB_DRY_LEVEL); // the first parameter that is no property
     const float *values = &properties->DecayTime;
     for (int i = 0; i < kProperties; ++i)
         ZIRK_TRY(mReverb[instance]->setParameterFloat(i, values[i]));
@@ -54,7 +54,7 @@ ZIRK_RESULT SystemI::createReverb(int instance)
         int channels = 0;
         ZIRK_TRY(getSpeakerModeChannels(mSpeakerMode, &channels));
         ZIRK_TRY(unit->setChannelFormat(0, channels, mSpeakerMode));
-        // The dry sound has its own way to the mix.
+        // The reverb unit adds no dry signal, which reaches the mix directly.
         ZIRK_TRY(unit->setParameterFloat(ZIRK_DSP_SFXREVERB_DRY_LEVEL, -80));
         return mMasterChannelGroup->mDSPTail->addBranch(unit);
     };
@@ -68,12 +68,12 @@ ZIRK_RESULT SystemI::createReverb(int instance)
     return unit->setActive(true);
 }
 
-// Its tail may be loud: it fades out before it goes.
+// Fades the reverb out before its unit is released, as its tail may be loud.
 ZIRK_RESULT SystemI::releaseReverb(int instance)
 {
     if (!mReverb[instance])
         return ZIRK_OK;
-    ZIRK_TRY(freeFadedReverb(instance)); // the one before
+    ZIRK_TRY(freeFadedReverb(instance)); // the previous unit, if it still fades
     FadingReverb &fading = mFadingReverb[instance];
     fading = {std::exchange(mReverb[instance], nullptr), mMixerClock};
     ZIRK_TRY(updateReverbConnections(instance));
@@ -93,7 +93,7 @@ ZIRK_RESULT SystemI::updateReverbConnections(int instance)
 {
     for (const int index : mPlaying)
         ZIRK_TRY(mChannel[index].updateReverbConnection(instance));
-    if (!mMasterChannelGroup) // gone already, at close
+    if (!mMasterChannelGroup) // released before, when the system closes
         return ZIRK_OK;
     for (ChannelGroupI *group : mMasterChannelGroup->mGroups)
         ZIRK_TRY(group->updateReverbConnectionRecursive(instance));
@@ -112,7 +112,8 @@ ZIRK_RESULT SystemI::createReverb3D(ReverbI **reverb)
     return ZIRK_OK;
 }
 
-// Inside the zones they dominate; what they leave comes from the host's own setting, as all does after the last zone.
+// Blends the 3D zones by their weight at the listener. The host's own properties fill the weight up to 1, and are all
+// that is left after the last zone was released.
 ZIRK_RESULT SystemI::update3DReverbs()
 {
     for (int i = 0; i < ZIRK_REVERB_MAXINSTANCES; ++i)
@@ -122,7 +123,7 @@ ZIRK_RESULT SystemI::update3DReverbs()
         return ZIRK_OK;
     const int instance = mAdvancedSettings.reverb3Dinstance;
     mBlendsReverbs = !mReverb3DList.isEmpty();
-    if (!mBlendsReverbs && !mReverb[instance]) // nothing is left of them
+    if (!mBlendsReverbs && !mReverb[instance]) // no zones, and no reverb that would have to be set back
         return ZIRK_OK;
     const ZIRK_VECTOR &listener = mListener[0].mPosition;
     ReverbBlend blend;
@@ -168,7 +169,7 @@ ZIRK_RESULT SystemI::loadGeometry(const void *data, int datasize, GeometryI *&ge
     return makeGeometry(0, 0, data, datasize, &geometry);
 }
 
-// Kept for hosts that ask: the trees take a world of any size.
+// Only stored for getGeometrySettings: the trees can hold a world of any size.
 ZIRK_RESULT SystemI::setGeometrySettings(float maxworldsize)
 {
     ZIRK_REQUIRE(std::isfinite(maxworldsize), ZIRK_ERR_BAD_FLOAT);
@@ -194,7 +195,7 @@ ZIRK_RESULT SystemI::getGeometryOcclusion(const ZIRK_VECTOR &listener, const ZIR
     return ZIRK_OK;
 }
 
-// At close. Objects that the host still holds go too: their handles are refused from now on.
+// Called at close. Also frees objects to which the host still has handles, which are refused from then on.
 ZIRK_RESULT SystemI::releaseWorld()
 {
     while (!mReverb3DList.isEmpty())
