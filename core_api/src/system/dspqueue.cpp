@@ -1,4 +1,5 @@
-// Posting and executing the commands of core/dspqueue.h. It stands here, above everything that a command can change.
+// Posts and executes the commands of core/dspqueue.h. The file is in this folder because commands change objects of the
+// folders below.
 #include "core/dspqueue.h"
 
 #include "core/systemcore.h"
@@ -30,7 +31,7 @@ ZIRK_RESULT SystemCore::postDSPQueueCmd(DSPCommand id, const void *payload, uint
     return result;
 }
 
-// --- What the commands do. A connection may have gone since the command was posted.
+// --- What the commands do. A connection may have been freed since the command was posted.
 
 static void run(SystemCore *system, const AddInputCmd &command)
 {
@@ -199,7 +200,7 @@ ZIRK_RESULT SystemCore::flushDSPReleaseList()
         if (!unit)
             return ZIRK_OK;
         mDSPReleaseList.unlink(unit);
-        lock.leave(); // the unit's own callbacks run without it
+        lock.leave(); // the unit's callbacks run without the lock
         ZIRK_TRY(unit->releaseInternal());
     }
 }

@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-constexpr uint32_t kLastShortSdkVersion = 105; // whose descriptions end before the system callbacks
+constexpr uint32_t kLastShortSdkVersion = 105; // up to here, descriptions end before the system callbacks
 constexpr size_t kUnitAlignment = 16;
 constexpr char kLibraryEnding[] = ".dll";
 constexpr size_t kLongestName = 2044;
@@ -113,7 +113,7 @@ ZIRK_RESULT PluginFactory::registerOutput(const OutputDescription *description, 
     return add(std::move(output), nullptr, handle);
 }
 
-// The description, the pointers to its parameters and the parameters themselves, in one block.
+// Copies the description, the pointers to its parameters and the parameters themselves into one block.
 static ZIRK_RESULT copyDescription(const ZIRK_DSP_DESCRIPTION &description, OwnedArray<char> *copy)
 {
     const int count = description.numparameters;
@@ -188,8 +188,8 @@ ZIRK_DSP_STATE PluginFactory::registrationState() const
 
 // --- Libraries.
 
-// With the usual ending or, when there is no such file, under the very name; each in the plugin folder first. The first
-// file that is there, but can't be loaded, gives the answer when no other can.
+// Tries the file name with the usual ending first, then as given, each of them first in the plugin folder. If none can
+// be loaded, returns the failure of the first file that exists.
 ZIRK_RESULT PluginFactory::openLibrary(const char *filename, ZIRK_OS_LIBRARY **library) const
 {
     const size_t length = strlen(filename), ending = sizeof kLibraryEnding - 1;
@@ -233,7 +233,7 @@ ZIRK_RESULT PluginFactory::loadPlugin(const char *filename, uint32_t *handle, ui
     return ZIRK_OK;
 }
 
-// What the library's function `symbol` returns; false when it has none.
+// Gets a description from the library's function `symbol`. False if there is no such function.
 template <class Description>
 static bool describe(ZIRK_OS_LIBRARY *library, const char *symbol, const Description **description)
 {
@@ -331,7 +331,7 @@ ZIRK_RESULT PluginFactory::unloadPlugin(uint32_t handle, bool force)
     return remove(plugin);
 }
 
-// All or nothing: living units keep the whole list.
+// Unloads all plugins of a library, or, without `force`, none of them while units of any of them exist.
 ZIRK_RESULT PluginFactory::unloadList(PluginList *list, bool force)
 {
     for (uint32_t handle : list->mHandles)
@@ -356,7 +356,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
         ZIRK_DSP_STATE state = registrationState();
         if (description.systemderegister)
             if (const ZIRK_RESULT answer = description.systemderegister(&state); answer != ZIRK_OK)
-                trace(answer, __FILE__, __LINE__); // it goes all the same: its system may be closing
+                trace(answer, __FILE__, __LINE__); // the plugin is removed all the same, as the system may be closing
         if (description.mixstage)
         {
             SystemCrit lock(mSystem, CRIT_DSP_GRAPH, mSystem->mInitialized);
@@ -366,7 +366,7 @@ ZIRK_RESULT PluginFactory::remove(Plugin *plugin)
             if (byType == dsp)
                 byType = nullptr;
     }
-    // Descriptions may lie in the library: it goes last.
+    // The library is unloaded last, as it may contain the descriptions.
     auto *library = static_cast<ZIRK_OS_LIBRARY *>(plugin->mLibrary);
     {
         CritScope lock(plugin->mType == ZIRK_PLUGINTYPE_CODEC ? mCodecCrit.get() : nullptr);

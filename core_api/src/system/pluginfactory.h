@@ -1,7 +1,7 @@
 // The codecs, units and outputs that one engine system can use: its own, the host's, and those of plugin libraries.
 // Each has a handle; handles count up from 1 and are never given twice.
 //
-// Host threads come here under the API lock. Codecs are looked for in the background too: see getCodecs.
+// Host threads hold the API lock for all calls. Background threads look up codecs without it: see getCodecs.
 #pragma once
 #include "codec/codec.h"
 #include "container/array.h"
@@ -9,7 +9,7 @@
 #include "output/output_description.h"
 #include "runtime/lock.h"
 
-// What a library with a list of plugins brought. Its first plugin stands for all of them.
+// The plugins of a library that contains several. The handle of the first one stands for the library.
 struct PluginList
 {
     DynamicArray<uint32_t> mHandles; // 0 for entries that are no plugin
@@ -30,8 +30,8 @@ struct Plugin : ListNode<Plugin>
 
     const ZIRK_PLUGINTYPE mType;
     uint32_t mHandle = 0;
-    PluginList *mList = nullptr;
-    void *const mLibrary; // goes with it; null for libraries that stay
+    PluginList *mList = nullptr; // null if the plugin is not from such a library
+    void *const mLibrary;        // unloaded with the plugin; null for libraries that stay loaded
 };
 
 struct CodecPlugin : Plugin
@@ -42,7 +42,7 @@ struct CodecPlugin : Plugin
     }
 
     ZIRK_CODEC_DESCRIPTION_EX mDescription;
-    const uint32_t mPriority; // the lowest is asked first
+    const uint32_t mPriority; // codecs with lower values are tried first
 };
 
 struct OutputPlugin : Plugin
@@ -55,7 +55,7 @@ struct OutputPlugin : Plugin
     OutputDescription mDescription;
 };
 
-struct MixStages; // the units that follow the mixer: CRIT_DSP_GRAPH
+struct MixStages; // tags the list of unit types with a mixstage callback: CRIT_DSP_GRAPH
 
 struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
 {
@@ -65,11 +65,11 @@ struct DSPPlugin : Plugin, ListNode<DSPPlugin, MixStages>
     }
 
     DSPRegistration mRegistration;
-    OwnedArray<char> mDescription; // the copy that mRegistration points to; null for descriptions that stay
-    int mNumUnits = 0;             // made by handle and alive
+    OwnedArray<char> mDescription; // the copy to which mRegistration points; null for built-in units
+    int mNumUnits = 0;             // living units that createDSPByPlugin has made
 };
 
-// How much of a unit's record is there: older ones are shorter.
+// Bytes of a unit's description: plugins built with older headers have a shorter one.
 size_t recordBytes(const ZIRK_DSP_DESCRIPTION &description);
 
 class PluginFactory
@@ -78,9 +78,9 @@ public:
     explicit PluginFactory(SystemCore *system) : mSystem(system) {}
     ZIRK_RESULT init();
 
-    // Unregisters everything and frees the factory. Without `force`, living units stop it.
+    // Unregisters all plugins and frees the factory. Without `force`, this fails while units of plugins exist.
     ZIRK_RESULT release(bool force);
-    // Unregisters what came after `setBuiltIn`, except this plugin and those of its library.
+    // Unregisters all plugins added after setBuiltIn, but for the plugin `except` and the others of its library.
     ZIRK_RESULT releaseHostPlugins(uint32_t except);
     void setBuiltIn() { mFirstHostHandle = mNextHandle; }
     ZIRK_RESULT setPluginPath(const char *path);
@@ -90,7 +90,7 @@ public:
     ZIRK_RESULT registerCodec(const ZIRK_CODEC_DESCRIPTION_EX *description, uint32_t *handle, uint32_t priority);
     ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, uint32_t *handle);
     ZIRK_RESULT registerOutput(const OutputDescription *description, uint32_t *handle);
-    // The description of a host is copied; that of a registration stays where it is.
+    // The description of a host is copied. The one in a registration is not, and must stay valid.
     ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, uint32_t *handle, int type = 0);
     ZIRK_RESULT registerDSP(const DSPRegistration *registration, uint32_t *handle);
     ZIRK_RESULT loadPlugin(const char *filename, uint32_t *handle, uint32_t priority);
@@ -113,19 +113,18 @@ public:
     ZIRK_RESULT getDSPByType(ZIRK_DSP_TYPE type, const DSPRegistration **registration) const;
     bool hasDSP(const char *name) const;
 
-    // All codecs in the order of asking. They are copied, so that a sound can open on any thread while a host registers
-    // and unloads codecs.
+    // Copies the descriptions of all codecs, in the order in which they are tried. So a sound can open on any thread
+    // while the host registers and unloads codecs.
     ZIRK_RESULT getCodecs(DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> *descriptions) const;
 
-    // --- Making units. `description` takes the place of the registration's own, and is copied; one of both may be
-    // null.
-    // `*unit` is null, or a unit that was constructed in memory of the caller's.
+    // --- Creating units. `description` replaces the one in the registration, and is copied; one of the two may be
+    // null. `*unit` is null, or a unit that the caller has constructed in its own memory.
     ZIRK_RESULT createDSP(const DSPRegistration *registration, const ZIRK_DSP_DESCRIPTION *description, DSPI **unit);
     ZIRK_RESULT createDSPByPlugin(uint32_t handle, DSPI **unit);
-    // One of those has gone.
+    // Called when a unit made by createDSPByPlugin is freed.
     void forgetDSP(uint32_t handle);
 
-    // On the mixer, under CRIT_DSP_GRAPH.
+    // Called by the mixer, which holds CRIT_DSP_GRAPH.
     ZIRK_RESULT notifyMixStage(ZIRK_DSP_MIXSTAGE stage);
 
 private:

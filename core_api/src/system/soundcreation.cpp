@@ -72,14 +72,14 @@ ZIRK_RESULT SoundCreation::run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBu
     if (mFillsObject)
     {
         mSound->releaseContents();
-        mSound->setName(fileName()); // a host that loads many sounds asks which one it was
+        mSound->setName(fileName()); // tells a host that loads many sounds which one has failed
     }
     else if (mSound)
         mSound->destroy();
     return result;
 }
 
-// A host that has released the sound meanwhile need not hear of it.
+// Logs the failure as an error, unless the host has released the sound meanwhile.
 void SoundCreation::logFailure(ZIRK_RESULT result) const
 {
     const bool isWanted = !mFillsObject || !mSound->hasFlag(SOUND_RELEASED);
@@ -104,7 +104,7 @@ void SoundCreation::logArguments() const
             ZIRK_hideCredentials(name, mNameOrData, sizeof(name));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Create name='%s', mode=0x%08X\n", name, mMode);
     }
-    // The key is left out on purpose.
+    // The encryption key is left out on purpose.
 #define LOG_FIELD(text, field, ...)                                                                                    \
     if (mInfo.field)                                                                                                   \
     SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "exinfo->" text "\n", __VA_ARGS__)
@@ -223,7 +223,7 @@ ZIRK_RESULT SoundCreation::openFile()
         mSound->setOpenState(ZIRK_OPENSTATE_CONNECTING);
     ZIRK_REQUIRE(!mFillsObject || !mSound->hasFlag(SOUND_RELEASED), ZIRK_ERR_FILE_LOAD);
 
-    // A stream gets a buffer of its own size in the end: until then, no need to allocate another.
+    // The file of a stream gets its final buffer later. A temporary one until then saves an allocation.
     const uint32_t block = mFile->blockSize();
     if (mMode & ZIRK_CREATESTREAM && block && 2 * block <= sizeof(mFileBuffer) &&
         !(mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE))
@@ -262,7 +262,7 @@ static ZIRK_SOUND_TYPE typeOfExtension(const char *name)
     return ZIRK_SOUND_TYPE_UNKNOWN;
 }
 
-// The codec that the host or the name suggests is asked first, then all others in their order.
+// Tries the codec that the host or the file name suggests first, then all others by priority.
 ZIRK_RESULT SoundCreation::findCodec()
 {
     DynamicArray<ZIRK_CODEC_DESCRIPTION_EX> codecs;
@@ -310,7 +310,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
         return result;
     }
     mCodec = codec;
-    mFile.release(); // the codec's from now on
+    mFile.release(); // the codec owns the file now
     if (codec->mType == ZIRK_SOUND_TYPE_UNKNOWN)
         codec->mType = description.mType;
     ZIRK_TRY(getWaveFormat(mInfo.initialsubsound, &mWaveFormat));
@@ -318,7 +318,7 @@ ZIRK_RESULT SoundCreation::tryCodec(const ZIRK_CODEC_DESCRIPTION_EX &description
     return prepareDecoder();
 }
 
-// The host may know the order of the channels better than the file.
+// A channel order set by the host replaces that of the file.
 ZIRK_RESULT SoundCreation::getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format)
 {
     ZIRK_TRY(mCodec->getWaveFormat(index, format));
@@ -354,15 +354,16 @@ static int poolSize(const ZIRK_ADVANCEDSETTINGS &settings, CodecKind kind)
     return size ? size : kDefaultPoolSize;
 }
 
-// Compressed samples are decoded by the pool of their kind while they play. The subsounds of a container need a decoder
-// here, and a codec that decodes in blocks a buffer for one.
+// For compressed samples, creates the pool of source units that decode them while they play. For other sounds, prepares
+// the codec itself: the subsounds of a container need a decoder, and a codec that decodes in blocks needs a buffer for
+// one.
 ZIRK_RESULT SoundCreation::prepareDecoder()
 {
     mWidest = mWaveFormat;
     if (mCodec->mType == ZIRK_SOUND_TYPE_PLAYLIST)
         return ZIRK_OK;
     const CodecKind kind = mCodec->mDescription.mKind;
-    if (mWaveFormat.lengthpcm == kUnknownLength) // nobody could tell where it loops while it is compressed
+    if (mWaveFormat.lengthpcm == kUnknownLength) // the end of the loop is only known once everything is decoded
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     if (mMode & ZIRK_CREATECOMPRESSEDSAMPLE && kind != CODEC_KIND_PCM)
         return mSystem->DSPCodecPoolRegister(kind, getDecoderDescription(kind),
@@ -370,7 +371,7 @@ ZIRK_RESULT SoundCreation::prepareDecoder()
     return prepareDecoding(*mCodec, &mWidest);
 }
 
-// A host may want fewer subsounds than a file has. Those of user sounds have no other source than the host's word.
+// The host may ask for fewer subsounds than the file has. For user sounds, only the host says how many there are.
 ZIRK_RESULT SoundCreation::countSubSounds()
 {
     ZIRK_REQUIRE(mInfo.numsubsounds >= 0, ZIRK_ERR_BAD_ARGUMENT);
@@ -387,7 +388,8 @@ bool SoundCreation::isTooLongForSample() const
            mWaveFormat.lengthpcm > kLongestSongSeconds * uint64_t(std::max(mWaveFormat.frequency, 0));
 }
 
-// Some formats are streams unless the host asked for a sample. What opens in the background has been made as one.
+// Some formats become streams unless the host asks for a sample. That is too late for a sound that opens in the
+// background, whose object was already created as a sample.
 void SoundCreation::followCodecToStream()
 {
     constexpr uint32_t kChosen = ZIRK_NONBLOCKING | ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE;
@@ -399,7 +401,7 @@ void SoundCreation::followCodecToStream()
 
 // --- Tags
 
-// They stand before and behind sounds of any format but that of banks.
+// Reads the tags that may stand before and behind a sound of any format but that of banks.
 ZIRK_RESULT SoundCreation::readTags()
 {
     const bool isBank = mInfo.suggestedsoundtype == ZIRK_SOUND_TYPE_QPK;
@@ -416,7 +418,7 @@ ZIRK_RESULT SoundCreation::readTags()
     return result;
 }
 
-// Those of the format itself come first.
+// Adds the tags read by readTags to those of the format itself, which come first.
 ZIRK_RESULT SoundCreation::joinTags()
 {
     if (mTags && mCodec->mTags)

@@ -1,7 +1,7 @@
-// One call of System::createSound, from the name to the finished sound: it opens the file, finds the codec that knows
-// it and builds a sample, a stream or a parent with subsounds. What a failed call has made goes with it.
+// One call of System::createSound, from the name to the finished sound: opens the file, finds the codec for its format,
+// and builds a sample, a stream or a parent with subsounds. A call that fails frees all that it has created.
 //
-// soundcreation.cpp opens, soundcreation_build.cpp builds.
+// soundcreation.cpp opens the file, soundcreation_build.cpp builds the sound.
 #pragma once
 #include "codec/codec.h"
 #include "file/file.h"
@@ -9,7 +9,8 @@
 
 class SystemI;
 
-constexpr uint64_t kLongestSongSeconds = 20 * 60; // as a sample, where a few bytes or a server may bring any length
+// The longest song that is decoded into a sample. A few bytes of notes, or a server, could bring a sound of any length.
+constexpr uint64_t kLongestSongSeconds = 20 * 60;
 
 class SoundCreation
 {
@@ -17,7 +18,8 @@ public:
     SoundCreation(SystemI *system, const char *nameOrData, uint32_t mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
     ~SoundCreation();
 
-    // Fills the object in `*sound`, or makes one. The stream buffer size is that of the file behind a stream.
+    // Fills the object in `*sound`, or creates one. The stream buffer is that of a stream's file, not its ring of
+    // samples.
     ZIRK_RESULT run(uint32_t streamBufferSize, ZIRK_TIMEUNIT streamBufferUnit, SoundI **sound);
 
 private:
@@ -34,7 +36,7 @@ private:
     ZIRK_RESULT countSubSounds();
     ZIRK_RESULT joinTags();
     void followCodecToStream();
-    // A song of a few bytes may last for hours.
+    // Would the song be longer than kLongestSongSeconds? A few bytes of notes may last for hours.
     bool isTooLongForSample() const;
     bool isStation() const;
 
@@ -58,7 +60,7 @@ private:
     ZIRK_RESULT setName();
 
     bool isMemory() const { return mMode & (ZIRK_OPENMEMORY | ZIRK_OPENMEMORY_POINT); }
-    // Without its folder; null when the sound comes from no file.
+    // The name of the file without its folder; null if the sound is not opened from a file.
     const char *fileName() const;
     bool isIncluded(int index) const;
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
@@ -69,17 +71,17 @@ private:
     ZIRK_CREATESOUNDEXINFO mInfo = {};
     const bool mHasInfo;
 
-    Owned<File> mFile; // until the codec has it
+    Owned<File> mFile; // null once the codec owns the file
     uint8_t mFileBuffer[16384];
-    Owned<Metadata> mTags; // that stand in front of the sound, whatever its format
+    Owned<Metadata> mTags; // tags before or behind the sound, which don't depend on its format
     Codec *mCodec = nullptr;
-    bool mOwnsCodec = true;                 // until a sound has it
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // of the first subsound asked for
-    ZIRK_CODEC_WAVEFORMAT mWidest = {};     // with room for each of them
+    bool mOwnsCodec = true;                 // false once a sound owns the codec
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // of the initial subsound
+    ZIRK_CODEC_WAVEFORMAT mWidest = {};     // large enough for every subsound
     int mNumSubSounds = 0;
     uint32_t mStreamBufferSize = 0;
     ZIRK_TIMEUNIT mStreamBufferUnit = 0;
 
-    SoundI *mSound = nullptr;  // the one to be handed out
-    bool mFillsObject = false; // that the host has already
+    SoundI *mSound = nullptr;  // the result
+    bool mFillsObject = false; // the host already has mSound, which a background thread fills
 };

@@ -1,4 +1,4 @@
-// From a codec that has opened to the finished sound: a playlist, samples in memory, or a stream with its ring.
+// Builds the sound once its codec is open: a playlist, samples in memory, or a stream with its ring buffer.
 #include "channel/channelstream.h"
 #include "file/url.h"
 #include "runtime/strings.h"
@@ -9,11 +9,11 @@
 
 #include <algorithm>
 
-constexpr uint32_t kShortestBlock = 256; // samples that a stream decodes at a time
-constexpr uint32_t kLeastAheadMs = 20;   // that a ring lasts
-constexpr uint32_t kBlocksAtOnce = 2;    // that some devices take from the mixer
-constexpr int kHighestRate = 768000;     // for which buffers that are given in time have room
-constexpr uint32_t kOpenEndedSeconds = 10;
+constexpr uint32_t kShortestBlock = 256;   // fewest samples that a stream decodes at a time
+constexpr uint32_t kLeastAheadMs = 20;     // shortest time that a full ring lasts
+constexpr uint32_t kBlocksAtOnce = 2;      // mixer blocks that some devices take at once
+constexpr int kHighestRate = 768000;       // limits the size of buffers whose length is given in time
+constexpr uint32_t kOpenEndedSeconds = 10; // first size of a sample of unknown length
 
 #define SYSTEM_LOG(level, ...) ZIRK_LOG(level, "SystemI", "createSoundInternal", __VA_ARGS__)
 #define WAVEFORMAT_TEXT                                                                                                \
@@ -24,17 +24,17 @@ constexpr uint32_t kOpenEndedSeconds = 10;
         int((f).pcmblocksize), int((f).loopstart), int((f).loopend), (f).mode, (f).channelmask, (f).channelorder,      \
         double((f).peakvolume)
 
-// --- What all sounds share
+// --- Common to all sounds
 
 ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
 {
-    // An object that the host has already got these when it was queued.
+    // Already set if the object was created for a background thread.
     if (!sound.mSystem)
     {
         ZIRK_TRY(sound.setSystem(mSystem));
         sound.mUserData = mInfo.userdata;
     }
-    // The sounds of a bank say what their data is.
+    // The type of a sound from a bank is the format of its data.
     sound.mType = mCodec->mType;
     if (sound.mType == ZIRK_SOUND_TYPE_QPK)
     {
@@ -48,7 +48,7 @@ ZIRK_RESULT SoundCreation::setCommonFields(SoundI &sound)
     sound.mMaxDistance = 10000 * mSystem->mDistanceFactor;
     if (sound.mSoundGroup)
         return ZIRK_OK;
-    // Subsounds begin in the group that the host chose for the whole.
+    // Subsounds start in the sound group of their parent.
     SoundGroupI *group = sound.mSubSoundParent ? sound.mSubSoundParent->mSoundGroup : nullptr;
     if (!group && mInfo.initialsoundgroup)
         ZIRK_TRY(SoundGroupI::validate(mInfo.initialsoundgroup, &group, nullptr));
@@ -66,7 +66,7 @@ static uint32_t resolveMode(uint32_t mode, uint32_t formatMode)
     return (mode & ~(kLoopModes | kDimensionModes)) | dimension | loop;
 }
 
-// The object that the host has already, or a new one. It answers for the codec from now on.
+// Returns the object that the host already has, or a new one. From now on the sound owns the codec.
 template <class T> ZIRK_RESULT SoundCreation::takeSound(T **sound)
 {
     if (!mSound)
@@ -88,7 +88,7 @@ ZIRK_RESULT SoundCreation::buildPlaylist()
 {
     Sample *playlist = nullptr;
     ZIRK_TRY(takeSound(&playlist));
-    closeFile(); // its entries are tags
+    closeFile(); // the entries of the playlist are in its tags
     return ZIRK_OK;
 }
 
@@ -101,7 +101,7 @@ bool SoundCreation::isIncluded(int index) const
 ZIRK_RESULT SoundCreation::buildSamples()
 {
     ZIRK_REQUIRE(!isTooLongForSample(), ZIRK_ERR_NO_MEMORY);
-    if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // nothing could decode it while it plays
+    if (mCodec->mDescription.mKind == CODEC_KIND_PCM) // there is no source unit that decodes this format
         mMode &= ~uint32_t(ZIRK_CREATECOMPRESSEDSAMPLE);
     Sample *sample = nullptr;
     ZIRK_TRY(takeSound(&sample));
@@ -128,7 +128,7 @@ ZIRK_RESULT SoundCreation::allocateSubSounds(SoundI &parent)
     return ZIRK_OK;
 }
 
-// The parent has it from the start, and so frees it when something fails.
+// The subsound is put into the parent first, which frees it if a later step fails.
 ZIRK_RESULT SoundCreation::buildSubSample(Sample &parent, int index)
 {
     Sample *const sample = make<Sample>().release();
@@ -182,13 +182,13 @@ ZIRK_RESULT SoundCreation::loadSample(Sample &sample, int index)
                                  : readSample(sample, compressed ? format.lengthbytes : format.lengthpcm, compressed);
 }
 
-// Such servers tell what they play. They never end.
+// Is the source a radio station? These send tags about what they play, and never end.
 bool SoundCreation::isStation() const
 {
     return mCodec->mTags && (mCodec->mTags->has(ZIRK_TAGTYPE_ICY) || mCodec->mTags->has(ZIRK_TAGTYPE_ICECAST));
 }
 
-// A server that states no length: there is room for a part, and twice as much each time that it is full.
+// Reads a sound whose server states no length. The memory is doubled each time it is full.
 ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT format)
 {
     const uint64_t most = kLongestSongSeconds * uint64_t(std::min(format.frequency, kHighestRate));
@@ -210,7 +210,7 @@ ZIRK_RESULT SoundCreation::readToEnd(Sample &sample, ZIRK_CODEC_WAVEFORMAT forma
     return sample.setFormat(format);
 }
 
-// A file may hold less than it says. Compressed data must be whole.
+// Reads the data of a sample. A file may be shorter than its header says, but compressed data must be complete.
 ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool compressed)
 {
     uint32_t got = 0;
@@ -225,10 +225,10 @@ ZIRK_RESULT SoundCreation::readSample(Sample &sample, uint32_t length, bool comp
     }
     if (got != length)
         sample.endAt(got);
-    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // a host's source starts anew
+    return sample.mPCMSetPosCallback ? sample.seek(0) : ZIRK_OK; // the host's own source goes back to its start
 }
 
-// The data is in memory, or was the host's all the time.
+// Closes the file of a sound whose data is in memory.
 void SoundCreation::closeFile()
 {
     if (mFillsObject)
@@ -236,7 +236,7 @@ void SoundCreation::closeFile()
     SystemCrit lock{mSystem, CRIT_SOUND, !(mSystem->mInitFlags & ZIRK_INIT_NO_SOUND_LOCK)};
     mCodec->releaseBuffers();
     const Owned<File> file(std::exchange(mCodec->mFile, nullptr));
-    lock.leave(); // a host may take its time to close it
+    lock.leave(); // the host's close callback may take long
     file->close();
 }
 
@@ -272,7 +272,7 @@ ZIRK_RESULT SoundCreation::buildStream()
     else
         ZIRK_TRY(buildSubStreams(*stream));
     {
-        // From here on the stream thread finds it, with its subsounds.
+        // Done last, as the stream thread may use the stream and its subsounds from here on.
         SystemCrit list{mSystem, CRIT_STREAM_LIST};
         ZIRK_TRY(mSystem->mStreamSoundList.pushBack(stream));
         mSystem->wakeStreamThread();
@@ -290,13 +290,13 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     if (!length)
         length = uint64_t(mSystem->mAdvancedSettings.defaultDecodeBufferSize) *
                  uint32_t(std::min(mWidest.frequency, kHighestRate)) / 1000;
-    // A host's own stream is asked for as much as the host wanted. Of others whole blocks of the codec are decoded, but
-    // none so short that refills cost more than what they bring.
+    // A refill decodes one block. For the host's own data it has the length that the host has asked for. For other
+    // streams it is a multiple of the codec's block, and not too short, as each refill has a fixed cost.
     const bool isUser = mMode & ZIRK_OPENUSER;
     uint64_t block = std::max<uint64_t>(isUser ? length : format.pcmblocksize, 1);
     if (!isUser && block < kShortestBlock)
         block *= (kShortestBlock + block - 1) / block;
-    // Between two refills the mixer takes whole blocks of its own.
+    // The ring must last from one refill to the next, while the mixer takes whole blocks of its own.
     const uint64_t rate = uint32_t(std::clamp(mWidest.frequency, 1, kHighestRate));
     const uint64_t mixed =
         (mSystem->mDSPBlockSize * rate + uint32_t(mSystem->mDSPSampleRate) - 1) / uint32_t(mSystem->mDSPSampleRate);
@@ -313,7 +313,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     ringFormat.loopstart = ringFormat.loopend = 0;
     Sample *const ring = stream.mRing = make<Sample>().release();
     ZIRK_REQUIRE(ring, ZIRK_ERR_NO_MEMORY);
-    ring->mSystem = mSystem; // a host never gets it, so no handle of a host's may mean it
+    ring->mSystem = mSystem; // not by setSystem, which would make the ring a valid handle for hosts
     ring->mCodec = mCodec;
     ring->mSharesCodec = true;
     ring->mPCMReadCallback = mInfo.pcmreadcallback;
@@ -328,7 +328,7 @@ ZIRK_RESULT SoundCreation::buildRing(Stream &stream, const ZIRK_CODEC_WAVEFORMAT
     return ZIRK_OK;
 }
 
-// One object stands for every subsound.
+// Creates the one object that stands for all subsounds.
 ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
 {
     ZIRK_TRY(allocateSubSounds(stream));
@@ -351,7 +351,7 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
         ZIRK_CODEC_WAVEFORMAT format;
         ZIRK_TRY(getWaveFormat(i, &format));
         SYSTEM_LOG(ZIRK_DEBUG_LEVEL_LOG, "Stream %d/%d: " WAVEFORMAT_TEXT, i, mNumSubSounds, WAVEFORMAT_VALUES(format));
-        child->mSubSoundIndex = i; // whose sync points the codec adds
+        child->mSubSoundIndex = i; // the subsound to which soundcreate adds sync points
         ZIRK_TRY(child->setFormat(format));
         if (mCodec->mDescription.soundcreate)
             ZIRK_TRY(mCodec->mDescription.soundcreate(mCodec, i, child->handle()));
@@ -361,34 +361,35 @@ ZIRK_RESULT SoundCreation::buildSubStreams(Stream &stream)
     return child->updateSubSound(mInfo.initialsubsound);
 }
 
-// Where each play starts, and the first samples.
+// Sets the position where each play starts, and fills the ring for the first one.
 ZIRK_RESULT SoundCreation::startStream(Stream &stream)
 {
     Stream &first = stream.mSubSound ? static_cast<Stream &>(*stream.mSubSound[0]) : stream;
     const ZIRK_TIMEUNIT unit = mInfo.initialseekpostype ? mInfo.initialseekpostype : ZIRK_TIMEUNIT_PCM;
     ZIRK_REQUIRE(first.toSamples(mInfo.initialseekposition, unit, &first.mInitialPosition), ZIRK_ERR_BAD_ARGUMENT);
-    if (first.mLength && first.mInitialPosition >= first.mLength) // now: a length that is a guess may grow
+    if (first.mLength && first.mInitialPosition >= first.mLength) // wrapped now, as a guessed length may still grow
         first.mInitialPosition = first.mMode & ZIRK_LOOP_NORMAL ? first.mInitialPosition % first.mLength : 0;
     ZIRK_TRY(first.setPosition(first.startPosition(), ZIRK_TIMEUNIT_PCM));
-    // Decoders read in small pieces, and a slow medium takes as long for each as for a whole buffer. Plain samples come
-    // at once, past any buffer.
+    // Decoders read in small pieces, and a slow medium may take as long for each as for a whole buffer. So the file
+    // gets its buffer before the first samples are decoded. Uncompressed samples are read in one piece, without a
+    // buffer.
     const bool isPlain = first.mLengthBytes >= uint64_t(first.mLength) * first.bytesPerFrame();
     if (!isPlain && !mCodec->has(Codec::IN_MEMORY) && !mCodec->mFile->isFromNetwork())
         ZIRK_TRY(bufferFile(stream));
     if (!(mMode & ZIRK_OPENONLY))
         return first.flush();
-    first.setFlags(SOUND_RING_MOVED); // the first play fills it
+    first.setFlags(SOUND_RING_MOVED); // the first play fills the ring
     return ZIRK_OK;
 }
 
-// For good, unless it has one.
+// Gives the file its final buffer, if it has none yet.
 ZIRK_RESULT SoundCreation::bufferFile(const Stream &stream)
 {
     return mMode & ZIRK_OPENUSER || mSystem->mInitFlags & ZIRK_INIT_STREAM_FROM_UPDATE ? mCodec->mFile->allocateBuffer()
                                                                                        : enableDoubleBuffer(stream);
 }
 
-// The host states the size of the file's buffer in any unit.
+// Creates the double buffer of the file. The host gives its size in any time unit.
 ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
 {
     File *const file = mCodec->mFile;
@@ -411,7 +412,7 @@ ZIRK_RESULT SoundCreation::enableDoubleBuffer(const Stream &stream)
     return file->enableDoubleBuffer(uint32_t(std::min<uint64_t>(bytes, INT32_MAX)));
 }
 
-// --- The name: a title among the tags, or else the file's.
+// --- The name: the title from the tags, or else the name of the file.
 
 static void utf8FromUtf16(const uint8_t *text, uint32_t bytes, char *name, uint32_t size)
 {
@@ -459,7 +460,7 @@ ZIRK_RESULT SoundCreation::setName()
     else if (tag.datatype == ZIRK_TAGDATATYPE_STRING)
         ZIRK_strfromlatin1(name, sizeof(name), text);
     if (tag.data)
-        mSound->mCodec->mTags->markUpdated(tag); // the host has not seen it yet
+        mSound->mCodec->mTags->markUpdated(tag); // getTag has marked the tag as seen, but the host has not seen it yet
     return mSound->setName(!name[0] && fileName() ? fileName() : name);
 }
 

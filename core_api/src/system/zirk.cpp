@@ -1,4 +1,4 @@
-// Where a host enters the library: the first system, and the memory that all of them use.
+// The entry points of the library: ZIRK_System_Create, and the settings of the memory that all systems share.
 #include "runtime/give.h"
 #include "runtime/global.h"
 #include "system/systemi.h"
@@ -73,8 +73,8 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
     return ZIRK_OK;
 }
 
-// Frees what only waits for its turn, so that the figures hold nothing that nobody uses. The host names no system and
-// may close any of them meanwhile: such a one is passed over.
+// Frees objects that the host has released but that still wait for the mixer or an update, so that the memory figures
+// don't include them. A system that another thread is closing is skipped.
 static ZIRK_RESULT releaseWaiting(uint32_t slot)
 {
     const VisitScope visit(slot);

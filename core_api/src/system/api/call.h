@@ -3,13 +3,14 @@
 //     ZIRK_RESULT System::playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel)
 //     { return call<&SystemI::playSound>(this, sound, channelgroup, paused, channel); }
 //
-// What the inner method takes by reference the host must point to. What is only kept needs no method:
+// Where the inner method takes a reference, the host must pass a pointer that is not null. A getter for a plain member
+// needs no inner method:
 //
 //     ZIRK_RESULT SoundGroup::getVolume(float *volume)
 //     { return call<getMember<&SoundGroupI::mVolume>>(this, volume); }
 //
-// Handles among the arguments become the objects behind them, and a stale one is refused. Where the inner method takes
-// other arguments than the host gives, a wrapper says so: hidden(0) is passed on and not reported.
+// Handles among the arguments are converted to the objects behind them, and stale ones are refused. Arguments that need
+// more than that are wrapped: hidden(0), for example, is passed on but left out of error reports.
 #pragma once
 #include "channel/channelgroupi.h"
 #include "channel/channeli.h"
@@ -24,7 +25,7 @@
 
 #include <functional>
 
-// The handle as the host passed it, and where: the exported method, its file and line.
+// The handle that the host has passed, and the exported method with its file and line.
 struct CallSite
 {
     CallSite(const void *handle, const char *method = __builtin_FUNCTION(), const char *file = __builtin_FILE(),
@@ -39,7 +40,7 @@ struct CallSite
     int line;
 };
 
-// The class behind which an implementation stands, for error reports.
+// The exported class of an implementation, for error reports.
 struct ExportedClass
 {
     const char *name;
@@ -63,7 +64,7 @@ inline constexpr ExportedClass kExported<DSPConnectionI> = {"DSPConnection",
                                                             ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION};
 template <> inline constexpr ExportedClass kExported<ReverbI> = {"Reverb3D", ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D};
 
-// The object that a method is called on. What SystemI inherits belongs to SystemI.
+// The class of the object on which a method is called. Methods that SystemI inherits from SystemCore count as its own.
 template <class Method> struct ObjectOf;
 template <class Object, class... P> struct ObjectOf<ZIRK_RESULT (Object::*)(P...)>
 {
@@ -76,7 +77,7 @@ struct ObjectOf<ZIRK_RESULT (*)(Object &, P...)> : ObjectOf<ZIRK_RESULT (Object:
 
 // --- Arguments.
 
-// An argument that the host does not give.
+// An argument that is passed on but left out of error reports.
 template <class T> struct Hidden
 {
     T value;
@@ -88,7 +89,7 @@ template <class T> Hidden<T> hidden(T value)
     return {value};
 }
 
-// A getter's result, which is 0 after any failure.
+// Sets a getter's result to 0 before the call, so that it is 0 after any failure.
 template <class T> T *cleared(T *out)
 {
     if (out)
@@ -112,7 +113,8 @@ template <class Object> SystemCore *systemOf(Object *object)
     return object->mSystem;
 }
 
-// A null handle is the method's own concern. What belongs to another system can't be joined to `target`.
+// Checks a handle among the arguments. Null is left to the method. An object of another system than that of `target` is
+// refused.
 template <class Object, class Target, class Handle> ZIRK_RESULT checkHandle(Target *target, Handle *handle)
 {
     if (!handle)
@@ -147,7 +149,7 @@ template <class Target> ZIRK_RESULT checkArgument(Target *target, ZIRK::DSPConne
     return checkHandle<DSPConnectionI>(target, connection);
 }
 
-// An exported object is the address of the one behind it; only their pointers are of other types.
+// A pointer to an exported class has the same value as the one to its implementation, and only needs a cast.
 template <class T> constexpr bool kIsHandle = false;
 template <class T> constexpr bool kIsHandle<T *> = kIsHandle<T>;
 template <> inline constexpr bool kIsHandle<ZIRK::System> = true;
@@ -245,13 +247,14 @@ template <class Object, class... Args>
     return result;
 }
 
-// Games go on asking the channel of a sound that may have ended: an answer, but no failure to tell of.
+// Games keep calling methods on channels whose sound may have ended. They get the error as the result, but it is not
+// reported to the error callback.
 inline bool isEndedChannel(ZIRK_RESULT result, const void *handle)
 {
     return uintptr_t(handle) & 1 && (result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED);
 }
 
-// The handle itself was refused.
+// Ends a call whose handle was refused.
 template <class Object, class... Args>
 [[gnu::noinline, gnu::cold]] ZIRK_RESULT refuse(ZIRK_RESULT result, const CallSite &site, const Args &...args)
 {
@@ -263,7 +266,7 @@ template <class Object, class... Args>
 
 // --- The frame.
 
-// Some objects have no lock to take.
+// Finds the object of a handle. Some classes have no lock, and so take no scope.
 template <class Object, class Scope> ZIRK_RESULT resolve(const void *handle, Object **object, Scope scope)
 {
     if constexpr (requires { Object::validate(handle, object, scope); })
@@ -284,20 +287,20 @@ ZIRK_RESULT callScoped(SystemLockScope *scope, const CallSite &site, const Args 
     return result == ZIRK_OK ? ZIRK_OK : fail<Object>(result, site, args...);
 }
 
-// Holds the API lock until the failure is reported.
+// Calls a method under the API lock, which is held until a failure has been reported.
 template <auto Method, class... Args> ZIRK_RESULT call(CallSite site, Args... args)
 {
     SystemLockScope scope;
     return callScoped<Method>(&scope, site, args...);
 }
 
-// For what may run beside everything else.
+// Calls a method without the API lock.
 template <auto Method, class... Args> ZIRK_RESULT callUnlocked(CallSite site, Args... args)
 {
     return callScoped<Method>(nullptr, site, args...);
 }
 
-// For objects that never report.
+// Calls a method of a class whose failures are not reported, without the API lock.
 template <auto Method, class... Args> ZIRK_RESULT callSilently(const void *handle, Args... args)
 {
     typename ObjectOf<decltype(Method)>::Type *object = nullptr;
@@ -305,7 +308,7 @@ template <auto Method, class... Args> ZIRK_RESULT callSilently(const void *handl
     return result == ZIRK_OK ? run(object, Method, args...) : result;
 }
 
-// One of several methods of the same name: overload<ZIRK_RESULT(int)>(&SystemI::method).
+// Selects one of several methods of the same name: overload<ZIRK_RESULT(int)>(&SystemI::method).
 template <class Signature, class Object> constexpr auto overload(Signature Object::*method)
 {
     return method;

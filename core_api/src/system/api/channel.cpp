@@ -1,4 +1,4 @@
-// The exported methods that channels alone have. A stale handle leaves zeros.
+// The exported methods that only channels have. With a stale handle, getters return 0 in their results.
 #include "system/api/call.h"
 
 using namespace ZIRK;

@@ -1,5 +1,5 @@
-// The exported methods that channels and channel groups share. Hosts count clocks in samples; the engine has 20 more
-// bits for the fraction.
+// The exported methods that channels and channel groups share. Clocks of the host are in samples; those of the engine
+// have 20 more bits for the fraction, and are converted here.
 #include "system/api/call.h"
 
 struct Clock
@@ -71,7 +71,7 @@ ZIRK_RESULT ChannelControl::setMixMatrix(float *matrix, int outchannels, int inc
 ZIRK_RESULT ChannelControl::getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop)
 { return call<&ChannelControlI::getMixMatrix>(this, matrix, outchannels, inchannels, inchannel_hop); }
 
-// Without a lock the channel may stop meanwhile: what was read counts only if the handle is still good.
+// Takes no API lock, so the channel may stop during the call. The clocks are only returned if the handle is still valid afterwards.
 ZIRK_RESULT ChannelControl::getDSPClock(uint64_t *dspclock, uint64_t *parentclock)
 {
     const ClockOut clock{dspclock};

@@ -1,4 +1,4 @@
-// The exported methods that channel groups alone have.
+// The exported methods that only channel groups have.
 #include "system/api/call.h"
 
 using namespace ZIRK;

@@ -1,11 +1,12 @@
-// The exported methods of DSP. Parameters and what is read at once take no lock.
+// The exported methods of DSP. Calls for parameters, and getters of single values, take no lock.
 #include "system/api/call.h"
 
 #include "channel/channelcontroli.h"
 
 using namespace ZIRK;
 
-// The head of a paused chain stands still until that goes on, whatever its host says to it.
+// The pause of a channel or group keeps the head of its chain inactive. The host can't activate it until the pause
+// ends.
 static ZIRK_RESULT setActiveByHost(DSPI &unit, bool active)
 {
     ChannelControlI *const owner = unit.mOwner;

@@ -2,15 +2,15 @@
 //
 //     FLAT(System, SetDriver, setDriver, (int driver), driver)
 //
-// A null handle is refused without a word; everything else is the method's. Truth values are an int in C: they reach
-// the method as a bool, and come back only from a method that succeeded.
+// A null handle is refused without a report; all other checks are left to the method. Truth values are ints in C: the
+// method gets them as bool, and writes them back only if it succeeds.
 #pragma once
 #include "zirk.h"
 #include "zirk.hpp"
 
 #include <type_traits>
 
-// How an argument of the C form reaches the method.
+// Converts an argument of the C function to that of the method.
 template <class Parameter, class C> struct Pass
 {
     C value;
@@ -65,7 +65,7 @@ ZIRK_RESULT flat(ZIRK_RESULT (Class::*method)(P...), Handle *handle, Args... arg
     }                                                                                                                  \
     FLAT_TWIN(Class##_##Name, ZIRK::Class *self FLAT_PARAMETERS parameters)
 
-// What channels and channel groups share exists for both.
+// The methods of ChannelControl exist as C functions for channels and for channel groups.
 #define FLAT_CONTROL(Name, method, parameters, ...)                                                                    \
     FLAT(Channel, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)                                                 \
     FLAT(ChannelGroup, Name, method, parameters __VA_OPT__(, ) __VA_ARGS__)

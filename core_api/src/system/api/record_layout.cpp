@@ -1,5 +1,5 @@
-// The records that hosts and plugins were compiled with never change: their sizes and the places of their fields, as
-// the binary interface fixes them.
+// Checks at compile time that the records of the binary interface keep their sizes and the offsets of their fields,
+// with which hosts and plugins were compiled.
 #include "zirk_codec.h"
 #include "zirk_dsp.h"
 #include "zirk_output.h"

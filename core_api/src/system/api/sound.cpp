@@ -1,5 +1,5 @@
-// The exported methods of Sound. While a sound opens in the background, or a stream of it seeks, most of them must wait
-// for its end.
+// The exported methods of Sound. While a background thread opens the sound or switches its subsound, most of them
+// return ZIRK_ERR_NOT_YET_READY.
 #include "core/systemobjects.h"
 #include "runtime/disk.h"
 #include "runtime/latefree.h"
@@ -9,17 +9,17 @@
 
 enum Readiness
 {
-    READY,              // nothing is going on, or a stream seeks
-    READY_OR_SWITCHING, // or it switches its subsound: for values that the sound keeps
-    READY_OR_FAILED,    // for what still tells the host which sound it was
-    SUBSOUND,           // a switch that met the end of an ejected medium may be tried again
+    READY,              // no background work, or only a seek
+    READY_OR_SWITCHING, // also during a switch of the subsound, which does not change the value
+    READY_OR_FAILED,    // also after a failed open, so that the host can find out which sound it was
+    SUBSOUND,           // no background work; also after a switch that failed because the medium was ejected
     ANY
 };
 
 static bool isReady(const SoundI &sound, Readiness wanted)
 {
     const ZIRK_OPENSTATE state = sound.openState();
-    if (sound.isOpening() && OpeningScope::isInside(sound.mSystem)) // its codec completes it
+    if (sound.isOpening() && OpeningScope::isInside(sound.mSystem)) // called by the codec that is opening the sound
         return true;
     switch (wanted)
     {
@@ -57,8 +57,9 @@ static ZIRK_RESULT callWithoutLock(CallSite site, Args... args)
     return ended(result, site, args...);
 }
 
-// Under the sound lock, or under the API lock for what concerns channels and groups. It is given back before a failure
-// is reported: the host may call anything then, and whoever wants both locks takes the API lock first.
+// Calls a method under the sound lock, or under the API lock if it concerns channels or groups. The lock is released
+// before a failure is reported, as the host may make any calls in its error callback, and the API lock must be taken
+// before the sound lock.
 template <auto Method, Readiness wanted = READY, class Scope = SoundLockScope, class... Args>
 static ZIRK_RESULT callLocked(CallSite site, Args... args)
 {
@@ -73,7 +74,8 @@ static ZIRK_RESULT callLocked(CallSite site, Args... args)
     return ended(result, site, args...);
 }
 
-// The sound is only kept from going meanwhile: nobody waits for it but who releases it.
+// Calls a method that may take long, without a lock. The busy count makes a release of the sound wait; no other call
+// does.
 template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite site, Args... args)
 {
     SoundI *sound = nullptr;
@@ -96,8 +98,8 @@ template <auto Method, class... Args> static ZIRK_RESULT callReader(CallSite sit
 
 using namespace ZIRK;
 
-// The thread that opens the sound may be in a host's own file, which may ask the engine: so the wait for it is without
-// the lock.
+// Waits without the API lock until no thread works on the sound: the thread that opens it may be in a file callback of
+// the host, which may call the engine.
 ZIRK_RESULT Sound::release()
 {
     const DiskLoan loan;

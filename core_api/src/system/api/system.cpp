@@ -2,7 +2,7 @@
 #include "runtime/strings.h"
 #include "system/api/call.h"
 
-// What a sound is created from: a name or URL, or the address of its bytes.
+// The source of a new sound: a name or URL, or the address of its data. Error reports show URLs without credentials.
 struct SoundSource
 {
     const char *name;
@@ -19,7 +19,7 @@ struct SoundSource
     }
 };
 
-// Where a host receives a unit that it makes.
+// The result of a call that creates a unit, which belongs to the host once the call has succeeded.
 struct NewUnit
 {
     ZIRK::DSP **unit;
@@ -29,7 +29,7 @@ struct NewUnit
     void finish() const { reinterpret_cast<DSPI *>(*unit)->giveToHost(); }
 };
 
-// Waits for those who are inside the system, and then runs without its lock, which is about to go.
+// Waits until calls on other threads have left the API lock, then runs without it, as the method frees the lock.
 template <auto Method> static ZIRK_RESULT callAfterLock(CallSite site)
 {
     SystemI *system = nullptr;
@@ -114,7 +114,7 @@ ZIRK_RESULT System::getCPUUsage(ZIRK_CPU_USAGE *usage) { return callUnlocked<&Sy
 ZIRK_RESULT System::getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread)
 { return callUnlocked<&SystemI::getFileUsage>(this, samplebytesread, streambytesread, otherbytesread); }
 
-// Only the real ones have to be counted.
+// The number of real channels must be counted, under the API lock; the number of all channels is known.
 ZIRK_RESULT System::getChannelsPlaying(int *channels, int *realchannels)
 {
     return realchannels ? call<&SystemI::getChannelsPlaying>(this, channels, realchannels)
