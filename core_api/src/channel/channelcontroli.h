@@ -130,7 +130,8 @@ public:
     virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels, int inChannelHop, bool store) = 0;
     virtual ZIRK_RESULT getMixMatrix(float *matrix, int *outChannels, int *inChannels, int inChannelHop);
 
-    // Clocks are in samples with 20 fractional bits. getDSPClock may be called on any thread, within a block too.
+    // Clocks are in samples with 20 fractional bits. getDSPClock may be called on any thread, also inside a mixer
+    // block.
     virtual ZIRK_RESULT getDSPClock(uint64_t *clock, uint64_t *parentClock) = 0;
     virtual ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopChannels);
     virtual ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopChannels);
@@ -155,7 +156,7 @@ public:
     virtual ZIRK_RESULT get3DConeSettings(float *insideAngle, float *outsideAngle, float *outsideVolume);
     virtual ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
     virtual ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
-    // The points stay the host's and must live as long as they are used.
+    // The points stay in the host's memory, and must exist as long as they are used.
     virtual ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int count);
     virtual ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *count);
     virtual ZIRK_RESULT set3DOcclusion(float direct, float reverb) = 0;
@@ -210,7 +211,7 @@ public:
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
                blend3D(mOcclusion.directPath());
     }
-    // Is the fader's output silent? Occlusion is left out, as it counts only behind the fader.
+    // Is the fader's output silent? Occlusion is left out: on a channel it only counts behind the fader.
     virtual bool isClosed() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);

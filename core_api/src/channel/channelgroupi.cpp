@@ -430,7 +430,7 @@ ZIRK_RESULT ChannelGroupI::setMixLevelsOutput(float frontLeft, float frontRight,
     ZIRK_TRY(DSPI::calculateDefaultMixMatrix(mSystem->mSpeakerMode, channels, 0, matrix, &columns, frontLeft,
                                              frontRight, center, lfe, surroundLeft, surroundRight, backLeft,
                                              backRight));
-    if (columns == 0) // no levels for so many channels
+    if (columns == 0) // speaker levels are not defined for so many channels
         return ZIRK_OK;
     return setMixMatrix(matrix, channels, channels, columns, true);
 }

@@ -149,7 +149,7 @@ public:
     bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
 
     ChannelReal *mRealChannel = nullptr; // null while the slot is free
-    DSPConnectionI *mOutput = nullptr;   // from the head into the group
+    DSPConnectionI *mOutput = nullptr;   // from the head of the chain to the group
     ChannelSoftware mOwnVoice;
     DSPEmulated mVirtualDSP;
 

@@ -61,7 +61,7 @@ public:
     void destroy() override;
 
     ChannelSoftware *mDriven = nullptr; // the channel's own voice; null while nothing plays
-    uint32_t mLastRound = 0; // the last round of SystemI::refillStreams that has waited for it: CRIT_STREAM_LIST
+    uint32_t mLastRound = 0; // SystemI::mRefillRound when the stream was last refilled in one: CRIT_STREAM_LIST
 
 private:
     // Why the stream waits, apart from a pause.

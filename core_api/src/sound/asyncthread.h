@@ -63,7 +63,7 @@ private:
 
     OwnedCrit mOwnCrit;
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;     // shared with the second thread, as a sound may be in either queue
-    IntrusiveList<AsyncRecord> mQueue;            // mCrit
-    SoundI *mWorksOn = nullptr;                   // mCrit
+    IntrusiveList<AsyncRecord> mQueue;            // guarded by mCrit
+    SoundI *mWorksOn = nullptr;                   // the sound in work, or null: guarded by mCrit
     std::atomic<AsyncThread *> mSeeker = nullptr; // the second thread, for all tasks but the opening
 };

@@ -22,7 +22,7 @@ enum SoundFlag : uint32_t
     SOUND_PLAYED = 0x4,
     SOUND_ENDED = 0x8,            // stream: the codec has decoded the last sample
     SOUND_RING_MOVED = 0x10,      // stream: the ring no longer holds the beginning, so the next play must seek first
-    SOUND_RELEASED = 0x20,        // the host has released the sound: threads give up their work on it
+    SOUND_RELEASED = 0x20,        // released, or its system closes: threads give up their work on the sound
     SOUND_HAS_SYNCPOINTS = 0x100, // has, or once had, sync points
     SOUND_FREED = 0x200           // the release is in progress, and may be invoking callbacks
 };

@@ -10,7 +10,7 @@ struct Clock
     void show(ArgumentText &text) const { text.add(samples); }
 };
 
-// One clock that the method writes, or an array of `*count`.
+// A clock that the method writes, or an array of `*count` clocks.
 struct ClockOut
 {
     uint64_t *samples;
