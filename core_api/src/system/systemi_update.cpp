@@ -305,8 +305,8 @@ void SystemI::waitForReader()
     ZIRK_OS_Time_Sleep(pause ? kLetInMs : 0);
 }
 
-// Refills streams when the mixer signals that they run low, as the stream thread may be waiting for a slow file. When
-// the system closes, each helper wakes the next one.
+// Refills streams when the mixer signals that they run low, as the stream thread may be waiting for a slow file.
+// Several threads do this. When the system closes, each of them wakes the next one.
 ZIRK_RESULT SystemI::streamHelper(void *system)
 {
     SystemI *const self = static_cast<SystemI *>(system);
