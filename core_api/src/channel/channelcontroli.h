@@ -255,7 +255,7 @@ public:
     // The signal enters at the tail and leaves at the head.
     DSPI *mDSPHead = nullptr;
     DSPI *mDSPTail = nullptr;
-    DSPFader *mFader = nullptr; // null in the private groups of music codecs
+    DSPFader *mFader = nullptr; // null once the group is released, or the channel's system is closed
 
 protected:
     ChannelControlI() = default;

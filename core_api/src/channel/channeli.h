@@ -144,8 +144,8 @@ public:
     // Clears the chain and unlinks the channel from its voice and sound, after the end of a play.
     void releaseVoice();
 
-    // True for the channels on which a music sound plays its notes: they are in no list of the system, have no sort
-    // key, and are never virtual.
+    // True for a channel in no list of the system, without sort key, and never virtual. At present no channel is one,
+    // as nothing sets kVoiceInternal.
     bool isInternal() const { return mRealChannel && mRealChannel->has(kVoiceInternal); }
 
     ChannelReal *mRealChannel = nullptr; // null while the slot is free
