@@ -8,13 +8,13 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint64_t kNowhere = UINT64_MAX; // the source stands where no read may start
+constexpr uint64_t kNowhere = UINT64_MAX; // mFilePosition when a failure has left the source's position unknown
 constexpr uint32_t kLargestBlock = 0x40000000;
 constexpr uint32_t kLongestRead = 0x100000;
 constexpr int kTurnMs = 1;
 constexpr uint32_t kPatienceMs = 3;
 
-// What a reader may carry on after.
+// The results after which reading may continue.
 static bool isHarmless(ZIRK_RESULT result)
 {
     return result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED;
@@ -68,7 +68,7 @@ ZIRK_RESULT File::open(const char *name, uint32_t length, uint32_t startOffset, 
     }
     if (!has(SEEKABLE))
     {
-        // Such a source can only be read forwards, in blocks.
+        // An unseekable source can only be read forwards, in blocks.
         setBlocks(mBlockSize ? mBlockSize : kMinimumBlock, 2);
         if (mBufferMemory)
         {
@@ -189,7 +189,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
         mCurrentPosition = mCurrentPosition + got;
     }
 
-    // Who goes on later must not begin in the middle of something.
+    // The caller repeats the whole read when the medium is back.
     if (result == ZIRK_ERR_MEDIA_EJECTED && has(SEEKABLE))
     {
         mCurrentPosition = begin;
@@ -208,7 +208,7 @@ ZIRK_RESULT File::read(void *buffer, uint32_t size, uint32_t count, uint32_t *co
     return result == ZIRK_OK && total < wanted ? ZIRK_ERR_FILE_EOF : result;
 }
 
-// Each byte has its bits in reverse order and is mixed with the next byte of the key.
+// Each byte has its bits in reverse order and is XORed with the next byte of the key.
 void File::decipher(uint8_t *bytes, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)
@@ -222,8 +222,8 @@ void File::decipher(uint8_t *bytes, uint32_t count)
     }
 }
 
-// Whole blocks, or everything when there is no buffer, straight into the caller's memory. Not too much at once: who
-// gives the file up waits for the end of a read.
+// Reads straight into the caller's memory: whole blocks, or any length when the file has no buffer. A long read is
+// split, because closing the file has to wait for the end of a read.
 ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
 {
     ZIRK_TRY(moveSource(mCurrentPosition));
@@ -245,14 +245,14 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     return ZIRK_OK;
 }
 
-// Sees to it that the buffer holds the byte at the reader's position, and that the block behind it is on its way.
+// Makes sure that the buffer holds the byte at the reader's position, and requests a fill of the block behind it.
 ZIRK_RESULT File::checkBufferedStatus()
 {
     const uint64_t here = mCurrentPosition;
     if (!isHarmless(mFillResult))
         return mFillResult;
-    // A server brings a block piece by piece: what is needed may be there long before the rest. A fill that leads
-    // elsewhere is cut off; from one shortly before this place the source reads on.
+    // Data from the network arrives piece by piece: the byte at `here` may be there long before its block is full. A
+    // fill that started in the same block or the one before is left to reach `here`; any other is cancelled.
     const bool comesInPieces = isDoubleBuffered() && isFromNetwork();
     const auto waitForPiece = [&]
     {
@@ -287,7 +287,8 @@ ZIRK_RESULT File::checkBufferedStatus()
 
     if (isDoubleBuffered() && !mPendingFills.load(std::memory_order_acquire))
     {
-        // The first byte that is missing in this block and the next one: a fill may have been cut off.
+        // `next` is the first byte missing in this block and the next one: an earlier fill may have been cancelled
+        // halfway.
         uint64_t next = here + heldFrom(here);
         if (next % mBlockSize == 0)
             next += heldFrom(next);
@@ -313,7 +314,7 @@ void File::requestFill(uint64_t position)
 
 bool File::isStarving(uint32_t bytes)
 {
-    // Who mixes ahead of time waits for local files.
+    // Without a device that sets the pace, the mixer can afford to wait for local files.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
     if (!mPendingFills.load(std::memory_order_acquire) || holdsNext(bytes))
@@ -336,7 +337,7 @@ bool File::isAboutToCome(uint32_t bytes)
             return true;
         if (nowMs() - start > kPatienceMs || mFileThread->isHeldUp())
             set(STARVING);
-        ZIRK_OS_Time_Sleep(0); // lets others have the processor
+        ZIRK_OS_Time_Sleep(0); // yields the processor
     }
     return false;
 }
@@ -352,12 +353,13 @@ void File::waitForFills()
     unset(STARVING);
 }
 
-// A fill of a local file that has not begun is done sooner by who needs it than by a thread that looks now and then.
+// Withdraws the request for a fill that no file thread has begun. The reader then fills the block itself, which is
+// faster than waiting for the thread. Not for network files, and not while the host still works on a read.
 bool File::takeFillBack()
 {
     if (mKind == FILE_KIND_NET || !claimFill())
         return false;
-    if (mOutstanding) // the host works on it
+    if (mOutstanding) // the host still works on the last read
     {
         set(FILL_REQUESTED);
         return false;
@@ -367,8 +369,8 @@ bool File::takeFillBack()
     return true;
 }
 
-// Fills the rest of the block in which the source stands. The reader calls it, or the file thread while a fill is
-// pending: then ZIRK_ERR_NOT_YET_READY asks for another call.
+// Fills the rest of the block at the source's position. The reader calls this with `blocking`. The file thread calls it
+// without, for a pending fill, and again later after ZIRK_ERR_NOT_YET_READY.
 ZIRK_RESULT File::flip(bool blocking)
 {
     set(BUSY);
@@ -400,15 +402,15 @@ ZIRK_RESULT File::flip(bool blocking)
     unset(URGENT);
     unset(BUSY);
     if (!blocking)
-        mPendingFills.store(0, std::memory_order_release); // the last thing: the file may go now
+        mPendingFills.store(0, std::memory_order_release); // comes last: from now on the file may be destroyed
     return result;
 }
 
-// One read of the source where it stands.
+// Reads from the source at its position, or collects the result of a read that the host had not completed.
 ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blocking)
 {
     *read = 0;
-    mCancelled = isRefused(); // not by what ended the fill before
+    mCancelled = isRefused(); // a cancel that ended an earlier fill does not count
     ZIRK_REQUIRE(!mCancelled || mOutstanding, ZIRK_ERR_FILE_EOF);
     ZIRK_RESULT result;
     if (mOutstanding)
@@ -442,14 +444,14 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     }
     if (mSystem && mCategory != FILE_CATEGORY_NONE)
         mSystem->addFileBytesRead(mCategory, *read);
-    uint32_t seen = *read; // the observer's own: it may write there
+    uint32_t seen = *read; // a copy, because the observer may write to it
     if (mObserver.read)
         mObserver.read(mHandle, buffer, seen, &seen, mUserData);
     mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
     const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
     if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
     {
-        // A source without a length shows it at its end.
+        // At the end of a source without a length, its length becomes known.
         mFileSize = uint32_t(mFilePosition);
         mLength = mFileSize > mStartOffset ? mFileSize - mStartOffset : 0;
     }
@@ -487,7 +489,7 @@ ZIRK_RESULT File::seek(int64_t offset, int origin)
 
     if (!has(SEEKABLE) && !isDoubleBuffered())
     {
-        // What the buffer holds, and one block to read ahead.
+        // An unseekable source can go to what the buffer holds, and up to one block ahead of its position.
         const bool reachable =
             slotOf(target).holds(target) || (target >= mFilePosition && target - mFilePosition < mBlockSize);
         ZIRK_REQUIRE(reachable, ZIRK_ERR_SEEK_FAILED);
@@ -562,7 +564,7 @@ void File::setFileCategory(FileCategory category)
         mCategory = category;
 }
 
-// What the buffer holds stays: a network stream can't be read twice.
+// Keeps the contents of the buffer, because a network stream can't be read twice.
 ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
 {
     if (!mBlockSize || isDoubleBuffered())
@@ -599,5 +601,5 @@ int File::percentBuffered() const
 {
     const int64_t ahead = int64_t(mFilePosition) - mCurrentPosition;
     const int64_t size = mBufferSize;
-    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0; // else the source stands elsewhere
+    return ahead > 0 && ahead <= size ? int(ahead * 100 / size) : 0; // 0: the source was moved elsewhere
 }

@@ -19,20 +19,20 @@ class Metadata;
 class SystemCore;
 
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
-constexpr uint32_t kLastPosition = kUnknownLength - 1; // where every source with a length ends at the latest
+constexpr uint32_t kLastPosition = kUnknownLength - 1; // highest position in a source of known length
 constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
-constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes that a source which can't seek may send between frames
+constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes: see File::expectSound
 
 enum FileKind : uint32_t
 {
-    FILE_KIND_USER = 0, // and files without data
+    FILE_KIND_USER = 0, // read through the host's callbacks, or without data (NullFile)
     FILE_KIND_MEMORY = 1,
     FILE_KIND_NET = 3,
     FILE_KIND_DISK = 4,
-    FILE_KIND_REMOTE = 5 // served by the profiler
+    FILE_KIND_REMOTE = 5 // read through the profiler's connection
 };
 
-// How System::getFileUsage counts what is read.
+// Which counter of System::getFileUsage the file's reads go to.
 enum FileCategory : int
 {
     FILE_CATEGORY_SAMPLE = 0,
@@ -55,10 +55,10 @@ public:
     {
         SEEKABLE = 0x1,
         KEEP_NAME = 0x2,
-        BYTE_SWAP = 0x4,       // elements of 2 and 4 bytes are big-endian
+        BYTE_SWAP = 0x4,       // numbers of 2 and 4 bytes are big-endian in the file
         BUSY = 0x8,            // a fill is under way
         STARVING = 0x10,       // the reader waits for data
-        FILL_REQUESTED = 0x20, // for the file thread
+        FILL_REQUESTED = 0x20, // a file thread should do the next fill
         URGENT = 0x40          // the next fill is needed at once
     };
 
@@ -67,41 +67,42 @@ public:
     File(const File &) = delete;
     File &operator=(const File &) = delete;
 
-    // A block size of 0 reads without a buffer.
+    // `blockSize` is the size of the buffer in bytes; with 0 the file has none, and each read goes to the source.
     void init(SystemCore *system, uint32_t length, uint32_t blockSize);
-    // The window starts at `startOffset`; a length of 0 takes it to the end of the source. `key` deciphers what is
-    // read.
+    // The window starts `startOffset` bytes into the source; with a `length` of 0 it ends with the source. `key`
+    // decrypts the data; null for a plain file.
     ZIRK_RESULT open(const char *name, uint32_t length, uint32_t startOffset, const char *key);
-    // Waits for a fill that is under way.
+    // Waits until a buffer fill that is under way has ended.
     ZIRK_RESULT close();
-    // Ends a read that another thread waits for, and refuses those that follow until goOn.
+    // Aborts a read that another thread waits for, and refuses further reads until goOn().
     ZIRK_RESULT cancel();
     void goOn() { mHeld = false; }
-    // For good: the file is about to be closed.
+    // Like cancel(), but for good: the file is about to be closed.
     ZIRK_RESULT giveUp();
-    // Only what follows: a host may take its time to cancel a read.
+    // Refuses further reads without cancelling the present one, since a host's cancel callback may take long.
     void refuseReads() { mGivenUp = true; }
-    // How loud to log what the file is to blame for: not at all loud when it only ended because it was given up.
+    // Log level for faults in the file's data: not an error when the data only ended because the file was given up.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
-    // A source that can't seek may send anything for ever. When no frame has come out after kMostWithoutSound more
-    // bytes, reading fails.
+    // Limits how much an unseekable source may send without a playable frame, as it might go on forever. Called after
+    // each decoded frame: reads fail once kMostWithoutSound more bytes have passed.
     void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
-    // Where each byte takes time, and a seek a request.
+    // Reads from the network are slow, and each seek may cost a new request.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
-    // No server and no host can hold it up.
+    // True for disk files and memory: their reads never wait for a server or a callback of the host.
     bool isOwn() const { return mKind == FILE_KIND_DISK || mKind == FILE_KIND_MEMORY; }
-    // Since the last read or seek began: an end of file may be none.
+    // True when the last read or seek was cancelled. Its ZIRK_ERR_FILE_EOF is then not the real end of the file.
     bool isCancelled() const { return mCancelled; }
 
-    // Counts elements of `size` bytes. ZIRK_ERR_FILE_EOF when fewer than `count` came.
+    // Reads `count` elements of `size` bytes. Returns ZIRK_ERR_FILE_EOF when only `countRead` of them came.
     ZIRK_RESULT read(void *buffer, uint32_t size, uint32_t count, uint32_t *countRead);
     ZIRK_RESULT seek(int64_t offset, int origin);
-    // To a place in the window. A source that can't seek is read up to it.
+    // Seeks to a position in the window. Where the source can't seek, the bytes up to there are read and dropped.
     ZIRK_RESULT goTo(uint64_t position);
-    // Within the window. A station that has played for long stays at kLastPosition.
+    // The reader's position in the window. It stops at kLastPosition, which an endless stream may pass.
     ZIRK_RESULT tell(uint32_t *position);
 
-    // Little-endian numbers, or big-endian with BYTE_SWAP, one element at a time. A null `value` skips it.
+    // Reads one number of the type Stored: little-endian, or big-endian with BYTE_SWAP. A null `value` skips the
+    // number.
     template <class Stored, class T> ZIRK_RESULT get(T *value)
     {
         Stored stored = 0;
@@ -111,32 +112,36 @@ public:
         return result;
     }
 
-    // The list belongs to the caller. ZIRK_ERR_TAG_MISSING when the source has none.
+    // The tags that the source itself sends, as radio stations do. The caller owns the list. ZIRK_ERR_TAG_MISSING when
+    // there are none.
     virtual ZIRK_RESULT getMetadata(Metadata **tags);
-    // Of the window; kUnknownLength for a source without an end.
+    // The window's length in bytes; kUnknownLength for an endless source.
     virtual ZIRK_RESULT getSize(uint32_t *size);
-    // The next `size` bytes in place, and moves past them. Null when the source has no such memory: then read.
+    // Gives the address of the next `size` bytes and moves past them, without a copy. Null when the source is not plain
+    // memory: the caller has to read() them.
     virtual ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size);
-    // The source's memory is about to go: this part of the window stays, as a copy, and nothing else.
+    // Copies a part of the window (offset and size in bytes), because the host is about to free the source's memory.
+    // Nothing outside that part can be read afterwards.
     virtual ZIRK_RESULT keepMemory(uint32_t, uint32_t) { return ZIRK_ERR_NOT_SUPPORTED; }
 
     // Moves the start of the window and keeps its end.
     ZIRK_RESULT setStartOffset(uint32_t offset);
     uint32_t getStartOffset() const { return mStartOffset; }
-    const char *getName() const { return mName; } // the end of a long one
-    // Only what comes from a disk is counted.
+    const char *getName() const { return mName; } // only the last 255 bytes of a longer name
+    // Ignored unless the file is on disk: other reads are not counted.
     void setFileCategory(FileCategory category);
 
-    // Blocks of about `size` bytes, filled ahead by a file thread.
+    // Gives the file two blocks of about `size` bytes, which a file thread fills ahead of the reader.
     ZIRK_RESULT enableDoubleBuffer(uint32_t size);
-    // A stream whose next `bytes` have not come yet: who serves other streams too should not wait for them.
+    // True while a stream's buffer lacks some of the next `bytes`. A thread that serves other streams too should not
+    // wait for them.
     bool isStarving(uint32_t bytes);
-    // Will they come within a moment? Local files answer at once as a rule; one that did not is waited for no more
-    // until it has.
+    // Waits a few milliseconds for the next `bytes`; true when they have come. A file that was too slow once is not
+    // waited for again until its data is there.
     bool isAboutToCome(uint32_t bytes);
-    // Reads through memory of the caller, which holds two blocks, until the file gets a buffer of its own.
+    // Lends the file a buffer that holds two blocks, until allocateBuffer() gives it one of its own.
     void useTemporaryBuffer(void *buffer);
-    // Its own, with what the temporary one holds. Nothing happens when it has one.
+    // Gives the file its own buffer, with the contents of the temporary one. Does nothing when it has its own already.
     ZIRK_RESULT allocateBuffer();
 
     bool has(Flag flag) const { return mFlags.load(std::memory_order_acquire) & flag; }
@@ -144,22 +149,23 @@ public:
     void unset(Flag flag) { mFlags.fetch_and(~uint32_t(flag), std::memory_order_acq_rel); }
     bool isDoubleBuffered() const { return mFileThread; }
     uint32_t blockSize() const { return mBlockSize; }
-    // How full the buffer is. Any thread may ask.
+    // How much of the buffer is filled ahead of the reader. Any thread may ask.
     int percentBuffered() const;
-    // Of the last fill. What is neither success, end of file nor an ejected medium stays until the file is opened
-    // again.
+    // The result of the last buffer fill. An error other than end of file or an ejected medium stays until the file is
+    // opened again.
     ZIRK_RESULT fillResult() const { return mFillResult.load(std::memory_order_acquire); }
 
     SystemCore *mSystem = nullptr;
 
 protected:
-    // What a source does. Positions count from the start of the source, not of the window.
+    // Each kind of source implements these. Positions count from the start of the source, not of the window.
     virtual ZIRK_RESULT reallyOpen(const char *name, uint32_t *size) = 0;
     virtual ZIRK_RESULT reallyClose() = 0;
     virtual ZIRK_RESULT reallyRead(void *buffer, uint32_t size, uint32_t *read) = 0;
     virtual ZIRK_RESULT reallySeek(uint32_t position) = 0;
     virtual ZIRK_RESULT reallyCancel(ZIRK_ASYNCREADINFO *) { return ZIRK_OK; }
-    // ZIRK_ERR_NOT_YET_READY, only when not `blocking`: asked for, and mRequestResult will say when it is there.
+    // May return ZIRK_ERR_NOT_YET_READY when not `blocking`: the read is under way, and mRequestResult has the same
+    // value until it is complete.
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
     bool isEnciphered() const { return mKeyLength; }
@@ -167,23 +173,24 @@ protected:
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
-    std::atomic<uint32_t> mLength = 0; // of the window; kUnknownLength until a fill meets the end
-    uint32_t mFileSize = 0;            // of the source
+    std::atomic<uint32_t> mLength = 0; // bytes in the window; kUnknownLength until a read reaches the end
+    uint32_t mFileSize = 0;            // bytes in the source
     uint32_t mStartOffset = 0;
-    Relaxed<uint64_t> mCurrentPosition = 0; // of the reader, in the source
+    Relaxed<uint64_t> mCurrentPosition = 0; // the reader's position in the source
     std::atomic<bool> mCancelled = false;
-    std::atomic<bool> mHeld = false; // from cancel to goOn
+    std::atomic<bool> mHeld = false; // true from cancel() to goOn()
     std::atomic<bool> mGivenUp = false;
     struct Request : ZIRK_ASYNCREADINFO
     {
         File *file;
-    } mRequest = {}; // the one read that is under way
+    } mRequest = {}; // the read of the source that is under way; there is never more than one
     std::atomic<ZIRK_RESULT> mRequestResult = ZIRK_OK;
 
 private:
     friend class FileThread;
 
-    // A part of the source that the buffer holds: block n of the source goes to slot n modulo the number of slots.
+    // The part of the source that is in one block of the buffer. Block n of the source goes to slot n modulo the number
+    // of slots.
     struct Slot
     {
         uint64_t begin = 0; // positions in the source; empty when equal
@@ -198,8 +205,8 @@ private:
         mNumBlocks = count;
         mBufferSize = size * count;
     }
-    // How far the buffer can be read from there. Of a block that is being filled what has come counts: a slow source
-    // brings it piece by piece.
+    // How many bytes the buffer holds from `position` to the end of its block. In a block that is being filled, the
+    // bytes that have arrived count: a slow source delivers a block piece by piece.
     uint32_t heldFrom(uint64_t position) const
     {
         const uint32_t index = slotIndex(position);
@@ -207,7 +214,7 @@ private:
         const Slot slot = filling ? Slot{mFillBegin, mFillEnd.load(std::memory_order_acquire)} : mSlot[index];
         return slot.holds(position) ? uint32_t(slot.end - position) : 0;
     }
-    // Also where that begins in one block and ends in the next.
+    // True when the buffer holds the next `bytes`, also where they begin in one block and end in the next.
     bool holdsNext(uint32_t bytes) const
     {
         const uint64_t here = mCurrentPosition;
@@ -220,7 +227,7 @@ private:
         const uint32_t length = mLength;
         return length == kUnknownLength ? UINT64_MAX : uint64_t(mStartOffset) + length;
     }
-    // No source is read further. One without a length may go on for days.
+    // The highest position that is ever read. A source without a length, such as a radio station, may play for days.
     uint64_t lastPosition() const { return mLength == kUnknownLength ? uint64_t(INT64_MAX) : kLastPosition; }
     ZIRK_RESULT readDirect(uint8_t *out, uint32_t bytes, uint32_t *read);
     ZIRK_RESULT readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read);
@@ -230,12 +237,12 @@ private:
     ZIRK_RESULT moveSource(uint64_t position);
     void requestFill(uint64_t position);
     void waitForFills();
-    // Who gets true does the fill that was requested.
+    // Takes over the requested fill. Of several threads only one gets true, and has to do the fill.
     bool claimFill() { return mFlags.fetch_and(~uint32_t(FILL_REQUESTED), std::memory_order_acq_rel) & FILL_REQUESTED; }
     bool takeFillBack();
     void decipher(uint8_t *bytes, uint32_t count);
 
-    // Who watches the file, see System::attachFileSystem.
+    // The host's callbacks that watch the file: see System::attachFileSystem.
     FileCallbacks mObserver;
     void *mUserData = nullptr;
     void *mHandle = nullptr;
@@ -246,25 +253,25 @@ private:
     uint32_t mKeyLength = 0;
     uint32_t mKeyPosition = 0;
 
-    uint8_t *mBuffer = nullptr;        // in use
+    uint8_t *mBuffer = nullptr;        // the buffer in use, the file's own or a temporary one
     OwnedArray<uint8_t> mBufferMemory; // null while a temporary buffer is in use
     uint32_t mBlockSize = 0;
-    uint32_t mNumBlocks = 1; // 2 for streams, and where nothing can be read twice: what was just read stays
+    uint32_t mNumBlocks = 1; // 2 for streams, and for unseekable sources, which can't read a block twice
     Relaxed<uint32_t> mBufferSize = 0;
     Slot mSlot[2];
 
     // A background fill owns these and the slot that it fills while mPendingFills is not 0.
-    Relaxed<uint64_t> mFilePosition = 0; // where the source reads next
+    Relaxed<uint64_t> mFilePosition = 0; // the source's own position: the next read begins there
     uint32_t mFillSlot = 0;
-    uint64_t mFillBegin = 0;            // what the slot holds meanwhile: from here
-    std::atomic<uint64_t> mFillEnd = 0; // to here
-    bool mOutstanding = false;          // mRequest waits for the host
+    uint64_t mFillBegin = 0;            // during a fill the slot holds the source from here
+    std::atomic<uint64_t> mFillEnd = 0; // ... to here
+    bool mOutstanding = false;          // the host has not completed mRequest yet
     std::atomic<uint32_t> mPendingFills = 0;
 
     std::atomic<ZIRK_RESULT> mFillResult = ZIRK_OK;
     std::atomic<uint32_t> mFlags = SEEKABLE | KEEP_NAME;
     bool mOpened = false;
-    FileThread *mFileThread = nullptr;          // that fills it ahead
-    uint64_t mPass = 0;                         // of that thread: the last one that filled it
-    uint64_t mSoundExpectedBefore = UINT64_MAX; // see expectSound
+    FileThread *mFileThread = nullptr;          // fills the buffer ahead of the reader; null without a double buffer
+    uint64_t mPass = 0;                         // the file thread's last pass in which it filled this file
+    uint64_t mSoundExpectedBefore = UINT64_MAX; // position in the source: see expectSound()
 };

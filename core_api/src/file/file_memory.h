@@ -1,4 +1,4 @@
-// A block of the host's memory as a file. The name that open gets is the block's address.
+// A block of the host's memory as a file. The `name` given to open() is the block's address.
 #pragma once
 #include "file/file.h"
 
@@ -10,7 +10,7 @@ public:
 
     ZIRK_RESULT getMemoryPointer(const void **pointer, uint32_t size) override;
     ZIRK_RESULT keepMemory(uint32_t offset, uint32_t size) override;
-    // The same bytes lie there now.
+    // The host has moved the block: the same bytes are now at `memory`.
     void moveTo(const void *memory) { mMemory = static_cast<const uint8_t *>(memory); }
 
 protected:
@@ -21,7 +21,7 @@ protected:
 
 private:
     const uint8_t *mMemory = nullptr;
-    uint32_t mMemoryStart = 0; // where in the source that is
-    OwnedArray<uint8_t> mKept; // null while the memory is the host's
+    uint32_t mMemoryStart = 0; // position in the source of the byte at mMemory
+    OwnedArray<uint8_t> mKept; // the file's own copy after keepMemory(); null while it reads the host's memory
     uint32_t mPosition = 0;
 };

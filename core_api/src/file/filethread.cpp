@@ -4,10 +4,10 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
-constexpr uint32_t kAskAgainMs = 10; // a host that has not answered, or that keeps the disk busy
+constexpr uint32_t kAskAgainMs = 10; // before a file is tried again whose host has not answered or keeps the disk busy
 constexpr uint32_t kHeldUpMs = 20;
 
-// Of all local files. Guarded by the lock of the background threads.
+// Serves all local files. Guarded by gGlobal.mAsyncCrit.
 static FileThread *gSharedFileThread = nullptr;
 
 ZIRK_RESULT FileThread::join(File *file)
@@ -99,7 +99,8 @@ ZIRK_RESULT FileThread::getHelp()
     return ZIRK_OK;
 }
 
-// A file that asked for it and was not looked at in this pass or a later one. The caller holds mCrit.
+// Finds a file that has requested a fill and got none in this `pass` or a later one. Sets `someWait` when a file has to
+// wait because the host keeps the disk to itself. The caller holds mCrit.
 File *FileThread::nextToFill(uint64_t pass, bool *someWait)
 {
     for (File *file : mFiles)
@@ -117,8 +118,8 @@ File *FileThread::nextToFill(uint64_t pass, bool *someWait)
     return nullptr;
 }
 
-// Each file that asked gets one fill, outside the lock. Its close waits for the fill and then takes it off the list, so
-// the search starts anew after each one.
+// Does one fill for each file that has requested one, outside the lock. A file that closes waits for its fill and then
+// leaves the list, so the search starts anew after each fill.
 ZIRK_RESULT FileThread::threadFunction()
 {
     FileThread &owner = *mServes;

@@ -1,6 +1,6 @@
-// The threads that fill the buffers of streams ahead of their readers: one for all local files, one for each network
-// stream, so that a slow server holds up nobody else. Where somebody waits for a local file while its thread
-// reads another, a helper does it.
+// The threads that fill the buffers of streams ahead of their readers. One thread serves all local files; each network
+// stream has a thread of its own, so that a slow server delays nobody else. While a reader waits for a local file and
+// the shared thread is busy with another one, a helper thread does the fill.
 #pragma once
 #include "file/file.h"
 #include "runtime/global.h"
@@ -10,13 +10,14 @@
 class FileThread final : public Thread
 {
 public:
-    // The file gets its thread, and lets go of it.
+    // Assigns a file thread to the file, and takes the file away from its thread again.
     static ZIRK_RESULT join(File *file);
     static void leave(File *file);
 
-    // Has one of its files kept it waiting for a while?
+    // True when the present fill has taken unusually long already.
     bool isHeldUp() const;
-    // For those who wait for a file while the thread is at another. They may call it again and again.
+    // Wakes a helper thread if this thread is busy with a fill. For readers that wait for another file; they may call
+    // it repeatedly.
     ZIRK_RESULT getHelp();
 
 private:
@@ -29,10 +30,10 @@ private:
     File *nextToFill(uint64_t pass, bool *someWait);
 
     OwnedCrit mCrit;
-    IntrusiveList<File> mFiles;                 // mCrit
-    uint64_t mPass = 0;                         // mCrit
-    bool mOwnThread = false;                    // of one file
-    FileThread *mServes = this;                 // whose files it fills
-    FileThread *mHelper[kFileThreads - 1] = {}; // mCrit
-    std::atomic<uint32_t> mFillsSinceMs = 0;    // 0 between two fills
+    IntrusiveList<File> mFiles; // guarded by mCrit
+    uint64_t mPass = 0;         // guarded by mCrit; counts the rounds through mFiles
+    bool mOwnThread = false;    // serves one network stream alone
+    FileThread *mServes = this; // the thread whose files this one fills: itself, or the shared thread for a helper
+    FileThread *mHelper[kFileThreads - 1] = {}; // guarded by mCrit
+    std::atomic<uint32_t> mFillsSinceMs = 0;    // when the present fill began; 0 between two fills
 };
