@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <cctype>
 
-constexpr uint32_t kLineSize = 8192;     // of a head
-constexpr uint32_t kRequestSize = 20480; // holds the longest address and both logins
+constexpr uint32_t kLineSize = 8192;     // longest line of an HTTP head, in bytes
+constexpr uint32_t kRequestSize = 20480; // bytes: room for the longest address and both logins
 constexpr int kMostHeaders = 256;
 constexpr int kMostRedirects = 16;
 constexpr uint32_t kMostAtOnce = 4096;
@@ -20,7 +20,7 @@ FileNet::FileNet() : File(FILE_KIND_NET)
 
 // --- Opening
 
-// Who asks for encryption must not send a password without it.
+// An "https" address promises encryption, which the engine does not have: the password must not be sent in the open.
 static void withholdLogin(URL &url)
 {
     if (!url.encrypted)
@@ -46,7 +46,7 @@ ZIRK_RESULT FileNet::reallyOpen(const char *name, uint32_t *size)
         return result;
     }
     mHasRanges = head.acceptsRanges;
-    mKeepsAll &= head.length <= kMostKept; // which leaves out what has no end
+    mKeepsAll &= head.length <= kMostKept; // false for endless streams, whose length is 0xFFFFFFFF
     if (mHasRanges || mKeepsAll)
         set(SEEKABLE);
     mTags = std::move(head.tags);
@@ -99,8 +99,8 @@ static ZIRK_RESULT refuse(int status)
     return known ? found->result : ZIRK_ERR_HTTP_OTHER;
 }
 
-// Asks, and follows the server's redirects, until the audio comes. The login goes to the server that the host named,
-// and to no other.
+// Sends the request and follows redirects until a server sends the audio. The login goes only to the server in the
+// host's own address.
 ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
 {
     char usualAgent[32];
@@ -118,7 +118,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         {
         case 200:
         case 206:
-            // A whole file in place of its rest would be played from the wrong place.
+            // A server that ignores the range sends the whole file, which would play from the wrong position.
             ZIRK_REQUIRE(!startOffset || head.status == 206, ZIRK_ERR_SEEK_FAILED);
             mTitleInterval = mUntilTitles = head.titleInterval;
             mChunked = head.isChunked;
@@ -168,7 +168,7 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     char server[sizeof mTarget.host + 8];
     ZIRK_snprintf(server, sizeof server, mTarget.port == 80 ? "%s" : "%s:%d", mTarget.host, mTarget.port);
     add("GET %s%s", usesProxy ? "http://" : "", usesProxy ? server : "");
-    for (const char *c = mTarget.path; *c; ++c) // playlists have spaces, letters of all languages and "100%" in it
+    for (const char *c = mTarget.path; *c; ++c) // playlists leave spaces, letters of all languages and "100%" in it
     {
         const bool isPlain = *c == '%' ? std::isxdigit(uint8_t(c[1])) && std::isxdigit(uint8_t(c[2]))
                                        : uint8_t(*c) > ' ' && uint8_t(*c) < 127;
@@ -189,10 +189,11 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     const ZIRK_RESULT result = ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mCut, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
-    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written); // a new socket takes it all
+    // The send buffer of a new socket takes the whole request at once.
+    return ZIRK_OS_Net_Write(mSocket, request.get(), uint32_t(length), &written);
 }
 
-// The whole head must come within one time-out, so that nobody can keep us here line by line.
+// The whole head must arrive within one time-out, so that a server can't stall the reader line by line.
 ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
@@ -209,7 +210,7 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
         ZIRK_TRY(head.readHeader(line.get()));
     }
     if (head.isChunked)
-        head.length = kUnknownLength; // whatever else was said
+        head.length = kUnknownLength; // a chunked body has no known length, even if a header states one
     return mCut ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
@@ -221,7 +222,7 @@ ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     return mKeepsAll ? readKept(buffer, size, read) : readNew(buffer, size, read);
 }
 
-// What ended the last read does not end the next one, unless it still holds.
+// Clears the cancel of an earlier read, unless the file still refuses all reads.
 void FileNet::forgetCut()
 {
     mCut = false;
@@ -229,7 +230,7 @@ void FileNet::forgetCut()
         mCut = true;
 }
 
-// All that lies before it comes first.
+// Reads from mKept, after downloading everything up to the end of the wanted part.
 ZIRK_RESULT FileNet::readKept(void *buffer, uint32_t size, uint32_t *read)
 {
     const uint64_t wanted = std::min<uint64_t>(uint64_t(mPlace) + size, mSize);
@@ -266,11 +267,12 @@ ZIRK_RESULT FileNet::readNew(void *buffer, uint32_t size, uint32_t *read)
         return result;
     mCancelled = true; // this is not the end of the stream
     if (mHasRanges && mSize != kUnknownLength)
-        disconnect(); // perhaps in the midst of a title: the next read asks anew
+        disconnect(); // the read may have stopped inside a title: the next one sends a new request
     return result;
 }
 
-// The server has hung up before the end that it stated, perhaps after a long pause.
+// Reconnects at the present position, because the server has closed the connection before the length that it stated,
+// perhaps after a long pause.
 ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
@@ -301,7 +303,7 @@ ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
     return result;
 }
 
-// What the server sends, without the marks of its chunks.
+// Reads from the body of the answer, without the framing of a chunked transfer.
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
     const NetWait wait(&mCut);
@@ -323,7 +325,7 @@ ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
         *read += got;
         mChunkLeft -= got;
         if (result == ZIRK_OK && !mChunkLeft)
-            result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait); // behind each chunk
+            result = ZIRK_Net_ReadLine(mSocket, line, sizeof line, wait); // the line end behind each chunk
         ZIRK_REQUIRE(result == ZIRK_OK, result);
     }
     return ZIRK_OK;
@@ -361,7 +363,7 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
     mPlace = position;
     if (mKeepsAll)
         return ZIRK_OK;
-    HttpHead head; // the same as before, with the same tags
+    HttpHead head; // ignored: it repeats what the first answer said, tags included
     return openAsHTTP(position, head);
 }
 

@@ -1,5 +1,5 @@
-// A stream from the network: one HTTP request, and what the server sends. The titles that radio stations put between
-// their audio become tags. Where the server allows it, a seek asks anew from the place that is wanted.
+// A stream over HTTP. The titles that radio stations send between the audio data become tags. Where the server supports
+// ranges, a seek sends a new request that starts at the wanted position.
 //
 // Nothing here waits longer than the network time-out for a silent peer, and any wait can be cancelled. There is no
 // encryption: "https" addresses are fetched in the open too, and never get a password.
@@ -16,8 +16,8 @@ public:
     FileNet();
     ~FileNet() override { close(); }
 
-    // Before open, for a sound that is read whole: what has come stays. Nothing is asked for twice, and seeks need no
-    // help from the server.
+    // For a sound that is loaded completely; call it before open(). Keeps all data that was received, so that nothing
+    // is requested twice and the file can seek without help from the server.
     void keepAll() { mKeepsAll = true; }
     ZIRK_RESULT getMetadata(Metadata **tags) override;
 
@@ -41,11 +41,11 @@ private:
     void forgetCut();
     void disconnect();
 
-    URL mURL;    // as the host gave it
-    URL mTarget; // where redirects have led
+    URL mURL;    // the address that the host gave
+    URL mTarget; // the address after all redirects
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    std::atomic<bool> mCut = false; // the read under way, by another thread
-    uint64_t mPosition = 0;             // bytes of audio
+    std::atomic<bool> mCut = false; // set by another thread to cancel the read under way
+    uint64_t mPosition = 0;         // bytes of audio received, from the start of the file
     uint32_t mSize = kUnknownLength;
     uint32_t mTitleInterval = 0;
     uint32_t mUntilTitles = 0;
@@ -54,6 +54,6 @@ private:
     bool mHasRanges = false;
     bool mKeepsAll = false;
     DynamicArray<uint8_t> mKept;
-    uint32_t mPlace = 0;   // of the reader, in that
-    Owned<Metadata> mTags; // that the codec has not taken yet; CRIT_NET_METADATA
+    uint32_t mPlace = 0;   // the reader's position in mKept
+    Owned<Metadata> mTags; // tags that the codec has not taken yet; guarded by CRIT_NET_METADATA
 };

@@ -17,7 +17,7 @@ UserFile::UserFile(const FileCallbacks &own, const FileCallbacks &systems, void 
 {
 }
 
-// What the host did not give: it counts as done, without data.
+// Stands in for a callback that the host has not set: succeeds, without data.
 static ZIRK_RESULT missing(const char *operation)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "UserFile", operation, "FAILED\n");
@@ -58,7 +58,7 @@ ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
     return callHost(mCallbacks.read, mUserHandle, buffer, size, read);
 }
 
-// Asynchronous requests carry their positions.
+// Asynchronous requests carry their position, so there is nothing to seek.
 ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 {
     if (mAsynchronous)
@@ -67,13 +67,13 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
     return callHost(mCallbacks.seek, mUserHandle, position);
 }
 
-// The host calls it from any thread. After a cancel it changes nothing.
+// The host calls this from any thread when it has completed the request. After a cancel the call has no effect.
 void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 {
     static_cast<UserFile *>(static_cast<Request *>(request)->file)->answer(result);
 }
 
-// The first answer counts.
+// Sets the result of the request. Only the first call counts.
 void UserFile::answer(ZIRK_RESULT result)
 {
     ZIRK_RESULT none = ZIRK_ERR_NOT_YET_READY;
@@ -89,14 +89,15 @@ void UserFile::letGoOfRequest()
     mRequestResult.notify_all();
 }
 
-// A host that has not heard of the request can't cancel it: then the thread that asks for it does that next.
+// Only a request that the host has received can be cancelled. Before that, the thread that passes it to the host sees
+// the cancel next, and calls this function again.
 ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
 {
     int theHost = 1;
     if (!mRequestHolders.compare_exchange_strong(theHost, 2))
         return ZIRK_OK;
     const ZIRK_RESULT result = mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : missing(__func__);
-    mCancelled = true; // the reader may have begun anew since
+    mCancelled = true; // again, as the reader may have reset it in the meantime
     answer(ZIRK_ERR_FILE_EOF);
     letGoOfRequest();
     return result;
@@ -114,7 +115,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     mRequestHolders = 2;
     const ZIRK_RESULT started = callHost(mCallbacks.asyncread, request);
     if (started != ZIRK_OK)
-        answer(started); // it may have been answered with more detail
+        answer(started); // ignored if the host has already completed the request with a more precise result
     letGoOfRequest();
     if (mCancelled || isRefused())
         reallyCancel(request);

@@ -1,4 +1,5 @@
-// A file that the host's callbacks read: those of one sound, and for each that it lacks the system's own.
+// A file that is read through the host's callbacks: those given for one sound, and the system's where that sound has
+// none.
 #pragma once
 #include "core/filecallbacks.h"
 #include "file/file.h"
@@ -25,8 +26,8 @@ private:
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;
-    // The host has the request until it answers, and so has who asks for it or cancels it: the reader goes on when all
-    // are through, for the record serves the next request then.
+    // How many still use mRequest: the host until it has completed the request, the thread that passes it to the host,
+    // and a thread that cancels it. The reader waits for 0, because the next read reuses the record.
     std::atomic<int> mRequestHolders = 0;
     std::atomic<ZIRK_RESULT> mAnswer = ZIRK_OK;
     void *mUserHandle = nullptr;

@@ -11,7 +11,7 @@ template <class T> static bool readNumber(const char *text, T *value, int base =
     return std::from_chars(text, text + std::strlen(text), *value, base).ec == std::errc();
 }
 
-// What a header says; null when the line has another one.
+// The value of the header `name`; null when the line holds another header.
 static const char *valueOf(const char *line, const char *name)
 {
     const int length = int(std::strlen(name));

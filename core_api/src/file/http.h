@@ -1,4 +1,4 @@
-// What an HTTP or ICY server says beside the audio itself: the head of its answer, and the titles between the audio.
+// Parses what an HTTP or ICY server sends beside the audio data: the head of its answer, and the titles in between.
 //
 //     HTTP/1.0 200 OK           or "ICY 200 OK"
 //     icy-name: A station       one header a line; those below become tags, some steer the reading
@@ -9,22 +9,22 @@
 
 struct HttpHead
 {
-    // ZIRK_ERR_BAD_ARGUMENT for what is no answer to us.
+    // ZIRK_ERR_BAD_ARGUMENT when the first line is not from an HTTP or ICY server.
     ZIRK_RESULT readStatus(const char *line);
     ZIRK_RESULT readHeader(const char *line);
 
     int status = 0;
-    uint32_t length = 0xFFFFFFFF; // of what follows; 0xFFFFFFFF when it isn't known
+    uint32_t length = 0xFFFFFFFF; // bytes in the body; 0xFFFFFFFF when unknown
     uint32_t titleInterval = 0;   // bytes of audio between titles; 0: there are none
     bool acceptsRanges = false;
     bool isChunked = false;
     bool isSandboxed = false;
-    char location[2048] = ""; // of a redirect
-    Owned<Metadata> tags;     // null: none
+    char location[2048] = ""; // target of a redirect
+    Owned<Metadata> tags;     // null when the server sent none
 };
 
-// "StreamTitle='Artist - Title';StreamUrl='...';" as tags. Each takes the place of the one before.
+// Turns "StreamTitle='Artist - Title';StreamUrl='...';" into tags, which replace those of the last title.
 ZIRK_RESULT readStreamTitles(const char *text, Metadata &tags);
 
-// The length of the next piece of a chunked answer.
+// The length in bytes of the next chunk of a chunked body. False when the line has none.
 bool readChunkLength(const char *line, uint64_t *length);

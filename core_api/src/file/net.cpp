@@ -8,9 +8,9 @@
 #include <algorithm>
 
 constexpr int kDefaultTimeoutMs = 5000;
-constexpr uint32_t kStepMs = 10; // between two looks at whether a wait was cancelled
+constexpr uint32_t kStepMs = 10; // how often a waiting thread checks for a cancel
 
-// The process's lock for what background threads share guards these.
+// Guarded by gGlobal.mAsyncCrit.
 static int gNetUsers = 0;
 static char gProxy[1024];
 
@@ -83,7 +83,7 @@ NetWait::NetWait(const std::atomic<bool> *cancelled)
 {
 }
 
-// A peer that always has something to say gets no more time than others.
+// The limit covers the whole wait: a server that sends a byte now and then gets no more time than a silent one.
 ZIRK_RESULT NetWait::forData(ZIRK_OS_SOCKET socket) const
 {
     for (;;)

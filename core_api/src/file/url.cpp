@@ -49,7 +49,7 @@ ZIRK_RESULT ZIRK_Net_EncodeBase64(const char *text, uint32_t length, char *outpu
     return ZIRK_OK;
 }
 
-// What is sent to servers in lines of text must not end one.
+// Requests to servers are lines of text: a line end inside an address could smuggle in a header of its own.
 static bool hasControls(const char *text, uint32_t length)
 {
     return std::any_of(text, text + length, [](char c) { return uint8_t(c) < ' ' || c == 127; });
@@ -125,7 +125,7 @@ ZIRK_RESULT URL::follow(const char *location)
     constexpr char kScheme[] = "http:";
     char target[sizeof kScheme + sizeof path + sizeof host];
     const bool namesServer = location[0] == '/' && location[1] == '/';
-    const uint32_t length = uint32_t(std::strcspn(location, "#")); // the rest is for the reader of the document
+    const uint32_t length = uint32_t(std::strcspn(location, "#")); // the fragment behind "#" is never sent
     const uint32_t start = namesServer ? sizeof kScheme - 1 : 0;
     ZIRK_REQUIRE(location[0] && start + length < sizeof target && !hasControls(location, length),
                  ZIRK_ERR_BAD_ARGUMENT);
@@ -135,7 +135,7 @@ ZIRK_RESULT URL::follow(const char *location)
     if (isURL(target))
         return parse(target);
 
-    // Another path on the same server, another name in the same folder, or another query.
+    // A relative address: another path on the same server, another name in the same folder, or another query.
     uint32_t kept = 0;
     if (!length)
         kept = ZIRK_strlen(path);

@@ -1,10 +1,10 @@
-// Names that lead over the network, and their parts.
+// Network addresses: tells them from file names, and takes them apart.
 #pragma once
 #include "zirk_common.h"
 
-// http, https and mms, with slashes of either kind.
+// True for the schemes http, https and mms, with slashes or backslashes.
 bool isURL(const char *name);
-// Where the host begins in a URL: behind a user and password.
+// The part of a URL that begins with the host name, behind user name and password.
 const char *hostInURL(const char *url);
 
 // "user:password@host:port": the credentials and the port may be left out.
@@ -14,17 +14,17 @@ struct NetServer
 
     char host[256] = "";
     uint16_t port = 80;
-    char credentials[5472] = ""; // as a Basic login sends them; empty when there are none
+    char credentials[5472] = ""; // in Base64, as a Basic login sends them; empty when there are none
 };
 
 struct URL : NetServer
 {
     ZIRK_RESULT parse(const char *url);
-    // The address that a server sends us on to.
+    // Replaces the URL with the target of a redirect, which may be a relative address.
     ZIRK_RESULT follow(const char *location);
     bool isSameServer(const URL &other) const;
 
-    char path[2048] = ""; // from the first slash on
+    char path[2048] = ""; // from the first slash on, with the query
     bool encrypted = false;
     bool mms = false;
 };
