@@ -1,4 +1,4 @@
-// Ids and numbers as files hold them, at any address.
+// Reads ids and numbers out of file data, at any alignment.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -6,13 +6,13 @@
 constexpr uint32_t kID3v1Bytes = 128; // a tag at the end of a file, which begins with "TAG"
 constexpr uint32_t kChunkHeader = 8;  // of RIFF, AIFF and their like: an id of 4 characters, then the size behind it
 
-// "RIFF", "OggS", "ID3": all of its characters.
+// True when the data begins with `id`, such as "RIFF", "OggS" or "ID3".
 inline bool hasId(const void *bytes, const char *id)
 {
     return std::memcmp(bytes, id, std::strlen(id)) == 0;
 }
 
-// In the machine's own order of bytes.
+// In the byte order of the processor.
 template <class T> T load(const void *bytes)
 {
     T value;

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kSmallestObject = 384; // what plugins were promised
+constexpr uint32_t kSmallestObject = 384; // bytes: the least that a plugin may rely on
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "Codec", __func__, __VA_ARGS__)
 
@@ -159,7 +159,7 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
             if (to)
                 std::memcpy(to, mStaging.get() + uint64_t(mStagingRead) * frameBytes, uint64_t(got) * frameBytes);
             mStagingRead += got;
-            // The end comes after the last frame was taken.
+            // Reports the end only after the last frame was read.
             if (result == ZIRK_ERR_FILE_EOF && got)
                 result = ZIRK_OK;
         }
@@ -180,8 +180,8 @@ ZIRK_RESULT Codec::read(void *buffer, uint32_t samples, uint32_t *samplesRead)
     return result;
 }
 
-// What a codec that knows `units` is asked for in place of `unit`, and how many frames are to be skipped then. Bytes
-// mean something for samples alone.
+// Converts `position` to a time unit that the codec supports (`units`). Where that unit is too coarse, `skip` gets the
+// number of frames to skip after the seek. PCMBYTES exists only for uncompressed samples.
 static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIMEUNIT units, uint32_t *position,
                                    ZIRK_TIMEUNIT *unit, uint32_t *skip)
 {
@@ -206,7 +206,7 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
     else if (units & ZIRK_TIMEUNIT_MS && format.frequency > 0)
     {
         const uint32_t frequency = uint32_t(format.frequency);
-        const uint64_t ms = ((samples + 1) * 1000 - 1) / frequency; // the last that begins there or before
+        const uint64_t ms = ((samples + 1) * 1000 - 1) / frequency; // the last ms that begins at or before the target
         *skip = uint32_t(samples - ms * frequency / 1000);
         samples = ms;
         *unit = ZIRK_TIMEUNIT_MS;
@@ -220,7 +220,7 @@ static ZIRK_RESULT convertPosition(const ZIRK_CODEC_WAVEFORMAT &format, ZIRK_TIM
 ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit)
 {
     ZIRK_REQUIRE(!numsubsounds || subsound < numsubsounds, ZIRK_ERR_BAD_POSITION);
-    if (!mDescription.setposition) // it stands at its start until it is read
+    if (!mDescription.setposition) // such a codec is at its start until the first read
         return subsound <= 0 && !position && !mIsRead ? ZIRK_OK : ZIRK_ERR_NOT_SUPPORTED;
     if (subsound < 0)
         subsound = std::max(mSubSoundIndex, 0);
@@ -228,14 +228,16 @@ ZIRK_RESULT Codec::setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT un
     ZIRK_TRY(getWaveFormat(numsubsounds ? subsound : 0, &format));
     if (mDecoder && subsound != mSubSoundIndex)
     {
-        mSubSoundIndex = -1; // whatever fails from here on, the formats of both must stay the same
+        // There is no current subsound until the decoder is bound again: if that fails, codec and decoder would have
+        // different formats.
+        mSubSoundIndex = -1;
         ZIRK_TRY(mDecoder->unbind());
         *mDecoder->waveformat = format;
         ZIRK_TRY(mDecoder->bind(this, format.channels, format.frequency, subsound));
         mSubSoundIndex = subsound;
     }
 
-    uint32_t skip = 0; // from the start of the ms or the block that holds the target
+    uint32_t skip = 0; // frames from the start of the ms or the block that holds the target
     ZIRK_TRY(convertPosition(format, mDescription.timeunits, &position, &unit, &skip));
     if (unit == ZIRK_TIMEUNIT_PCM && mStaging && format.pcmblocksize)
     {
@@ -278,7 +280,8 @@ ZIRK_RESULT Codec::getPosition(uint32_t *position, ZIRK_TIMEUNIT unit)
     if (unit == ZIRK_TIMEUNIT_RAWBYTES && mFile)
     {
         ZIRK_TRY(mFile->tell(position));
-        *position -= std::min(*position, mDecoder ? mDecoder->mDataOffset : mDataOffset); // of a subsound its own
+        // Counts from the start of the sound's data: in a container, from that of the current subsound.
+        *position -= std::min(*position, mDecoder ? mDecoder->mDataOffset : mDataOffset);
         return ZIRK_OK;
     }
     ZIRK_REQUIRE(mDescription.getposition && mDescription.timeunits & unit, ZIRK_ERR_NOT_SUPPORTED);
@@ -308,7 +311,7 @@ ZIRK_RESULT Codec::unbind()
     return mDescription.unbind ? mDescription.unbind(this) : ZIRK_OK;
 }
 
-// The host reads the tags while a stream brings new ones.
+// Takes a lock, because the host may read the tags while a stream brings new ones.
 ZIRK_RESULT Codec::metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                             ZIRK_TAGDATATYPE dataType, bool unique)
 {

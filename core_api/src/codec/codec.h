@@ -1,6 +1,7 @@
-// A codec reads one format. It is a record of callbacks (ZIRK_CODEC_DESCRIPTION), built in or a plugin's, and an object
-// that they work on. The engine tries the registered codecs in turn until one opens the data; then it reads, seeks and
-// asks through the operations here, which add to what the callbacks do: block-wise decoding, time units, tags.
+// A codec reads one file format. It consists of a record of callbacks (ZIRK_CODEC_DESCRIPTION), built in or from a
+// plugin, and of an object that they work on. The engine tries the registered codecs in turn until one opens the data.
+// From then on it uses the methods of Codec, which add to the callbacks what all codecs need: decoding in blocks,
+// conversion of time units, tags.
 //
 //     class CodecWav : public Codec { ... };   // its callbacks are methods: see describeCodec below
 #pragma once
@@ -13,42 +14,44 @@ class File;
 class SystemCore;
 class Codec;
 
-// Which decoder plays the data while it is compressed: the type of its pool.
+// The decoder that plays compressed samples. There is a pool of decoders for each kind.
 enum CodecKind : uint32_t
 {
     CODEC_KIND_PCM = 0,
-    CODEC_KIND_ADPCM = 1, // of the WAV codec
+    CODEC_KIND_ADPCM = 1, // IMA ADPCM, which the WAV codec decodes
     CODEC_KIND_MPEG = 2,
-    CODEC_KIND_VORBIS = 4, // of sample banks
+    CODEC_KIND_VORBIS = 4, // Vorbis as sample banks store it
     CODEC_KIND_ZADPCM = 6
 };
 
-// What a pooled decoder needs. `codec` may be null: then the most that any data needs.
+// What a decoder needs to play compressed samples. getcontextinfo fills this in for the data of `codec`; when `codec`
+// is null, for the most demanding data that its kind has.
 struct CodecContextInfo
 {
     uint32_t size = 0;        // bytes of memory for each decoder
-    uint32_t blockLength = 0; // samples decoded at once; below 2: a mixer block
+    uint32_t blockLength = 0; // frames decoded at once; below 2: any number
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
 };
 
-// How the object of an engine's own codec comes and goes.
+// Constructor and destructor for the object of a built-in codec.
 struct CodecObject
 {
     Codec *(*construct)(void *memory);
-    void *(*destroy)(Codec *codec); // gives back its memory
+    void *(*destroy)(Codec *codec); // returns the memory, which the caller frees
 };
 
-// The whole record of a codec: the public part and what the engine's own codecs add. What is not said is null.
+// The whole record of a codec: the public part, and what only built-in codecs fill in. A null callback means that the
+// codec doesn't support the operation.
 struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
 {
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
-    uint32_t mSize = 0;       // bytes of its object
-    void *mLibrary = nullptr; // the plugin's
-    uint32_t mHandle = 0;     // the plugin's
+    uint32_t mSize = 0;       // bytes of the codec's object
+    void *mLibrary = nullptr; // shared library of a plugin
+    uint32_t mHandle = 0;     // handle of a plugin
     CodecKind mKind = CODEC_KIND_PCM;
-    const CodecObject *mObject = nullptr; // null: a plain Codec
+    const CodecObject *mObject = nullptr; // null for plugins, whose object is a plain Codec
 
-    ZIRK_RESULT (*reset)(ZIRK_CODEC_STATE *codec) = nullptr; // forgets the decoder's past, for a seek
+    ZIRK_RESULT (*reset)(ZIRK_CODEC_STATE *codec) = nullptr; // clears the decoder's state before a seek
     ZIRK_RESULT (*canpoint)(ZIRK_CODEC_STATE *codec) = nullptr;
     ZIRK_RESULT (*getmusicnumchannels)(ZIRK_CODEC_STATE *codec, int *count) = nullptr;
     ZIRK_RESULT (*setmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float volume) = nullptr;
@@ -56,10 +59,10 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     ZIRK_RESULT (*modulecallback)(ZIRK_CODEC_STATE *codec, void *argument) = nullptr;
     ZIRK_RESULT (*setmusicspeed)(ZIRK_CODEC_STATE *codec, float speed) = nullptr;
     ZIRK_RESULT (*getmusicspeed)(ZIRK_CODEC_STATE *codec, float *speed) = nullptr;
-    // The set-up data of a subsound, for the decoder inside.
+    // The data that a container stores to set up the decoder of a subsound.
     ZIRK_RESULT (*getmetadata)(ZIRK_CODEC_STATE *codec, int subsound, const void **data, uint32_t *length) = nullptr;
     ZIRK_RESULT (*getcontextinfo)(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info) = nullptr;
-    // Attaches a decoder to the data of `source`; `memory` is what getcontextinfo asked for.
+    // Attaches a decoder to the data of `source`. `memory` has the size that getcontextinfo has stated.
     ZIRK_RESULT(*bind)
     (ZIRK_CODEC_STATE *codec, int channels, int frequency, int subsound, void *memory, Codec *source) = nullptr;
     ZIRK_RESULT (*unbind)(ZIRK_CODEC_STATE *codec) = nullptr;
@@ -74,51 +77,52 @@ public:
         LENGTH_EXACT = 0x1,
         BANK_DATA = 0x2,
         MPEG_VERIFY_NEXT_FRAME = 0x4,
-        IN_MEMORY = 0x8, // open has read all that it needs: a stream goes on without the file
-        POOLED = 0x100,  // decodes for a pool: its data is in the engine's form already
+        IN_MEMORY = 0x8, // open() has loaded all data: a stream no longer needs the file
+        POOLED = 0x100,  // plays compressed samples from memory, where 8-bit samples are signed already
         BOUND = 0x200    // bind was called
     };
 
     Codec() : ZIRK_CODEC_STATE() {}
 
-    // Release ends it and frees its memory.
+    // Creates a codec; release() closes and frees it.
     static ZIRK_RESULT create(const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system, Codec **codec);
     // Makes the codec's object in zeroed memory of objectSize() bytes.
     static Codec *construct(void *memory, const ZIRK_CODEC_DESCRIPTION_EX &description, SystemCore *system);
     static uint32_t objectSize(const ZIRK_CODEC_DESCRIPTION_EX &description);
 
-    // Frames in the format of getwaveformat; a null buffer skips them. ZIRK_ERR_FILE_EOF at the end.
+    // Reads `samples` frames in the format that getWaveFormat gives; a null buffer skips them. ZIRK_ERR_FILE_EOF at the
+    // end.
     ZIRK_RESULT read(void *buffer, uint32_t samples, uint32_t *samplesRead);
     // A subsound below 0 is the current one.
     ZIRK_RESULT setPosition(int subsound, uint32_t position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getPosition(uint32_t *position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getLength(uint32_t *length, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT getWaveFormat(int index, ZIRK_CODEC_WAVEFORMAT *format);
-    // Before a seek: no frame of the past may be heard.
+    // Clears the decoder's state and the staging buffer before a seek, so that no earlier frame is heard after it.
     ZIRK_RESULT reset();
     // Attaches this decoder to a subsound of `source`, and detaches it.
     ZIRK_RESULT bind(Codec *source, int channels, int frequency, int subsound);
     ZIRK_RESULT unbind();
-    // Frees what only reading needs. Tags and formats stay.
+    // Frees the decoder and the buffers, which only reading needs. Tags and formats stay.
     void releaseBuffers();
-    // The memory that it reads is about to go: what the current subsound has there stays, as a copy.
+    // Copies the data of the current subsound, because the host is about to free the memory that the codec reads from.
     ZIRK_RESULT keepMemory();
-    // Closes all that belongs to it, its file too, and frees the object.
+    // Closes the codec with its decoder and its file, and frees the object.
     ZIRK_RESULT release();
 
     ZIRK_RESULT metaData(ZIRK_TAGTYPE type, const char *name, const void *data, uint32_t length,
                          ZIRK_TAGDATATYPE dataType, bool unique);
-    // Takes over the tags that its file has now: a network stream's titles.
+    // Adds the tags that the file has received since the last call, such as the titles of a radio station.
     ZIRK_RESULT getMetadataFromFile();
     static ZIRK_RESULT defaultGetWaveFormat(ZIRK_CODEC_STATE *codec, int index, ZIRK_CODEC_WAVEFORMAT *format);
 
-    // For files of another format: "'RIFF' ID check failed [....]", with the four bytes that stand there.
+    // Logs that a file has another format: "'RIFF' ID check failed [....]", with the four bytes found in its place.
     void logWrongId(const char *codec, const char *id, const char *others, const uint8_t *found) const;
 
-    // Memory for bind.
+    // Allocates mContext, the decoder's memory, which bind() passes on.
     ZIRK_RESULT allocateContext(uint32_t bytes);
-    // Decode in blocks of `samples` frames of at most `channels` channels. Keeps the buffer that is there when it is
-    // large enough.
+    // Makes the codec decode in blocks of `samples` frames with at most `channels` channels. A staging buffer that is
+    // large enough already is kept.
     ZIRK_RESULT allocateStaging(uint32_t samples, int channels, ZIRK_SOUND_FORMAT format);
 
     void emptyStaging() { mStagingRead = mStagingValid = 0; }
@@ -127,28 +131,28 @@ public:
     bool has(Flag flag) const { return mFlags & flag; }
 
     ZIRK_CODEC_DESCRIPTION_EX mDescription = {};
-    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // for `waveformat` of a codec with one sound, or of a decoder
+    ZIRK_CODEC_WAVEFORMAT mWaveFormat = {}; // memory for `waveformat` of a codec with one sound, or of a decoder
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN; // written by open
     uint32_t mFlags = 0;
-    uint32_t mDataOffset = 0;       // of the first audio byte in the file
-    int mSubSoundIndex = 0;         // the current one; -1 while a container's decoder is bound to none
-    Relaxed<uint32_t> mFramesAhead; // that a stream has read and nobody has heard yet
+    uint32_t mDataOffset = 0;       // position of the first audio byte in the file
+    int mSubSoundIndex = 0;         // the current subsound; -1 while a container's decoder is bound to none
+    Relaxed<uint32_t> mFramesAhead; // frames that a stream has decoded and not played yet
     File *mFile = nullptr;
     Codec *mDecoder = nullptr; // decodes the data of a container
     Owned<Metadata> mTags;
-    AlignedArray<uint8_t> mContext; // what bind gets
+    AlignedArray<uint8_t> mContext; // the decoder's memory, which bind() passes on
 
 private:
-    bool mIsRead = false;           // or was begun with
+    bool mIsRead = false;           // true once reading has begun
     AlignedArray<uint8_t> mStaging; // one decoded block
     uint64_t mStagingBytes = 0;
-    uint32_t mStagingLength = 0; // samples, as the next two
+    uint32_t mStagingLength = 0; // capacity of mStaging in frames, as the next two
     uint32_t mStagingRead = 0;
     uint32_t mStagingValid = 0;
 };
 
-// What codecs may call: codec_services.cpp.
+// The functions of the engine that codecs may call: see codec_services.cpp.
 extern const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices;
 
 // A method of a codec as a callback: `d.read = codecCallback<&CodecWav::readInternal>;`.
@@ -165,7 +169,7 @@ template <class T, class... Arguments, ZIRK_RESULT (T::*Method)(Arguments...)> s
 #pragma GCC diagnostic pop
 template <auto Method> constexpr auto codecCallback = CodecCallback<Method>::call;
 
-// The record of the codec class T. Those of its public methods that have the names below are the callbacks.
+// Makes the record of the codec class T. Public methods of T that have one of the names below become its callbacks.
 template <class T> ZIRK_CODEC_DESCRIPTION_EX describeCodec(const char *name, ZIRK_SOUND_TYPE type, ZIRK_TIMEUNIT units)
 {
     static constexpr CodecObject object = {[](void *memory) -> Codec * { return new (memory) T(); },
@@ -232,13 +236,13 @@ constexpr uint32_t bytesPerSample(ZIRK_SOUND_FORMAT format)
     return uint32_t(format) < sizeof(bytes) ? bytes[format] : 0;
 }
 
-// Of a sample in all channels together; 0 for compressed formats.
+// Bytes of one frame, which is a sample for each channel; 0 for compressed formats.
 inline uint64_t bytesPerFrame(const ZIRK_CODEC_WAVEFORMAT &format)
 {
     return uint64_t(bytesPerSample(format.format)) * uint32_t(format.channels > 0 ? format.channels : 0);
 }
 
-// Whole frames; 0 for compressed formats, and of an unknown length an unknown one.
+// The number of whole frames in `bytes`; 0 for compressed formats, 0xFFFFFFFF (unknown) when `bytes` is that.
 inline uint32_t samplesInBytes(const ZIRK_CODEC_WAVEFORMAT &format, uint32_t bytes)
 {
     constexpr uint32_t kUnknown = 0xFFFFFFFF;

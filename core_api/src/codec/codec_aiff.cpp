@@ -23,7 +23,8 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecAIFF::getDescription()
     return &description;
 }
 
-// An 80-bit float without its fraction: sign and exponent (16 bits), then the whole mantissa. 0 when it is no rate.
+// Reads the sample rate, an 80-bit float: sign and exponent (16 bits), then the whole mantissa. Drops its fraction.
+// Returns 0 when the number can't be a sample rate.
 static int wholeRate(const uint8_t *bytes)
 {
     const uint32_t exponent = uint32_t(bigEndian<2>(bytes));
@@ -66,7 +67,8 @@ ZIRK_RESULT CodecAIFF::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return setPositionInternal(0, 0, ZIRK_TIMEUNIT_PCM);
 }
 
-// ZIRK_ERR_FILE_EOF when the file is cut off: what came before counts.
+// Reads the chunks of the file, which ends at `end`. ZIRK_ERR_FILE_EOF when it is cut off; the chunks before that are
+// used.
 ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
 {
     uint64_t position = kFormHeader;
@@ -84,7 +86,7 @@ ZIRK_RESULT CodecAIFF::readChunks(uint32_t end)
         {
             ZIRK_REQUIRE_OK(readSoundStart(size));
             if (!mFile->has(File::SEEKABLE))
-                return ZIRK_OK; // a stream can't go on behind its sound
+                return ZIRK_OK; // an unseekable file can't be read past its sound and back
         }
         position += kChunkHeader + uint64_t(size) + (size & 1);
         CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "offset = %d / %d\n", int(position), int(end));
@@ -126,7 +128,7 @@ ZIRK_RESULT CodecAIFF::readSoundStart(uint32_t size)
     return ZIRK_OK;
 }
 
-// Elements of 2 and 4 bytes come in the file's order of bytes, those of 3 as they are.
+// The file itself swaps the bytes of 16-bit and 32-bit samples (BYTE_SWAP). Those of 24-bit samples are swapped here.
 ZIRK_RESULT CodecAIFF::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     const ZIRK_RESULT result = readPCM(*this, false, buffer, samples, samplesRead);

@@ -8,10 +8,10 @@
 #include <cstring>
 
 constexpr uint32_t kSmallestCapacity = 8192; // frames
-constexpr uint32_t kSmallestBlockBytes = 10; // of a block as it is stored
+constexpr uint32_t kSmallestBlockBytes = 10; // bytes of the smallest block in a file
 constexpr uint32_t kLongestComment = 4096;
-constexpr uint32_t kDamagedBlock = 4096; // frames that are passed first
-constexpr uint32_t kMostDamaged = 65536; // and at most
+constexpr uint32_t kDamagedBlock = 4096; // frames that a seek first skips in damaged data
+constexpr uint32_t kMostDamaged = 65536; // ... and at most
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecFLAC", __func__, __VA_ARGS__)
 
@@ -22,7 +22,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecFLAC::getDescription()
     return &description;
 }
 
-// --- What the library calls
+// --- The callbacks of libFLAC
 
 struct CodecFLAC::Callbacks
 {
@@ -92,7 +92,8 @@ struct CodecFLAC::Callbacks
         }
     }
 
-    static void error(const FLAC__StreamDecoder *, FLAC__StreamDecoderErrorStatus, void *) {} // it goes on by itself
+    // libFLAC continues by itself.
+    static void error(const FLAC__StreamDecoder *, FLAC__StreamDecoderErrorStatus, void *) {}
 };
 
 // --- Open and close
@@ -133,7 +134,8 @@ ZIRK_RESULT CodecFLAC::createDecoder()
     return status == FLAC__STREAM_DECODER_INIT_STATUS_OK ? ZIRK_OK : ZIRK_ERR_FILE_LOAD;
 }
 
-// Depths without a format of their own leave it unset: the engine refuses such a sound. Only the first record counts.
+// Bit depths that the engine has no sample format for leave the format unset, and the engine refuses the sound. Once
+// the file is open, further records of this kind are ignored.
 void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
 {
     const uint32_t bits = info.bits_per_sample;
@@ -144,12 +146,12 @@ void CodecFLAC::setFormat(const FLAC__StreamMetadata_StreamInfo &info)
     mWaveFormat.frequency = int(info.sample_rate);
     mWaveFormat.channelorder = info.channels == 7 ? kOrderBackCentre : ZIRK_CHANNELORDER_WAV;
     mBlockCapacity = std::max(info.max_blocksize, kSmallestCapacity);
-    // A file that lies must not make anybody wait for memory that its sound can't fill.
+    // A damaged file may state any length. This limit keeps the engine from allocating memory that the data can't fill.
     const uint64_t most = (mWaveFormat.lengthbytes / kSmallestBlockBytes + 1ull) * mBlockCapacity;
     mWaveFormat.lengthpcm = info.total_samples
                                 ? uint32_t(std::min({uint64_t(info.total_samples), most, uint64_t(kUnknownLength - 1)}))
                                 : kUnknownLength;
-    if (!info.total_samples) // it came out of a pipe
+    if (!info.total_samples) // the encoder wrote to a pipe and could not fill it in
         mFlags &= ~LENGTH_EXACT;
 }
 
@@ -173,7 +175,7 @@ static void interleave(const FLAC__int32 *const channels[], uint32_t numChannels
             std::memcpy(out, &channels[channel][i], bytes); // the low bytes
 }
 
-// A damaged block may have another form than the file: it is silent.
+// Keeps a decoded block. A damaged one, whose format may differ from that of the file, becomes silence.
 void CodecFLAC::storeBlock(const FLAC__FrameHeader &header, const FLAC__int32 *const channels[])
 {
     if (!mBlock)
@@ -206,7 +208,7 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
         const uint32_t frames = std::min(samples, mBlockValid - mBlockRead);
         if (!frames)
         {
-            FLAC__stream_decoder_flush(mStreamDecoder); // a stream may go on later
+            FLAC__stream_decoder_flush(mStreamDecoder); // a stream may bring more data later
             return mFileResult == ZIRK_OK ? ZIRK_ERR_FILE_EOF : mFileResult;
         }
         const uint64_t frameBytes = bytesPerFrame(mWaveFormat);
@@ -219,8 +221,8 @@ ZIRK_RESULT CodecFLAC::readInternal(void *buffer, unsigned int samples, unsigned
     return ZIRK_OK;
 }
 
-// The library hands over the rest of the block from the wanted sample on. Where the file is damaged the sound goes on
-// behind that, as it does when it is played through.
+// libFLAC delivers the rest of the target's block, from the target on. When the data there is damaged, the seek ends
+// behind the damage, where normal playback would continue too.
 ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     ZIRK_REQUIRE(mStreamDecoder, ZIRK_ERR_BAD_ARGUMENT);
@@ -231,9 +233,9 @@ ZIRK_RESULT CodecFLAC::setPositionInternal(int, unsigned int position, ZIRK_TIME
     {
         if (FLAC__stream_decoder_seek_absolute(mStreamDecoder, position + passed))
             return ZIRK_OK;
-        FLAC__stream_decoder_flush(mStreamDecoder); // else it refuses every later seek too
+        FLAC__stream_decoder_flush(mStreamDecoder); // otherwise libFLAC refuses every later seek too
         ZIRK_REQUIRE(mFileResult == ZIRK_OK || mFileResult == ZIRK_ERR_FILE_EOF, ZIRK_ERR_SEEK_FAILED);
     }
     ZIRK_REQUIRE(position < mWaveFormat.lengthpcm, ZIRK_ERR_SEEK_FAILED);
-    return mFile->seek(0, SEEK_FROM_END); // it was cut off, and the sound ends there
+    return mFile->seek(0, SEEK_FROM_END); // the file was cut off: the sound ends here
 }

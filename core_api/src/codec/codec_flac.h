@@ -1,4 +1,4 @@
-// FLAC files. libFLAC decodes them a block at a time; what the caller does not take at once waits here.
+// FLAC files. libFLAC decodes them block by block; the codec keeps the rest of a block for the next read.
 #pragma once
 #include "codec/codec.h"
 
@@ -16,7 +16,7 @@ public:
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
 
 private:
-    struct Callbacks; // what the library calls
+    struct Callbacks; // the callbacks of libFLAC
 
     ZIRK_RESULT createDecoder();
     void setFormat(const FLAC__StreamMetadata_StreamInfo &info);
@@ -27,5 +27,5 @@ private:
     uint32_t mBlockCapacity = 0; // frames, as the next two
     uint32_t mBlockRead = 0;
     uint32_t mBlockValid = 0;
-    ZIRK_RESULT mFileResult = ZIRK_OK; // of the last read
+    ZIRK_RESULT mFileResult = ZIRK_OK; // result of the last read from the file
 };

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kMostSamplesPerByte = 4096; // half a long block in the shortest packet
+constexpr uint32_t kMostSamplesPerByte = 4096; // frames: half a long block in a packet of one byte
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecOggVorbis", __func__, __VA_ARGS__)
 
@@ -19,7 +19,7 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecOggVorbis::getDescription()
     return &description;
 }
 
-// --- What the library calls. It sees the pages alone, whatever stands before and behind them in the file.
+// --- The callbacks of libvorbisfile. They show it only the Ogg pages, without a WAV file around them.
 
 struct CodecOggVorbis::Callbacks
 {
@@ -41,8 +41,8 @@ struct CodecOggVorbis::Callbacks
         const uint64_t left = self.mEnd - std::min(uint64_t(self.mStart) + uint64_t(position), uint64_t(self.mEnd));
         uint32_t got = 0;
         const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
-        // The library looks for a page further and further back. At the start of a file that was given up, or has
-        // shrunk, it would do that for ever.
+        // libvorbisfile searches backwards for a page. At the start of a file that was given up or has become shorter,
+        // it would search forever.
         const bool isGone = !got && left && position == 0;
         if (isGone || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
@@ -124,8 +124,9 @@ ZIRK_RESULT CodecOggVorbis::openStream()
     return ZIRK_ERR_FORMAT;
 }
 
-// The library must never try to decode a link a second time whose codebooks are damaged: it divides by zero. The
-// codebooks that this makes are those that it decodes with later.
+// Tries to set up a decoder for each link of the file. When the codebooks of a link are damaged, libvorbis fails the
+// first time and divides by zero the second time, so such a file is refused. The codebooks built here are kept for
+// decoding.
 bool CodecOggVorbis::canDecode()
 {
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
@@ -151,7 +152,7 @@ ZIRK_RESULT CodecOggVorbis::findLength()
         CODEC_LOG(mFile->failureLevel(), "failed to open as ogg\n");
         return ZIRK_ERR_FORMAT;
     }
-    // A file that lies must not make anybody wait for memory that its sound can't fill.
+    // A damaged file may state any length. This limit keeps the engine from allocating memory that the data can't fill.
     const uint64_t most = uint64_t(mWaveFormat.lengthbytes) * kMostSamplesPerByte;
     mWaveFormat.lengthpcm = uint32_t(std::min({length, most, uint64_t(kUnknownLength - 1)}));
     return ZIRK_OK;
@@ -176,8 +177,8 @@ ZIRK_RESULT CodecOggVorbis::closeInternal()
 
 // --- Read and seek
 
-// Where the channels of a sound, in the order of WAV files, stand in a Vorbis stream, by their number: that has the
-// centre second and the low frequencies last.
+// kPlaces[number of channels][channel in WAV order] is the channel's index in a Vorbis stream, which has the centre
+// second and the low frequencies last.
 constexpr uint8_t kPlaces[9][8] = {{},
                                    {0},
                                    {0, 1},
@@ -199,8 +200,8 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t hop, int16_t
         out[i * hop] = in ? toSample(in[i]) : int16_t(0);
 }
 
-// The links of a chained file may differ: what has no place in the sound is left out, mono goes to both sides. Null is
-// silence.
+// The samples of one channel of the sound; null for silence. The links of a chained file may have different numbers of
+// channels: surplus ones are dropped, and mono plays on both sides.
 static const float *channelOf(float **in, int linkChannels, int channel)
 {
     const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
@@ -211,7 +212,7 @@ ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float **
 {
     ZIRK_REQUIRE(!mIsBroken, ZIRK_ERR_FILE_EOF);
     long got = OV_HOLE;
-    while (got == OV_HOLE) // a damaged place: the sound goes on behind it
+    while (got == OV_HOLE) // skips damaged data
         got = ov_read_float(&mVorbis, in, int(std::min(samples, RateConverter::kMostFrames)), nullptr);
     mIsBroken = got == OV_EBADLINK;
     ZIRK_REQUIRE(got != OV_EINVAL, ZIRK_ERR_BAD_ARGUMENT);
@@ -255,14 +256,15 @@ ZIRK_RESULT CodecOggVorbis::readInternal(void *buffer, unsigned int samples, uns
     return addComments(false);
 }
 
-// A file that was cut out of a longer one counts on from there, and later links may have other block lengths than the
-// first. The library's own seek to a sample forgets both and ends up to a block beside it; its seek to a page does not.
+// libvorbisfile's own seek to a sample is wrong by up to a block in two cases: when the file was cut out of a longer
+// one, so that its positions don't begin at 0, and when a later link has other block lengths than the first. Its seek
+// to a page is right in both, so this decodes from the page up to the sample.
 int CodecOggVorbis::seekToSample(uint64_t position)
 {
     mConverter.stop();
     if (!ov_seekable(&mVorbis))
         return ov_pcm_seek(&mVorbis, ogg_int64_t(position));
-    // From the sound's rate to that of the link.
+    // Converts the position from the sound's rate to that of the link.
     uint64_t target = 0;
     for (int i = 0; i < int(ov_streams(&mVorbis)); ++i)
     {
@@ -291,19 +293,19 @@ int CodecOggVorbis::seekToSample(uint64_t position)
     return status;
 }
 
-// What cannot seek may still be asked to begin where it stands.
+// An unseekable stream accepts a seek to its start while it is still there.
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
     if (seekToSample(position) == 0 || isThere)
         return ZIRK_OK;
-    if (mVorbis.ready_state == OPENED) // else the library refuses every seek until something was read
+    if (mVorbis.ready_state == OPENED) // otherwise libvorbisfile refuses every seek until something was read
         mVorbis.current_link = -1;
     return ZIRK_ERR_SEEK_FAILED;
 }
 
-// Each link of a chained file brings its own, as a radio stream does with its titles. Those without a name wait for the
-// first read.
+// Turns the comments of the present link into tags. Each link of a chained file has its own: radio streams send their
+// titles like that. Comments without a name are not added on opening, but with the first read.
 ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
 {
     const vorbis_comment &comments = *ov_comment(&mVorbis, -1);
@@ -313,7 +315,7 @@ ZIRK_RESULT CodecOggVorbis::addComments(bool opening)
         const bool hasName = comment.find('=') != comment.npos;
         if (comment.empty() || (opening && !hasName))
             continue;
-        comments.comment_lengths[i] = 0; // so that it comes once
+        comments.comment_lengths[i] = 0; // marks the comment as added
         if (hasName)
             ZIRK_TRY(addVorbisComment(*this, comment, !opening));
         else

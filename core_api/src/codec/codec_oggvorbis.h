@@ -22,7 +22,7 @@ public:
     ZIRK_RESULT soundCreateInternal(int subsound, ZIRK_SOUND *sound);
 
 private:
-    struct Callbacks; // what the library calls
+    struct Callbacks; // the callbacks of libvorbisfile
 
     ZIRK_RESULT openWrapper();
     ZIRK_RESULT openStream();
@@ -35,10 +35,10 @@ private:
     int seekToSample(uint64_t position);
 
     RiffWave mWave;
-    RateConverter mConverter; // for links of another rate than the first one's, which is the sound's
+    RateConverter mConverter; // for links whose sample rate differs from the first one's, which is that of the sound
     OggVorbis_File mVorbis = {};
-    uint32_t mStart = 0;                // of the pages in the file
-    uint32_t mEnd = 0;                  // kUnknownLength for a stream without an end
-    VorbisFloorProbe *mProbe = nullptr; // while the headers are read
-    bool mIsBroken = false;             // a link of a stream came that can't be decoded
+    uint32_t mStart = 0;                // where the Ogg pages begin in the file
+    uint32_t mEnd = 0;                  // where they end; kUnknownLength for an endless stream
+    VorbisFloorProbe *mProbe = nullptr; // null except while the headers are read
+    bool mIsBroken = false;             // an unseekable stream has reached a link that can't be decoded
 };

@@ -1,4 +1,4 @@
-// What codecs may call: their sound's file, its tags, memory and the log.
+// The functions of the engine that codecs may call. They reach the sound's file, its tags, memory and the log.
 #include "codec/codec.h"
 #include "file/file.h"
 #include "runtime/plugin_services.h"
@@ -10,7 +10,7 @@ static ZIRK_RESULT addTag(ZIRK_CODEC_STATE *codec, ZIRK_TAGTYPE type, char *name
     return static_cast<Codec *>(codec)->metaData(type, name, data, length, dataType, unique == 1);
 }
 
-// The file of a codec that has one.
+// The codec's file; ZIRK_ERR_NOT_SUPPORTED when it has none.
 static ZIRK_RESULT fileOf(ZIRK_CODEC_STATE *codec, File **file)
 {
     ZIRK_REQUIRE(codec, ZIRK_ERR_BAD_ARGUMENT);

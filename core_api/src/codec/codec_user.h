@@ -1,4 +1,5 @@
-// Sounds without a file: the host states their format, and its callback writes the samples that this codec leaves out.
+// Sounds without a file: the host states their format and writes the samples in its own callback, so this codec has
+// nothing to read.
 #pragma once
 #include "codec/codec.h"
 

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-constexpr uint32_t kSkippedBlock = 64; // samples
+constexpr uint32_t kSkippedBlock = 64; // frames
 
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind)
 {
@@ -30,7 +30,7 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
 {
     Codec *decoding = &codec;
     uint32_t blockLength = widest->pcmblocksize;
-    const bool isContainer = codec.numsubsounds && codec.mDescription.mObject; // a plugin's decodes by itself
+    const bool isContainer = codec.numsubsounds && codec.mDescription.mObject; // a plugin decodes its own subsounds
     if (isContainer)
     {
         ZIRK_TRY(Codec::create(*getDecoderDescription(codec.mDescription.mKind), codec.mSystem, &codec.mDecoder));
@@ -61,7 +61,7 @@ ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest)
     constexpr ZIRK_TIMEUNIT kExact = ZIRK_TIMEUNIT_PCM | ZIRK_TIMEUNIT_PCMBYTES;
     const ZIRK_TIMEUNIT units = decoding->mDescription.timeunits;
     if (blockLength < 2 && units & ZIRK_TIMEUNIT_MS && !(units & kExact))
-        blockLength = kSkippedBlock; // a seek reads on from the last ms before its target
+        blockLength = kSkippedBlock; // a seek goes to a whole ms and skips the frames up to its target
     if (blockLength >= 2 && !decoding->isStaged())
         ZIRK_TRY(decoding->allocateStaging(blockLength, widest->channels, widest->format));
     return isContainer ? ZIRK_OK : codec.bind(&codec, widest->channels, widest->frequency, 0);

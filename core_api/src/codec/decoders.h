@@ -1,11 +1,11 @@
-// The codecs that decode what containers and compressed samples hold.
+// Finds and prepares the decoders for compressed samples and for the sounds in containers, such as sample banks.
 #pragma once
 #include "codec/codec.h"
 
-// Of kinds that have none of their own, the one for plain samples.
+// The codec that decodes this kind of data; the raw codec for kinds without one of their own.
 const ZIRK_CODEC_DESCRIPTION_EX *getDecoderDescription(CodecKind kind);
 
-// What an open codec needs to read and seek: for the subsounds of a container a decoder, and for codecs that decode in
-// blocks a buffer for one. `widest` comes as the format of the first sound, and gets the most channels, the highest
-// frequency and the longest samples that any subsound has.
+// Prepares an open codec for reading and seeking. A container gets a decoder for its subsounds, and a codec that
+// decodes in blocks gets its staging buffer. `widest` comes as the format of the first sound, and gets the most
+// channels, the highest frequency and the longest samples that any subsound has.
 ZIRK_RESULT prepareDecoding(Codec &codec, ZIRK_CODEC_WAVEFORMAT *widest);

@@ -21,7 +21,7 @@ class SystemCore;
 constexpr uint32_t kUnknownLength = 0xFFFFFFFF;
 constexpr uint32_t kLastPosition = kUnknownLength - 1; // highest position in a source of known length
 constexpr uint32_t kMinimumBlock = 2048;               // bytes: a stream's blocks are never smaller
-constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes: see File::expectSound
+constexpr uint32_t kMostWithoutSound = 16 << 20;       // bytes without playable sound: see File::expectSound
 
 enum FileKind : uint32_t
 {
@@ -83,8 +83,8 @@ public:
     void refuseReads() { mGivenUp = true; }
     // Log level for faults in the file's data: not an error when the data only ended because the file was given up.
     ZIRK_DEBUG_FLAGS failureLevel() const { return mGivenUp ? ZIRK_DEBUG_LEVEL_LOG : ZIRK_DEBUG_LEVEL_ERROR; }
-    // Limits how much an unseekable source may send without a playable frame, as it might go on forever. Called after
-    // each decoded frame: reads fail once kMostWithoutSound more bytes have passed.
+    // Called before each decoding step. An unseekable source could send unplayable data forever: reads fail once it has
+    // sent kMostWithoutSound more bytes without another call.
     void expectSound() { mSoundExpectedBefore = mCurrentPosition + kMostWithoutSound; }
     // Reads from the network are slow, and each seek may cost a new request.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
