@@ -7,21 +7,22 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kBlockSamples = 1152;    // the longest frame
-constexpr uint32_t kProbeCandidates = 4096; // bytes at which the first frame may begin
-constexpr uint32_t kLeadIn = 2;             // frames to decode before the one that is wanted
-constexpr uint32_t kLeastPassed = 7; // frames before those, to fill the reservoir, when their sizes are not known
+constexpr uint32_t kBlockSamples = 1152;    // of the longest frame, in each channel
+constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried for the first frame
+constexpr uint32_t kLeadIn = 2;             // frames that a seek decodes before its target
+// Frames that a seek reads before those, to fill the bit reservoir, when it doesn't know their sizes.
+constexpr uint32_t kLeastPassed = 7;
 constexpr uint32_t kMostPassed = 128;
 constexpr uint32_t kFramesPerPlace = 16;
-constexpr uint32_t kShortBytes = 32768; // counted at once
-constexpr uint32_t kMostMissed = 10000; // bytes that are looked through for the next frame, in the time of the mixer
+constexpr uint32_t kShortBytes = 32768; // streams of up to so many bytes are counted when they are opened
+constexpr uint32_t kMostMissed = 10000; // bytes that the mixer thread may search for the next frame
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
 
 struct CodecMPEG::Pair
 {
     MPEGDecoder decoder;
-    uint32_t storedBytes = 0; // of its last frame
+    uint32_t storedBytes = 0; // bytes that the last frame of the pair takes up in the data
 };
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMPEG::getDescription()
@@ -58,7 +59,7 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
 
-// A RIFF/WAVE file whose data are MPEG frames. One that can't be read may still hold frames.
+// Finds the MPEG data in a RIFF/WAVE file. Without a readable WAVE header the file may still hold bare frames.
 ZIRK_RESULT CodecMPEG::openWrapper()
 {
     const ZIRK_RESULT result = mWave.read(mFile);
@@ -71,7 +72,7 @@ ZIRK_RESULT CodecMPEG::openWrapper()
     return ZIRK_OK;
 }
 
-// A frame is followed by another of its kind, or by the end.
+// Finds the first frame. A header counts only if another frame of the same kind follows, or the end of the file.
 ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 {
     for (uint32_t position = 0;; ++position)
@@ -103,7 +104,8 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
     return ZIRK_ERR_FORMAT;
 }
 
-// The first frame may tell, in place of sound, how many follow and where:
+// Reads the "Xing" record, which the first frame may hold in place of sound. It states how many frames follow, and
+// where:
 //
 //     "Xing", flags 32, then what they say is there: number of frames 32, of bytes 32, table of contents 100 bytes
 ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
@@ -135,8 +137,9 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
     return ZIRK_OK;
 }
 
-// Samples are read whole anyway, and while they are compressed nobody has the time to look for frames. A loop needs its
-// end, unless all would have to be loaded for it. Other streams end with their data.
+// Decides whether opening counts all frames. Samples are read completely anyway, and compressed ones have no time to
+// search for frames while they play. A stream that loops needs its exact end, unless the whole file had to be
+// downloaded for that. Other streams simply end with their data.
 bool CodecMPEG::isToBeCounted(ZIRK_MODE mode, uint32_t numFrames)
 {
     const void *memory = nullptr;
@@ -185,7 +188,7 @@ ZIRK_RESULT CodecMPEG::soundCreateInternal(int subsound, ZIRK_SOUND *sound)
 
 ZIRK_RESULT CodecMPEG::getContextInfo(ZIRK_CODEC_STATE *, int channels, CodecContextInfo *info)
 {
-    MPEGTables::get(); // built here, not by the mixer
+    MPEGTables::get(); // builds the tables now, as the mixer thread has no time for that
     info->size = uint32_t(channels + 1) / 2 * sizeof(Pair);
     info->blockLength = kBlockSamples;
     return ZIRK_OK;
@@ -208,7 +211,8 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
     if (mPlaces || (isFile && !has(POOLED)))
         return ZIRK_OK;
 
-    // The table grows with the seeks of a bank's stream. The mixer has no time for that.
+    // Builds a seek table. That of a bank's stream grows with its seeks; a decoder of compressed samples needs all of
+    // it now, as it seeks in the mixer thread.
     ZIRK_TRY(mOwnPlaces.removeAll());
     mPlaces = &mOwnPlaces;
     if (!has(POOLED))
@@ -237,7 +241,8 @@ ZIRK_RESULT CodecMPEG::resetInternal()
 
 // --- Read
 
-// The data of a sample bank are followed by those of the next sound.
+// Reads `size` bytes, or fails with ZIRK_ERR_FILE_EOF at the end of the sound's data: in a sample bank the next sound
+// follows.
 ZIRK_RESULT CodecMPEG::readExactly(void *buffer, uint32_t size)
 {
     uint32_t position = 0, got = 0;
@@ -259,8 +264,8 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
-// Goes on from where the file stands to the next place that looks like a frame or a tag, and adds what it passed. That
-// is the end when there is none within `most` bytes.
+// Searches from the file's position for the next frame header or tag, and adds the skipped bytes to `passed`.
+// ZIRK_ERR_FILE_EOF when there is none within `most` bytes.
 ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed, uint32_t most)
 {
     for (uint32_t looked = 0;;)
@@ -288,7 +293,7 @@ ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed, uint32_t most)
     }
 }
 
-// Sample banks fill frames up.
+// The bytes that a frame takes up in the data. Sample banks pad their frames.
 uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) const
 {
     const uint32_t bytes = header.frameBytes();
@@ -299,7 +304,8 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
     return header.layer == 3 ? (bytes + 3) & ~3u : bytes;
 }
 
-// The file stands behind a header that may be none. It stands there again afterwards.
+// Tells a frame header from other data that looks like one: another frame must follow. The file's position is just
+// behind the header, and is the same afterwards.
 bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
 {
     uint32_t before = 0, after = 0;
@@ -315,8 +321,9 @@ bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
            (isNext || result == ZIRK_ERR_FILE_EOF);
 }
 
-// Passes over what is no frame. Where it had to look for one, only what another follows counts. Unless that was a tag,
-// data are missing there: the frame begins in bytes that are gone, not in those before the gap.
+// Finds the next frame and skips everything else. Once something was skipped, a header counts only if another frame
+// follows it. If that was more than a tag, data is missing: the frame then begins in lost bytes, not in the reservoir
+// of the frames before the gap.
 ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
 {
     const uint32_t most = has(POOLED) ? kMostMissed : UINT32_MAX;
@@ -346,7 +353,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
     return ZIRK_ERR_FILE_EOF;
 }
 
-// One frame for each pair of channels, whatever is asked for.
+// Decodes one frame for each pair of channels, however many samples are asked for.
 ZIRK_RESULT CodecMPEG::readInternal(void *buffer, unsigned int, unsigned int *samplesRead)
 {
     return readFrames(buffer, true, samplesRead);
@@ -390,7 +397,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
 
 ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    if (!position) // nothing of what came before may be heard, in a loop neither
+    if (!position) // no remains of earlier frames may be heard at the start, nor in a loop
         ZIRK_TRY(resetInternal());
     else
         for (uint32_t i = 0; i < mNumPairs; ++i)
@@ -403,8 +410,9 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const uint32_t frame = position / mFirst.samples();
     const uint32_t firstDecoded = frame - std::min(frame, kLeadIn);
     uint32_t next = frame, offset = 0;
-    // A table of contents is off by up to a second, which is heard beside other music, and without one a step back may
-    // lead forward: the frames themselves tell, unless all of them would have to be loaded for it.
+    // The table of contents is off by up to a second, which is audible next to other music. Without one, and with a
+    // variable bit rate, a seek back may even end further ahead. So the codec reads the frame headers to find the
+    // position, unless the whole file had to be downloaded for that.
     if (!mPlaces && frame && (mHasContents || mIsVariable) && mFile->has(File::SEEKABLE) && !mFile->isFromNetwork())
         mPlaces = &mOwnPlaces;
     if (mPlaces)
@@ -424,7 +432,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         offset = first ? guessOffset(first) : 0;
         if (offset < waveformat->lengthbytes)
             next = first;
-        else // there is no such place
+        else // the estimate lies behind the end of the data
             offset = 0;
         if (offset)
             mFlags |= MPEG_VERIFY_NEXT_FRAME;
@@ -442,7 +450,7 @@ ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
 {
     const uint32_t length = waveformat->lengthbytes;
     uint32_t mainBytes = MPEGDecoder::kReservoir;
-    bool sure = true; // nothing had to be looked for
+    bool sure = true; // no bytes had to be skipped
     for (uint32_t pair = 0; pair < numPairs();)
     {
         ZIRK_REQUIRE(walk->position < length, ZIRK_ERR_FILE_EOF);
@@ -484,7 +492,7 @@ ZIRK_RESULT CodecMPEG::extendPlaces(uint32_t frame, uint32_t *numFrames)
 {
     *numFrames = 0;
     if (has(BANK_DATA) && readHeaderAt(0, &mFirst) != ZIRK_OK)
-        return ZIRK_OK; // it is silent
+        return ZIRK_OK; // a sound without a frame is silent
     Walk walk = walkFrom(mOwnPlaces, uint32_t(mOwnPlaces.count()) / placeSize());
     while (walk.frame < frame && passFrame(&walk) == ZIRK_OK)
     {
@@ -500,7 +508,7 @@ ZIRK_RESULT CodecMPEG::extendPlaces(uint32_t frame, uint32_t *numFrames)
     return ZIRK_OK;
 }
 
-// The last place from which on the frames fill the reservoir before that one comes.
+// The last entry of the seek table from which the frames up to `frame` fill the bit reservoir.
 CodecMPEG::Walk CodecMPEG::findStart(uint32_t frame)
 {
     uint32_t place = std::min(frame / kFramesPerPlace, uint32_t(mPlaces->count()) / placeSize());
@@ -523,8 +531,8 @@ uint32_t CodecMPEG::guessOffset(uint32_t frame)
     }
     else
     {
-        // A constant bit rate, unless that gives quite another number of frames than there are. A byte before, since
-        // frames are rounded in either way.
+        // Assumes a constant bit rate, unless that contradicts the number of frames. Starts a byte early, because the
+        // lengths of frames are rounded up or down.
         const int64_t off = int64_t(mFirst.bytesOfFrames(frames)) - int64_t(length);
         if (!has(LENGTH_EXACT) || std::abs(off) < int64_t(8 * mFirst.frameBytes()))
             place = mFirst.bytesOfFrames(frame) - 1;

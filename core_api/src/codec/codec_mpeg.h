@@ -1,10 +1,10 @@
-// MPEG audio files, layers II and III: frames one behind the other, bare or in a RIFF/WAVE wrapper. It also decodes the
-// MPEG data of sample banks, and compressed samples while they play.
+// MPEG audio files, layers II and III: a row of frames, bare or in a RIFF/WAVE file. The codec also decodes the MPEG
+// data of sample banks, and compressed samples while they play.
 //
-// Nothing in such a file says how many frames there are, or where. What is read whole is counted when it is opened, and
-// the places of some frames are kept for seeks. A stream from a file that says nothing has a length that is a guess,
-// and computes the place, which is exact for a constant bit rate. A seek begins with frames before the one that is
-// wanted, since that continues what they began.
+// Such a file need not state how many frames it has or where they begin. If it is loaded completely, its frames are
+// counted when it is opened, and the positions of some are kept for seeks. If it is a stream without this information,
+// its length is an estimate, and a seek computes the position from the bit rate, which is exact while that is constant.
+// A seek starts some frames before its target, because frames continue what the ones before have begun.
 #pragma once
 #include "codec/codec.h"
 #include "codec/mpeg_frame.h"
@@ -38,23 +38,24 @@ private:
 
     ZIRK_RESULT readFrames(void *buffer, bool decodes, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
-    // `position` counts from the start of the data. ZIRK_ERR_FORMAT when there is no frame.
+    // `position` counts from the start of the data. ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
     ZIRK_RESULT passOther(uint32_t *passed, uint32_t most);
     ZIRK_RESULT nextFrame(Pair &pair, int channels, MPEGHeader *header);
     bool isFollowed(const MPEGHeader &header, uint32_t stored);
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
-    // Goes from frame to frame without reading more than headers. A step is a frame for each pair of channels.
+    // Walks along the frames and reads only their headers. A step takes one frame for each pair of channels.
     struct Walk
     {
-        uint32_t frame = 0;     // the next one
-        uint32_t position = 0;  // from the start of the data
-        uint32_t mainBytes = 0; // that the frames since the last place add to the reservoir
+        uint32_t frame = 0;     // index of the next frame
+        uint32_t position = 0;  // its position, from the start of the data
+        uint32_t mainBytes = 0; // bytes that the frames since the last table entry add to the bit reservoir
     };
     ZIRK_RESULT passFrame(Walk *walk);
     Walk walkFrom(const DynamicArray<uint32_t> &places, uint32_t place);
-    // Goes on with the table up to that frame or the end. `numFrames` are known then.
+    // Extends the seek table mOwnPlaces up to `frame` or the end of the data. `numFrames` gets the number of frames up
+    // to there.
     ZIRK_RESULT extendPlaces(uint32_t frame, uint32_t *numFrames);
     Walk findStart(uint32_t frame);
     uint32_t guessOffset(uint32_t frame);
@@ -63,17 +64,17 @@ private:
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
 
-    Pair *mPairs = nullptr;   // of channels: each has frames of its own, which take turns
-    uint32_t mNumPairs = 0;   // that there is memory for
-    MPEGHeader mFirst;        // the first frame's
-    uint8_t mLayer = 0;       // all frames are of the same; 0: not known yet
-    bool mIsVariable = false; // frames of another bit rate than the first have come
+    Pair *mPairs = nullptr;   // one decoder for each pair of channels, whose frames take turns
+    uint32_t mNumPairs = 0;   // pairs that mPairs has memory for
+    MPEGHeader mFirst;        // header of the first frame
+    uint8_t mLayer = 0;       // layer of all frames; 0 until the first one was read
+    bool mIsVariable = false; // the bit rate is variable: a frame had another one than the first
     bool mHasContents = false;
-    uint8_t mContents[100] = {}; // where each hundredth of the time begins, in 256ths of the data
-    // For every 16th frame but the first: its position, what the 16 before it add to the reservoir, and the bytes that
-    // the last one of each pair of channels took.
+    uint8_t mContents[100] = {}; // table of contents: where each percent of the time begins, in 256ths of the data
+    // The seek table. It has an entry for every 16th frame but the first: the frame's position, the bytes that the 16
+    // frames before it add to the bit reservoir, and the stored size of the last frame of each pair of channels.
     DynamicArray<uint32_t> mOwnPlaces;
-    bool mIsCounted = false;                         // they reach to the end
-    const DynamicArray<uint32_t> *mPlaces = nullptr; // those, or the ones of the codec that this one decodes for
+    bool mIsCounted = false;                         // mOwnPlaces reaches to the end of the data
+    const DynamicArray<uint32_t> *mPlaces = nullptr; // the seek table in use: mOwnPlaces or the source codec's
     RiffWave mWave;
 };
