@@ -6,8 +6,8 @@
 #include <charconv>
 #include <cstring>
 
-constexpr int kTextSize = 512;             // of names and values, with the terminator: what is longer is cut
-constexpr int kLineSize = 2 * kTextSize;   // a key and its value
+constexpr int kTextSize = 512;             // bytes of a name or value, with the terminator; longer ones are cut
+constexpr int kLineSize = 2 * kTextSize;   // room for a key and its value
 constexpr uint32_t kMostBytes = 16u << 20; // a stream that calls itself a playlist may never end
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecPlaylist", __func__, __VA_ARGS__)
@@ -31,7 +31,7 @@ static bool startsWith(const char *text, const char *begin)
     return ZIRK_strnicmp(text, begin, int(std::strlen(begin))) == 0;
 }
 
-// A text that was cut may end in a part of a character.
+// Removes the last character of a text that was cut, as a part of it may be missing.
 static void dropLastCharacter(char *text, int length)
 {
     while (length && (text[length - 1] & 0xC0) == 0x80)
@@ -41,7 +41,7 @@ static void dropLastCharacter(char *text, int length)
     text[length] = 0;
 }
 
-// "&amp;" stands for "&", and so on: changed in place.
+// Replaces "&amp;" by "&", and the like, in place.
 static char *replaceEntities(char *text)
 {
     constexpr struct
@@ -64,8 +64,8 @@ static char *replaceEntities(char *text)
 
 struct PlaylistElement
 {
-    char tag[kTextSize];     // all between its brackets
-    char content[kTextSize]; // up to the next bracket; empty when there is none
+    char tag[kTextSize];     // the text between '<' and '>'
+    char content[kTextSize]; // the text up to the next '<'; empty when there is none
 };
 
 // Reads the file once, from its start to its end.
@@ -74,7 +74,7 @@ class PlaylistText
 public:
     explicit PlaylistText(File *file) : mFile(file) {}
 
-    // What comes first, without spaces before it.
+    // Reads the first 12 characters, without leading spaces.
     void readBegin(char (&begin)[13])
     {
         skipSpaces();
@@ -84,7 +84,7 @@ public:
         begin[length] = 0;
     }
 
-    // The next line that is not empty, without spaces before it.
+    // Reads the next line that is not empty, without leading spaces. False at the end of the file.
     bool readLine(char (&line)[kLineSize])
     {
         skipSpaces();
@@ -99,7 +99,7 @@ public:
         return length;
     }
 
-    // The next element that isn't the end of one.
+    // Reads the next element. Closing tags are skipped. False at the end of the file.
     bool readElement(PlaylistElement &element)
     {
         do
@@ -108,13 +108,13 @@ public:
                 return false;
             skipSpaces();
             if (collect(element.content, '<'))
-                --mRead; // where the next one starts
+                --mRead; // the bracket belongs to the next element
             replaceEntities(element.content);
         } while (element.tag[0] == '/');
         return true;
     }
 
-    // Of the last read, when it was more than the end of the file.
+    // The error of the last read; the end of the file is none.
     ZIRK_RESULT failure() const { return mResult == ZIRK_ERR_FILE_EOF ? ZIRK_OK : mResult; }
 
 private:
@@ -126,7 +126,7 @@ private:
                 return -1;
             uint32_t got = 0;
             mResult = mFile->read(mBytes, 1, sizeof mBytes, &got);
-            // A mark in front says that the text is UTF-8.
+            // Skips the byte order mark of UTF-8.
             mRead = !mTotal && got >= 3 && std::memcmp(mBytes, "\xEF\xBB\xBF", 3) == 0 ? 3 : 0;
             mTotal += got;
             mEnd = int(got);
@@ -145,7 +145,7 @@ private:
             --mRead;
     }
 
-    // What comes before `stop`, which is passed too. False when the file ends first.
+    // Reads up to `stop` and skips that character. False when the file ends first.
     bool collect(char *text, char stop)
     {
         int length = 0;
@@ -172,7 +172,7 @@ ZIRK_RESULT CodecPlaylist::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_PLAYLIST;
     CODEC_LOG("attempting to open playlist file\n");
-    waveformat = &mWaveFormat; // of nothing
+    waveformat = &mWaveFormat; // empty: there is no audio
 
     constexpr struct
     {

@@ -1,5 +1,5 @@
-// Playlists become sounds without audio: their tags say what is in the list, in its order, and the host opens the
-// entries itself.
+// Playlists become sounds without audio. Their tags state what is in the list, in its order; the host opens the entries
+// itself.
 //
 //     #EXTM3U            [playlist]       <asx version="3.0">     <?wpl version="1.0"?>
 //     #EXTINF:123,Song   File1=song.mp3   <entry>                 <seq>
@@ -8,7 +8,7 @@
 //
 //     <?xml version="1.0"?> <entry playstring="file:song.mp3"> <name>Song</name>
 //
-// Files that start otherwise are lists of names, one a line, if their own name says that they are playlists.
+// Other files are read as a list of names, one a line, if their own name ends like that of a playlist.
 #pragma once
 #include "codec/codec.h"
 

@@ -91,7 +91,7 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
         mCache = cacheFetch(*guid);
     if (!mCache)
         ZIRK_REQUIRE_OK(readBank(!(mode & ZIRK_NO_NAME)));
-    if (guid && !(*guid == mCache->mGUID)) // sounds that open at the same time may share it
+    if (guid && !(*guid == mCache->mGUID)) // written only if needed, as sounds that open at the same time may share it
         *guid = mCache->mGUID;
     numsubsounds = mCache->mNumSubSounds;
     ZIRK_TRY(include(exinfo));
@@ -108,7 +108,8 @@ ZIRK_RESULT CodecQPK5::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exin
     return ZIRK_OK;
 }
 
-// What is made here serves other sounds too, so none of them is charged for it.
+// Reads the bank's headers, unless another sound has done that. They serve all its sounds, so memory tracking charges
+// none of them.
 ZIRK_RESULT CodecQPK5::readBank(bool withNames)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
@@ -126,7 +127,8 @@ ZIRK_RESULT CodecQPK5::readBank(bool withNames)
     return ZIRK_OK;
 }
 
-// Only what the host lists becomes a subsound. Then there is nothing left for later stages to choose from.
+// Turns only the sounds on the host's inclusion list into subsounds. Then removes the list, so that later stages don't
+// apply it again.
 ZIRK_RESULT CodecQPK5::include(ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     if (!exinfo || !exinfo->inclusionlist || exinfo->inclusionlistnum <= 0 ||
@@ -243,7 +245,7 @@ ZIRK_RESULT CodecQPK5::readInternal(void *buffer, unsigned int size, unsigned in
 {
     *read = 0;
     ZIRK_ASSERT(mDecoder, ZIRK_ERR_INTERNAL_FAULT);
-    const uint32_t wanted = std::min(size, mSamplesLeft); // behind the last one lies another sound
+    const uint32_t wanted = std::min(size, mSamplesLeft); // the next sound follows without a gap
     ZIRK_REQUIRE(wanted, ZIRK_ERR_FILE_EOF);
     const ZIRK_RESULT result = mDecoder->read(buffer, wanted, read);
     mSamplesLeft -= *read;

@@ -1,5 +1,5 @@
-// Sample banks: many sounds in one file, all in the same format. This codec knows where they lie and what they are; a
-// decoder for the format does the rest: mDecoder while the bank is open, or a pooled one for compressed samples.
+// Sample banks: many sounds in one file, all in the same format. This codec reads the bank's headers. A decoder for the
+// format reads the sounds: mDecoder while the bank is streamed or loaded, one from a pool for compressed samples.
 #pragma once
 #include "codec/qpk5_cache.h"
 
@@ -28,9 +28,9 @@ private:
 
     QPK5CacheEntry *cacheFetch(const ZIRK_GUID &guid);
     ZIRK_RESULT cacheAdd(QPK5CacheEntry *entry);
-    bool cacheRemove(QPK5CacheEntry *entry); // true for the last user, who frees it
+    bool cacheRemove(QPK5CacheEntry *entry); // true for the last user, who has to free the entry
 
     QPK5CacheEntry *mCache = nullptr;
-    OwnedArray<int> mInclusion; // the bank's index of each subsound; null when all are there
-    uint32_t mSamplesLeft = 0;  // of the current subsound, for the decoder
+    OwnedArray<int> mInclusion; // for each subsound its index in the bank; null when no sound of the bank is left out
+    uint32_t mSamplesLeft = 0;  // frames of the current subsound that are still to be decoded
 };

@@ -26,7 +26,7 @@ enum ChunkType : uint32_t
     CHUNK_PEAK_VOLUME = 13,
     CHUNK_CHANNELS = 14,
     CHUNK_CODEC_WORDS = 15,
-    CHUNK_IGNORED = 127 // what a damaged chunk becomes
+    CHUNK_IGNORED = 127 // replaces the type of a damaged or unknown chunk
 };
 
 struct NamedSyncPoint
@@ -43,7 +43,7 @@ struct Chunk
     uint32_t type;
 };
 
-// What the length of a chunk must be.
+// The valid lengths of each type of chunk, in bytes.
 constexpr uint32_t kAny = std::numeric_limits<uint32_t>::max();
 constexpr struct ChunkRule
 {
@@ -79,7 +79,7 @@ uint64_t dataOffset(uint64_t subSoundHeader)
     return (subSoundHeader >> 7 & 0x7FFFFFF) * kDataAlignment;
 }
 
-// Is the chunk one that the reader knows, and whole?
+// True when the reader knows the type of the chunk and its length is valid.
 bool checkChunk(const Chunk &chunk, const uint8_t *data)
 {
     const ChunkRule *const rule = std::find_if(std::begin(kChunkRules), std::end(kChunkRules),
@@ -122,7 +122,7 @@ ZIRK_RESULT QPK5CacheEntry::read(File *file, const QPK5Header &header, bool with
     return mFormat == QPK5_FORMAT_VORBIS ? addCodecSetups() : ZIRK_OK;
 }
 
-// From here on everybody may trust the lengths of chunks.
+// Reads the headers of all sounds and checks the lengths of their chunks, so that later readers can trust them.
 ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
 {
     mSubSoundChunk = makeArray<uint8_t>(size);
@@ -168,7 +168,7 @@ ZIRK_RESULT QPK5CacheEntry::readSubSoundChunk(File *file, uint32_t size)
 
 ZIRK_RESULT QPK5CacheEntry::readNamesChunk(File *file, uint32_t size)
 {
-    OwnedArray<char> names = makeArray<char>(uint64_t(size) + 1); // so that each name has an end
+    OwnedArray<char> names = makeArray<char>(uint64_t(size) + 1); // one more byte ends the last name
     ZIRK_REQUIRE(names, ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(file->read(names.get(), 1, size, nullptr));
     ZIRK_REQUIRE(uint64_t(mNumSubSounds) * 4 <= size, ZIRK_ERR_FILE_LOAD);
@@ -203,7 +203,8 @@ uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
     return load<uint64_t>(mSubSoundChunk.get() + offset);
 }
 
-// visit(type, data, length) until it says false. Returns where the next sound's header begins, if all were visited.
+// Calls visit(type, data, length) for each chunk of a sound, until it returns false. Returns where the next sound's
+// header begins, if all were visited.
 template <class Visit> uint32_t QPK5CacheEntry::forEachChunk(int index, Visit visit) const
 {
     uint32_t at = mSubSoundOffsets[index];
@@ -266,7 +267,7 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
     const uint64_t begin = dataOffset(header);
     const uint64_t end = std::min<uint64_t>(
         index + 1 < mNumSubSounds ? dataOffset(subSoundHeader(next)) : mDataChunkSize, mDataChunkSize);
-    // A bank that lies must not make anybody wait for memory that its sounds can't fill.
+    // A damaged bank may state any length. This limit keeps the engine from allocating memory that the data can't fill.
     const uint64_t bytes = std::max(std::min<uint64_t>(end, mDataInFile), begin) - begin;
     format.lengthbytes = uint32_t(bytes);
     const uint64_t samplesPerByte = mFormat == QPK5_FORMAT_VORBIS ? 512 : mFormat == QPK5_FORMAT_MPEG ? 64 : 2;
@@ -301,7 +302,7 @@ ZIRK_RESULT QPK5CacheEntry::addSyncPoints(int index, ZIRK_SOUND *sound, int subs
         const uint32_t size = named ? sizeof(NamedSyncPoint) : 4;
         for (const uint8_t *end = data + length; (named || type == CHUNK_SYNC_POINTS) && data < end; data += size)
         {
-            char name[sizeof(NamedSyncPoint::name) + 1] = ""; // it may fill its place to the last byte
+            char name[sizeof(NamedSyncPoint::name) + 1] = ""; // a name of 256 bytes has no terminator
             if (named)
                 std::memcpy(name, data + 4, sizeof(NamedSyncPoint::name));
             result = owner->addSyncPoint(load<uint32_t>(data), ZIRK_TIMEUNIT_PCM, named ? name : nullptr, nullptr,

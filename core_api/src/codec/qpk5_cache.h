@@ -48,20 +48,20 @@ enum QPK5Format : uint32_t
 class QPK5CacheEntry : public ListNode<QPK5CacheEntry>
 {
 public:
-    // The file stands behind the bank's header.
+    // Reads all headers after the first. The file's position is just behind that one.
     ZIRK_RESULT read(File *file, const QPK5Header &header, bool withNames);
     ~QPK5CacheEntry();
 
-    // Of the sound `index` of the bank. The name is part of this object.
+    // The format of the sound `index` of the bank. Its name is stored in this object.
     ZIRK_CODEC_WAVEFORMAT getWaveFormat(int index) const;
-    // From the start of the bank.
+    // Where the sound's data begins, in bytes from the start of the bank.
     uint64_t getDataOffset(int index) const;
-    // What its decoder needs to know; may be empty.
+    // The setup data for the sound's decoder; may be empty.
     std::span<const uint8_t> getCodecData(int index) const;
     ZIRK_RESULT addSyncPoints(int index, ZIRK_SOUND *sound, int subsound) const;
 
     ZIRK_GUID mGUID = {};
-    uint32_t mRefCount = 0; // CRIT_SAMPLEBANK, as the place in the system's list
+    uint32_t mRefCount = 0; // guarded by CRIT_SAMPLEBANK, like the entry's place in the system's list
     int mNumSubSounds = 0;
     bool mBigEndian = false;
     uint32_t mFormat = 0; // QPK5Format
@@ -75,9 +75,9 @@ private:
     uint64_t subSoundHeader(uint32_t offset) const;
 
     uint32_t mDataChunkSize = 0;
-    uint32_t mDataInFile = 0;              // bytes: fewer when the file is cut off
-    OwnedArray<uint32_t> mSubSoundOffsets; // of each sample header in the chunk
-    OwnedArray<uint8_t> mSubSoundChunk;    // checked: whoever walks through it stays inside
-    OwnedArray<char> mNamesChunk;          // null without names
-    int mNumCodecSetups = 0;               // sounds whose decoder's setup is held
+    uint32_t mDataInFile = 0;              // bytes of data that the file has: fewer than stated when it is cut off
+    OwnedArray<uint32_t> mSubSoundOffsets; // where each sample header begins in mSubSoundChunk
+    OwnedArray<uint8_t> mSubSoundChunk; // the sample headers. Their lengths are checked, so no reader leaves the chunk
+    OwnedArray<char> mNamesChunk;       // null without names
+    int mNumCodecSetups = 0;            // sounds whose Vorbis setup was added
 };
