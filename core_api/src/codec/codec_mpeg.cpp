@@ -10,7 +10,7 @@
 constexpr uint32_t kBlockSamples = 1152;    // of the longest frame, in each channel
 constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried for the first frame
 constexpr uint32_t kLeadIn = 2;             // frames that a seek decodes before its target
-// Frames that a seek reads before those, to fill the bit reservoir, when it doesn't know their sizes.
+// Frames that a seek reads before the kLeadIn ones to fill the bit reservoir, when it doesn't know their sizes.
 constexpr uint32_t kLeastPassed = 7;
 constexpr uint32_t kMostPassed = 128;
 constexpr uint32_t kFramesPerPlace = 16;

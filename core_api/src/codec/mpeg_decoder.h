@@ -1,4 +1,4 @@
-// Decodes MPEG audio, layers II and III, frame by frame into 16-bit samples. It takes no memory while it works.
+// Decodes MPEG audio, layers II and III, frame by frame into 16-bit samples. Never allocates memory.
 //
 //     MPEGHeader header;
 //     if (header.read(bytes, false))
@@ -15,7 +15,8 @@
 #include "codec/mpeg_tables.h"
 #include "runtime/os.h"
 
-// 18 values in time for each subband, of one channel behind the other. Four of them are worked on at once.
+// 18 samples of each subband, first those of the left channel, then those of the right one. Four values are processed
+// at once, hence the alignment.
 struct alignas(16) SubbandBlock
 {
     static constexpr int kStride = 2 * kLinesPerSubband;
@@ -27,20 +28,20 @@ struct Layer3Granule;
 class MPEGDecoder
 {
 public:
-    static constexpr uint32_t kReservoir = 511; // the most that a frame may take from those before
+    static constexpr uint32_t kReservoir = 511; // bytes: the most main data that a frame may have in earlier frames
 
-    // For a jump: the bytes of the frames before are not those that the next one begins in.
+    // Empties the bit reservoir after a seek: the next frame must not read from the frames before.
     void forgetReservoir() { mKept = 0; }
 
     uint8_t *frameBody() { return mData + kReservoir; }
-    // Puts each channel's samples `stride` apart; `out` may be null. Returns the samples of each channel. Damaged parts
-    // of a frame are silent.
+    // Writes the samples of each channel `stride` apart; `out` may be null. Returns the number of samples in each
+    // channel. Damaged parts of a frame become silence.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
-    // In place of decode: only keeps what later frames may begin in.
+    // Skips a frame: only keeps its data in the bit reservoir, which later frames may need.
     void pass(const MPEGHeader &header);
 
 private:
-    static constexpr int kHistory = 15; // spectra that the synthesis looks back on
+    static constexpr int kHistory = 15; // earlier spectra that the synthesis needs
     static constexpr int kSums = 64;    // cosine sums of a spectrum
 
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
@@ -62,8 +63,8 @@ private:
 
     const MPEGTables *mTables = &MPEGTables::get();
     uint8_t mScaleFactors[2][39] = {};
-    float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // the second half of the last transform
+    float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // second half of the last transform
     float mSums[2][kHistory][kSums] = {};
-    uint32_t mKept = 0; // bytes of the reservoir, which ends where the frame's body begins
+    uint32_t mKept = 0; // bytes in the reservoir, which lies right before frameBody()
     uint8_t mData[kReservoir + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
 };

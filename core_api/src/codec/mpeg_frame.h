@@ -20,20 +20,20 @@ struct MPEGHeader
         MONO
     };
 
-    // False when these bytes are none, or of a kind that is not decoded: layer I, free format. Sample banks hold layer
-    // II frames that the standard doesn't allow, and pad their frames.
+    // False when the bytes are no frame header, or one that is not supported: layer I or free format. With `bankData`,
+    // layer II frames that the standard does not allow are accepted, as sample banks have them.
     bool read(const uint8_t *bytes, bool bankData);
 
     bool isLowRate() const { return rateIndex > 2; } // MPEG-2 and 2.5
     uint32_t samples() const { return layer == 3 && isLowRate() ? 576 : 1152; }
     uint32_t frameBytes() const { return kBytes + bodyBytes; }
-    // Layer III: of the CRC and what says how the main data behind it are coded.
+    // Layer III: bytes of the CRC and the side information, which come before the main data.
     uint32_t sideBytes() const
     {
         const uint32_t side = isLowRate() ? (channels == 1 ? 9 : 17) : (channels == 1 ? 17 : 32);
         return std::min(side + (hasCRC ? 2 : 0), bodyBytes);
     }
-    // As many frames of this bit rate as a whole: single ones may be a byte longer or shorter.
+    // Bytes that `count` frames have together at this bit rate. A single frame may be a byte longer or shorter.
     uint64_t bytesOfFrames(uint64_t count) const
     {
         return count * uint32_t(kbps) * (samples() * 125) / uint32_t(frequency);
@@ -50,7 +50,7 @@ struct MPEGHeader
     uint32_t bodyBytes = 0;
 };
 
-// Reads from the highest bit on. Behind the last byte there are kSlack more that may be looked at.
+// Reads bits, the highest of each byte first. The data must be followed by kSlack readable bytes.
 class BitReader
 {
 public:
@@ -58,7 +58,7 @@ public:
 
     BitReader(const uint8_t *data, uint32_t bytes) : mData(data), mEnd(bytes * 8) {}
 
-    // The next 57 bits or more, at the top. Behind the end there are others.
+    // The next bits, at least 57, from the highest bit of the result on. Behind the end they are meaningless.
     uint64_t peek() const
     {
         uint64_t word;
@@ -83,7 +83,7 @@ private:
     uint32_t mPosition = 0;
 };
 
-// The same for long rows of short codes, whose next bits are at hand before the memory has answered. Never asked for
+// A faster reader for long rows of short codes: it loads the next bits before they are needed. Must not be asked for
 // codes that begin behind the end.
 class CodeReader
 {
@@ -93,7 +93,7 @@ public:
         refill();
         skip(from.position() % 8);
     }
-    // At least 56 bits are there after it.
+    // Loads bits until at least 56 are there.
     void refill()
     {
         uint64_t word;
@@ -114,5 +114,5 @@ private:
     const uint8_t *mData;
     const uint8_t *mNext;
     uint64_t mWord = 0;
-    uint32_t mCount = 0; // bits of mWord that are counted; those below are right too
+    uint32_t mCount = 0; // valid bits in mWord; the bits below are already right too
 };

@@ -1,6 +1,8 @@
-// Layer II: from the bytes of a frame to the values of its subbands.
+// Decodes a layer II frame into samples of its 32 subbands.
 //
-//     CRC 16 if the header says so; for each subband and channel: how many levels, how many scales 2, the scales 6
+// The frame, in bits: CRC 16, if the header says so; for each subband and channel the code of its number of levels;
+// which scale factors are shared 2; the scale factors, 6 each; then 12 groups of three samples. With 3, 5 or 9 levels
+// the three samples share a code.
 //     each; then 12 groups of three samples for each of them. Three samples of few levels share a code.
 #include "codec/mpeg_decoder.h"
 
@@ -8,14 +10,14 @@
 
 namespace
 {
-// How the samples of one subband and channel are sent.
+// How the samples of one subband and channel are stored.
 struct Quantiser
 {
-    uint32_t levels = 0; // 0: none are
+    uint32_t levels = 0; // quantisation levels; 0: no samples are stored
     int codeBits = 0;
-    uint32_t inverse = 0; // 65536 / levels, when a code holds three samples
+    uint32_t inverse = 0; // 65536 / levels when a code holds three samples, else 0
     uint8_t scaleParts = 0;
-    float scale[3] = {}; // for a third of the frame each
+    float scale[3] = {}; // one for each third of the frame
 
     void setLevels(uint32_t count)
     {
@@ -25,7 +27,7 @@ struct Quantiser
         inverse = grouped ? 65536 / levels + 1 : 0;
     }
 
-    // Two samples lie twice as far apart as one from the middle.
+    // Reads three samples. Their unit is half a quantisation step, so that they are whole numbers around 0.
     void read(BitReader &bits, int32_t *samples) const
     {
         const int32_t middle = int32_t(levels) - 1;
@@ -51,7 +53,7 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
     const Layer2Allocation &allocation = layer2Allocation(header.rateIndex, header.kbps / header.channels);
     const int channels = header.channels;
     const int subbands = allocation.subbands;
-    // From here on the channels share their samples.
+    // Intensity stereo: from this subband on, both channels use the same samples.
     const int bound =
         header.mode == MPEGHeader::JOINT_STEREO ? std::min(4 * (header.modeExtension + 1), subbands) : subbands;
     BitReader bits(frameBody(), header.bodyBytes);
@@ -90,7 +92,7 @@ void MPEGDecoder::decodeLayer2(const MPEGHeader &header, int16_t *out, int strid
         });
 
     SubbandBlock block = {};
-    for (int group = 0; group < 12; ++group) // of three samples in each subband
+    for (int group = 0; group < 12; ++group) // a group has three samples of each subband
     {
         const int time = group % 6 * 3;
         for (int subband = 0; subband < subbands; ++subband)

@@ -1,6 +1,9 @@
-// Layer III: from the bytes of a frame to the frequency lines of both channels.
+// Decodes a layer III frame into the frequency lines of both channels.
 //
-//     CRC 16 if the header says so, where the main data begin (bytes back from here) 9, private bits, shared scale
+// The frame, in bits: CRC 16, if the header says so; 9 for how many bytes back the main data begin; private bits; 4 for
+// each channel for shared scale factors; then what Layer3Granule::read reads, for each granule and channel. At low
+// rates it is 8 for the main data, then private bits. The main data have for each granule and channel: scale factors,
+// pairs of lines, then groups of four small ones.
 //     factors 4 for each channel, then what Layer3Granule::read reads, for each granule and channel. At low rates: 8,
 //     private bits. Main data, for each granule and channel: scale factors, pairs of lines, quadruples of small ones.
 #include "codec/mpeg_layer3.h"
@@ -9,7 +12,7 @@
 #include <numbers>
 
 constexpr int kShortWindows = 3;
-constexpr int kNoPosition = 7; // of intensity stereo
+constexpr int kNoPosition = 7; // intensity stereo: the band has no position of its own
 
 void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTables &tables)
 {
@@ -56,7 +59,7 @@ void Layer3Granule::read(BitReader &from, const MPEGHeader &header, const MPEGTa
 
 // --- Scale factors
 
-// The last band, of each window, has none.
+// The last band has no scale factor; in short blocks, the last one of each window.
 static int numScaleFactors(const ScaleFactorBands &bands)
 {
     return bands.count - (bands.count == bands.numLong ? 1 : kShortWindows);
@@ -86,15 +89,15 @@ static void readScaleFactors(BitReader &bits, const Layer3Granule &granule, uint
             readFactors(bits, lengths[group / 2], factors + kGroups[group], factors + kGroups[group + 1]);
 }
 
-// One number says how many bits the factors of four groups have. The right channel of intensity stereo, whose factors
-// are places between the speakers, has groups of its own.
+// At low rates a single number codes the bit lengths of four groups of scale factors. In intensity stereo the right
+// channel has positions between the speakers instead of scale factors, in groups of other sizes.
 static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, bool positions, uint8_t *factors)
 {
     struct Row
     {
-        uint16_t end; // of the codes that it holds for
+        uint16_t end; // the row holds for codes below this one
         uint8_t radix[4];
-        uint8_t count[3][4]; // long, short, mixed
+        uint8_t count[3][4]; // scale factors in each group, for long, short and mixed blocks
     };
     static constexpr Row kNormal[] = {
         {400, {5, 5, 4, 4}, {{6, 5, 5, 5}, {9, 9, 9, 9}, {6, 9, 9, 9}}},
@@ -124,7 +127,7 @@ static void readLowRateScaleFactors(BitReader &bits, Layer3Granule &granule, boo
 
 // --- Lines
 
-// Adds the sign, if there is one, to value ^ (4/3).
+// Returns value ^ (4/3), with the sign that follows in the data unless the value is 0.
 static float takeSigned(const MPEGTables &tables, uint32_t value, CodeReader &codes)
 {
     const uint32_t hasSign = value != 0;
@@ -133,11 +136,11 @@ static float takeSigned(const MPEGTables &tables, uint32_t value, CodeReader &co
     return std::bit_cast<float>(std::bit_cast<uint32_t>(tables.powers[value]) ^ negative << 31);
 }
 
-// Returns the end of those that were read, or -1 when the data end too early.
+// Reads the frequency lines. Returns how many were read, or -1 when the data end too early.
 static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t end, const Layer3Granule &granule,
                      float *lines)
 {
-    if (bits.position() > end) // of the scale factors already
+    if (bits.position() > end) // the scale factors alone were too long
         return -1;
     int line = 0;
     CodeReader codes(bits);
@@ -155,7 +158,7 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
         {
             if (codes.position() >= end)
                 return -1;
-            codes.refill(); // a pair has 47 bits at most
+            codes.refill(); // enough for a pair, which has 47 bits at most
             uint32_t entry = code.entries[codes.peek() >> (64 - MPEGTables::kFirstBits)];
             if (entry & MPEGTables::kLonger)
             {
@@ -187,13 +190,13 @@ static int readLines(const MPEGTables &tables, const BitReader &bits, uint32_t e
         codes.skip(entry >> 4);
         for (int i = 0; i < 4; ++i)
             lines[line + i] = takeSigned(tables, entry >> (3 - i) & 1, codes);
-        if (codes.position() > end) // filling bits that look like lines
+        if (codes.position() > end) // these were padding bits, not lines
             break;
     }
     return line;
 }
 
-// The scale factors and lines of one channel. False when they are damaged.
+// Reads the scale factors and lines of one channel. False when they are damaged.
 bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule,
                               int channel, float *lines)
 {
@@ -212,7 +215,7 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
         return false;
     std::fill(lines + count, lines + kSpectrumLines, 0.0f);
 
-    // Mid and side are sent louder than they are, by the square root of 2.
+    // Mid and side are stored louder by the square root of 2.
     const int gain = granule.globalGain - 210 - (joint && header.modeExtension & 2 ? 2 : 0);
     int line = 0;
     for (int band = 0; band < bands.count && line < count; ++band)
@@ -232,8 +235,9 @@ bool MPEGDecoder::readGranule(BitReader &bits, uint32_t end, const MPEGHeader &h
 
 // --- Stereo
 
-// Mid and side become left and right. With intensity stereo, above the last line that the right channel has of its own,
-// both play the left one's, each as loud as a place between the speakers says: the right one's scale factor.
+// Turns mid and side into left and right. With intensity stereo, the left channel's lines above the last one that the
+// right channel has of its own play on both sides. How loud on each is a position between the speakers, stored as the
+// right channel's scale factor.
 void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines])
 {
     float *const left = lines[0], *const right = lines[1];
@@ -268,7 +272,8 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
     for (int band = 0; band < bands.count && line < active && intensity; ++band)
     {
         const int end = line + bands.width[band];
-        const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows); // the last band has no place
+        // The last band has no position of its own: it takes that of the band below.
+        const int below = band - (bands.numLong == bands.count ? 1 : kShortWindows);
         const int position = mScaleFactors[1][band < numScaleFactors(bands) ? band : below];
         if (!hasOwn[band] && position != kNoPosition && (header.isLowRate() || position < kNoPosition))
         {
@@ -285,7 +290,7 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
                 leftGain = mTables->intensityLeft[position];
                 rightGain = 1 - leftGain;
             }
-            const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1; // it was made softer for a sum of two
+            const float loudness = midSide ? std::numbers::sqrt2_v<float> : 1; // its gain was lowered for mid/side
             for (int i = line; i < end; ++i)
             {
                 const float both = left[i] * loudness;
@@ -299,7 +304,7 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
 
 // --- Frames
 
-// Puts what was kept of the frames before right in front of this one's main data, over its side information.
+// Copies the bit reservoir right in front of this frame's main data, over its side information, which is read already.
 uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
 {
     uint8_t *const data = frameBody() + header.sideBytes() - mKept;
@@ -359,7 +364,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
                 bits.seek(uint32_t(position));
                 whole = readGranule(bits, uint32_t(end), header, granule, channel, lines[channel]);
             }
-            if (!whole) // the frames before are missing, or it is damaged
+            if (!whole) // damaged, or it begins in a frame that is missing
             {
                 std::fill_n(lines[channel], kSpectrumLines, 0.0f);
                 granule.activeLines = 0;

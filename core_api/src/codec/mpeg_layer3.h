@@ -1,4 +1,5 @@
-// What a layer III frame says about 576 lines of one channel. For the files of the decoder alone.
+// The side information of a layer III frame for one granule: 576 frequency lines of one channel. Used only inside the
+// decoder.
 #pragma once
 #include "codec/mpeg_decoder.h"
 
@@ -15,18 +16,18 @@ struct Layer3Granule
     void read(BitReader &bits, const MPEGHeader &header, const MPEGTables &tables);
 
     bool valid;
-    uint32_t bits;         // of scale factors and lines
-    uint16_t regionEnd[3]; // lines: each region has its Huffman table; pairs up to the last end
+    uint32_t bits;         // length of the scale factors and lines
+    uint16_t regionEnd[3]; // the lines are coded in pairs, in three regions with a Huffman table each
     uint8_t table[3];
     uint8_t globalGain;
-    uint16_t scaleFactorCode;  // how many bits they have
-    uint8_t scaleFactorShared; // bit 3 - n: group n is that of the first granule
-    uint8_t scaleFactorStep;   // 2 or 4 quarters of a power of 2
+    uint16_t scaleFactorCode;  // tells how many bits the scale factors have
+    uint8_t scaleFactorShared; // bit 3 - n: group n repeats the scale factors of the first granule
+    uint8_t scaleFactorStep;   // gain change of one scale factor step, in quarters of a power of 2: 2 or 4
     BlockType blockType;
     bool mixed; // the lowest two subbands have normal blocks
     uint8_t subblockGain[3];
-    bool emphasis; // of the high bands
+    bool emphasis; // adds kHighBandEmphasis to the scale factors
     uint8_t quadrupleTable;
     const ScaleFactorBands *bands;
-    int activeLines; // all others are 0
+    int activeLines; // the lines from here on are 0
 };

@@ -1,14 +1,14 @@
-// From 32 subbands back to samples. Each spectrum gives 64 cosine sums; 32 samples are the sums of it and of the 15
-// before, times a window. Four or eight spectra are transformed at a time, one in each lane; the window has a lane for
-// each sample.
+// The synthesis filter: turns 32 subbands into samples. Each spectrum, one value of every subband, gives 64 cosine
+// sums. 32 samples are the sums of this spectrum and of the 15 before it, weighted by a window. Four or eight spectra
+// are transformed at a time, one in each vector lane; for the window each lane holds a sample.
 #include "codec/mpeg_decoder.h"
 #include "runtime/lanes.h"
 #include "wide.h"
 
 #include <algorithm>
 
-// out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1. The even ones are sums of half as many values, and so,
-// added in pairs, are the odd ones.
+// out[n] = sum of in[k] cos(n (2k + 1) pi / 2N), k = 0 to N - 1: a fast cosine transform. The even results are sums of
+// half as many values. So are the odd ones, after two neighbours are added.
 template <int N, class Floats> static inline void cosineSums(const Floats *in, Floats *out, const float *halfSecants)
 {
     if constexpr (N == 1)
@@ -33,8 +33,8 @@ template <int N, class Floats> static inline void cosineSums(const Floats *in, F
     }
 }
 
-// sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63: all of them are among the 32
-// that cosineSums gives, 16 of them with the other sign, which the window makes good.
+// sum[i] = sum over the subbands k of S[k] cos((16 + i) (2k + 1) pi / 64), i = 0 to 63. All of them are among the 32
+// results of cosineSums. 16 have the opposite sign, which the window corrects.
 template <class Floats>
 static inline void analyse(const SubbandBlock &block, int at, const float *halfSecants, float *const *rows)
 {
@@ -75,7 +75,7 @@ inline void MPEGDecoder::synthesiseBy(const SubbandBlock &block, int channels, i
     using Ints = Lanes<int32_t, kLanes>;
     constexpr int kRows = kHistory + kLinesPerSubband;
     alignas(16) float sums[2][kRows][kSums];
-    alignas(16) float unused[kSums]; // spectra that only fill the lanes
+    alignas(16) float unused[kSums]; // receives the results of unused lanes
     for (int channel = 0; channel < channels; ++channel)
         std::memcpy(sums[channel], mSums[channel], sizeof(mSums[channel]));
     for (int next = 0; next < channels * kLinesPerSubband; next += kLanes)

@@ -57,8 +57,8 @@ const uint8_t kShortBands[9][14] = {
 };
 const uint8_t kHighBandEmphasis[22] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 3, 3, 3, 2, 0};
 
-// --- Huffman codes: the length and, in the low byte, the values x and y. Each set has every pattern of bits and stands
-// in the order of its codes, so that the lengths say what the codes are.
+// --- Huffman codes: the length of each and, in the low byte, its values x and y. The codes themselves follow from
+// their lengths, as every set is complete and sorted by code.
 
 static const uint16_t kHuffmanCodes[] = {
     // pairs, set 1
@@ -190,7 +190,7 @@ static const uint16_t kHuffmanCodes[] = {
     0x040F, 0x040E, 0x040D, 0x040C, 0x040B, 0x040A, 0x0409, 0x0408, 0x0407, 0x0406, 0x0405, 0x0404, 0x0403, 0x0402,
     0x0401, 0x0400};
 
-// By the table that a frame selects.
+// A frame selects one of 32 tables: the set of codes that it uses, and its extra bits.
 static constexpr int8_t kNoSet = -1;
 static constexpr int8_t kSetOfTable[32] = {kNoSet, 0,  1,  2,  kNoSet, 3,  4,  5,  6,  7,  8,  9,  10, 11, kNoSet, 12,
                                            13,     13, 13, 13, 13,     13, 13, 13, 14, 14, 14, 14, 14, 14, 14,     14};
@@ -283,8 +283,9 @@ MPEGTables::MPEGTables()
     }
 }
 
-// The 36 values of a block come from 18 sums: y[9] to y[17], their negatives backwards, those of y[8] to y[0], and
-// the negatives of y[0] to y[8]. transform() gives y[j] * 2 cos((2j + 1) pi / 72).
+// Builds the windows. The 36 samples of a block come from 18 cosine sums: y[9] to y[17], their negatives backwards,
+// those of y[8] to y[0], and the negatives of y[0] to y[8]. transform() computes y[j] * 2 cos((2j + 1) pi / 72), so the
+// windows are divided by that factor.
 void MPEGTables::buildTransforms()
 {
     constexpr double pi = std::numbers::pi;
@@ -294,7 +295,7 @@ void MPEGTables::buildTransforms()
     for (int i = 0; i < kLinesPerSubband; ++i)
     {
         const int back = kLinesPerSubband - 1 - i;
-        const double start = i < 6 ? 1 : i < 12 ? shortSlope(11 - i) : 0; // of the second half
+        const double start = i < 6 ? 1 : i < 12 ? shortSlope(11 - i) : 0; // slope of the second half
         const double stop = back < 6 ? 1 : back < 12 ? shortSlope(11 - back) : 0;
         const double first[4] = {longSlope(i), longSlope(i), 0, stop};
         const double second[4] = {longSlope(back), start, 0, longSlope(back)};
@@ -324,7 +325,7 @@ void MPEGTables::buildPairs()
     {
         sets[set] = table;
         uint32_t size = 1 << kFirstBits;
-        uint32_t position = 0; // the code's bits, followed by zeros up to the longest
+        uint32_t position = 0; // the code's bits, filled up with zeros to kLongest
         const uint16_t *const end = kHuffmanCodes + kPairSetStart[set + 1];
         for (const uint16_t *code = kHuffmanCodes + kPairSetStart[set]; code < end;)
         {
@@ -336,7 +337,7 @@ void MPEGTables::buildPairs()
                 position += 1u << (kLongest - length);
                 continue;
             }
-            // All codes that begin with the same bits.
+            // A second table for all codes that begin with the same kFirstBits bits.
             const uint32_t groupEnd = (first + 1) << (kLongest - kFirstBits);
             const uint16_t *last = code;
             int longest = 0;

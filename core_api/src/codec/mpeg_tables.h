@@ -1,5 +1,5 @@
-// The numbers of MPEG audio that its decoder looks up: those of the standard (ISO/IEC 11172-3 and 13818-3, and the
-// rates that are called MPEG 2.5), and powers that would take too long to compute for each sample.
+// Tables of the MPEG decoder: the constants of the standard (ISO/IEC 11172-3 and 13818-3, and the sample rates known as
+// MPEG 2.5), and powers that would take too long to compute for each sample.
 #pragma once
 #include <cstdint>
 
@@ -11,21 +11,21 @@ constexpr int kSpectrumLines = kSubbands * kLinesPerSubband;
 
 struct Layer2Band
 {
-    uint8_t end;            // of the subbands that it holds for
-    uint8_t codeBits;       // of the code that picks from `levels`
-    const uint16_t *levels; // 0: no samples
+    uint8_t end;            // the entry holds for the subbands below this one
+    uint8_t codeBits;       // length of the code that selects an entry of `levels`
+    const uint16_t *levels; // numbers of quantisation levels; 0: no samples
 };
 struct Layer2Allocation
 {
-    uint8_t subbands; // that are sent
+    uint8_t subbands; // subbands that a frame contains
     Layer2Band bands[4];
 };
 const Layer2Allocation &layer2Allocation(int rateIndex, int kbpsPerChannel);
 
 // --- Layer III
 
-// The bands that share a scale factor, in the order of their lines in a frame. Short blocks have three for each band,
-// one for each window. Mixed blocks start with long ones.
+// The bands of lines that share a scale factor, in the order of a frame. Short blocks have three in place of each band,
+// one for each window. Mixed blocks begin with long bands.
 struct ScaleFactorBands
 {
     uint8_t count;
@@ -35,20 +35,22 @@ struct ScaleFactorBands
 
 struct MPEGTables
 {
-    // Built when the first of its users asks.
+    // Builds the tables at the first call.
     static const MPEGTables &get();
 
-    // An entry is the length of a code and, in the low byte, its two or four values. Codes of more than kFirstBits bits
-    // lead to a second table: kLonger, how many more bits to look at, and half of where it starts.
+    // An entry holds the length of a code and, in the low byte, its two or four values. Codes of more than kFirstBits
+    // bits continue in a second table: then the entry holds kLonger, how many more bits to look at, and half of the
+    // index where that table begins.
     static constexpr int kFirstBits = 9;
     static constexpr uint16_t kLonger = 0x8000;
     struct PairCode
     {
         const uint16_t *entries; // null: all values are 0
-        int extraBits;           // behind a value of 15
+        int extraBits;           // bits that follow a value of 15 and are added to it
     };
     PairCode pairs[32];
-    uint8_t quadruples[2][64]; // by the next six bits: length and four values, a half of the byte each
+    // By the next six bits: the upper half of an entry is the code's length, the lower half four values of one bit.
+    uint8_t quadruples[2][64];
 
     static constexpr int kLargestValue = 15 + 8191;
     float powers[kLargestValue + 1]; // value ^ (4/3)
@@ -58,7 +60,7 @@ struct MPEGTables
     float gains[kLargestGain - kSmallestGain + 1];
     float gain(int quarters) const { return gains[quarters - kSmallestGain]; }
 
-    float intensityLeft[7]; // by position; the right channel gets the rest
+    float intensityLeft[7]; // gain of the left channel, by position; the right one gets the rest
 
     ScaleFactorBands longBands[9]; // by rate index, as the next two
     ScaleFactorBands shortBands[9];
@@ -66,15 +68,15 @@ struct MPEGTables
 
     float layer2Scales[64];
 
-    // For the transforms of transform(), by block type: windows times what its cosine sums lack; for type 2 all of the
-    // transform of one short window.
+    // For MPEGDecoder::transform, by block type: the windows, with the factors that its cosine sums leave out. For
+    // block type 2, shortBlock is the whole transform of one short window.
     float firstHalf[4][kLinesPerSubband];
     float secondHalf[4][kLinesPerSubband];
     float shortBlock[12][6];
     float oddScale[9];
 
     float halfSecants[31]; // 1 / (2 cos((2k + 1) pi / 2N)), k = 0 to N / 2 - 1, for N = 32, 16, 8, 4 and 2
-    // Of the synthesis, with the signs that its cosine sums lack, for output of 16 bits.
+    // The window of the synthesis, with the signs that its cosine sums leave out, scaled to 16-bit samples.
     float window[512];
 
 private:
@@ -82,9 +84,9 @@ private:
     void buildPairs();
     void buildTransforms();
 
-    uint16_t mPairEntries[9792]; // of all sets, one behind the other
+    uint16_t mPairEntries[9792]; // the entries of all pair codes, one table behind the other
 };
 
-extern const uint16_t kLongBands[9][23]; // first line of each band, by rate index, and the end
-extern const uint8_t kShortBands[9][14]; // the same for one of three windows
+extern const uint16_t kLongBands[9][23]; // by rate index: the first line of each band, and the end
+extern const uint8_t kShortBands[9][14]; // the same within one of the three windows of a short block
 extern const uint8_t kHighBandEmphasis[22];

@@ -1,5 +1,5 @@
-// Layer III: from 576 frequency lines to 18 values in time for each of 32 subbands. Four or eight
-// subbands are transformed at a time, one in each lane.
+// The inverse transform of layer III: turns 576 frequency lines into 18 samples for each of 32 subbands. Four or eight
+// subbands are transformed at a time, one in each vector lane.
 #include "codec/mpeg_decoder.h"
 #include "codec/mpeg_layer3.h"
 #include "runtime/lanes.h"
@@ -32,8 +32,8 @@ template <class Floats> inline void nineSums(const Floats *in, Floats *out)
     out[4] = b - c;
 }
 
-// The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72), without a factor that the
-// windows hold.
+// The inverse transform of 18 lines: y[j] = sum of x[k] cos((2j + 1) (2k + 1) pi / 72). A constant factor is left out
+// here and included in the windows.
 template <class Floats> inline void longSums(const float *oddScale, const Floats *x, Floats *y)
 {
     Floats even[9], odd[9], evenSums[9], oddSums[9];
@@ -76,7 +76,7 @@ inline void transformLong(const MPEGTables &tables, const Floats *x, int type, B
     }
 }
 
-// Three windows of 12 values, at 6, 12 and 18. Their lines take turns.
+// Transforms a short block: three windows of 12 samples, which begin at 6, 12 and 18. Their lines are interleaved.
 template <class Floats> void transformShort(const MPEGTables &tables, const Floats *x, Block<Floats> &block)
 {
     Floats sums[2 * kLinesPerSubband] = {};
@@ -88,8 +88,8 @@ template <class Floats> void transformShort(const MPEGTables &tables, const Floa
     std::copy_n(sums + kLinesPerSubband, kLinesPerSubband, block.second);
 }
 
-// Short blocks come window by window within each band; the transform wants the lines of the three side by side. Returns
-// where the last band ends.
+// Interleaves the lines of the three windows, as transformShort needs them: a frame stores them window by window within
+// each band. Returns where the last band ends.
 int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lines)
 {
     float ordered[kSpectrumLines];
@@ -109,7 +109,8 @@ int interleaveWindows(const ScaleFactorBands &bands, int activeLines, float *lin
     return std::max(start, activeLines);
 }
 
-// Each subband hears something of its neighbours. The last eight lines below and the first eight above the border mix.
+// Neighbouring subbands overlap a little, which causes aliases. This removes them by mixing the last eight lines below
+// the border with the first eight above it.
 void reduceAliases(float *border)
 {
     struct Pair
@@ -150,7 +151,7 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
     {
         Floats x[kLinesPerSubband];
         float *const overlap = mOverlap[channel] + first * kLinesPerSubband;
-        // Four lines of all subbands at a time; the last four overlap with those before.
+        // Where to load four lines of all subbands at a time; the last four overlap with those before.
         constexpr int kStarts[] = {0, 4, 8, 12, 14};
         Block<Floats> now;
         if (first < subbands)
@@ -186,7 +187,7 @@ inline void MPEGDecoder::transformBy(const Layer3Granule &granule, int activeLin
         for (int i = 0; i < kLinesPerSubband; ++i)
         {
             times[i] = now.first[i] + loadLanes<Floats>(overlap + kGroup * i);
-            if (i % 2) // every other subband has its frequencies the other way round
+            if (i % 2) // every other subband has its frequencies in reverse order
                 times[i] *= turned;
             storeLanes(overlap + kGroup * i, now.second[i]);
         }
