@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kLengthBytes = 2;  // in front of each packet
-constexpr uint32_t kStateBytes = 96;  // of the block that a decoder gets, before its samples
-constexpr uint32_t kPacketHeader = 4; // of a packet, enough to see its block size
-constexpr uint32_t kSeekTableAt = 8;  // in the codec data
+constexpr uint32_t kLengthBytes = 2;  // bytes of the length in front of each packet
+constexpr uint32_t kStateBytes = 96;  // bytes left free at the start of a decoder's memory, before its samples
+constexpr uint32_t kPacketHeader = 4; // first bytes of a packet, enough to read its block size
+constexpr uint32_t kSeekTableAt = 8;  // where the seek table begins in the sound's codec data
 
 #define CODEC_ERROR(function, ...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecVorbis", function, __VA_ARGS__)
 
@@ -39,11 +39,11 @@ struct CodecSetup : ListNode<CodecSetup>
     uint32_t hash = 0;
     uint32_t refCount = 1;
     AlignedArray<uint8_t> block;
-    VorbisSetup *setup = nullptr; // in the block
+    VorbisSetup *setup = nullptr; // stored in `block`
 };
 } // namespace
 
-static IntrusiveList<CodecSetup> gCodecSetups; // Global::mAsyncCrit
+static IntrusiveList<CodecSetup> gCodecSetups; // guarded by gGlobal.mAsyncCrit
 
 static CodecSetup *findCodecSetup(uint32_t hash)
 {
@@ -162,7 +162,7 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
     return ZIRK_OK;
 }
 
-// Not inlined: each packet has its own place on the stack.
+// Must not be inlined into the loop that calls it: the stack memory for a packet is only freed on return.
 [[gnu::noinline]] ZIRK_RESULT CodecVorbis::readPacket()
 {
     uint16_t length = 0;
@@ -201,8 +201,8 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
 
 // --- Seeking
 
-// Goes to the last packet from which decoding reaches `position`, and says with which sample it begins. Packets before
-// it are looked at only for their sizes.
+// Seeks to the last packet from which decoding reaches `position`. `reached` gets the position of the first sample that
+// this packet gives. Of the packets before, only the block sizes are read.
 ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
 {
     SeekEntry from = {0, 0};
@@ -213,8 +213,8 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
     ZIRK_REQUIRE(uint64_t(mDataOffset) + from.offset <= kLastPosition, ZIRK_ERR_BAD_POSITION);
     ZIRK_TRY(mFile->seek(mDataOffset + from.offset, SEEK_FROM_START));
 
-    uint64_t at = from.position; // the first sample that comes out with the packet
-    uint32_t previous = 0;       // size of the block before; 0 at the first one
+    uint64_t at = from.position; // position of the first sample that decoding the packet gives
+    uint32_t previous = 0;       // size of the previous block; 0 at the first one
     while (true)
     {
         uint16_t length = 0;
@@ -223,7 +223,7 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
         const uint32_t seen = std::min<uint32_t>(length, kPacketHeader);
         ZIRK_TRY(mFile->read(header, 1, seen, nullptr));
         const uint32_t size = VorbisDecoder::blockSize(*mSetup, header, seen);
-        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // nobody could read over it; the mixer may not look for more
+        ZIRK_REQUIRE(size, ZIRK_ERR_FILE_LOAD); // a damaged packet: the mixer thread may not search for the next one
         const uint32_t output = previous ? (previous + size) / 4 : 0;
         if (at + output + (kVorbisLargestBlock + size) / 4 >= position)
         {
@@ -243,7 +243,7 @@ ZIRK_RESULT CodecVorbis::setPositionInternal(int, unsigned int position, ZIRK_TI
     mVorbis.restart();
     uint32_t at = 0;
     ZIRK_TRY(seekToPacket(position, &at));
-    mVorbis.take(nullptr, mVorbis.available()); // of what was passed by
+    mVorbis.take(nullptr, mVorbis.available()); // drops the samples of the packets that were skipped
     while (at < position)
     {
         const uint32_t skipped = std::min(mVorbis.available(), position - at);

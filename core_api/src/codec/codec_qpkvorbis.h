@@ -1,5 +1,6 @@
-// Vorbis in sample banks: packets, each behind its length (u16), and nothing else. In place of the three headers of a
-// stream a sound names its setup by a hash; the setups themselves are built in (PackedCodecSetup).
+// Vorbis in sample banks: a row of packets, each with its length in front (u16). A Vorbis stream would begin with three
+// header packets; here a sound only names its setup by a hash, and the setups themselves are built in
+// (PackedCodecSetup).
 //
 //     codec data of a sound: u32 hash, u32 unused, then for each whole second after the first one
 //                            u32 position B in samples, u32 offset of a packet; decoding from there gives samples from
@@ -20,8 +21,8 @@ public:
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);
     ZIRK_RESULT bindInternal(int channels, int frequency, int subsound, void *memory, Codec *container);
 
-    // Banks say which setups their sounds need, once for each sound, and give them back. All systems share them.
-    // ZIRK_ERR_FILE_VERSION when it is not built in.
+    // A bank adds the setup of each of its sounds when it is opened, and releases them when it is closed. Setups are
+    // counted and shared by all systems. ZIRK_ERR_FILE_VERSION when the setup is not built in.
     static ZIRK_RESULT addCodecSetup(int channels, int frequency, uint32_t hash);
     static ZIRK_RESULT releaseCodecSetup(uint32_t hash);
 
@@ -36,8 +37,8 @@ private:
     ZIRK_RESULT seekToPacket(uint32_t position, uint32_t *reached);
 
     VorbisDecoder mVorbis = {};
-    const VorbisSetup *mSetup = nullptr; // the bank holds it
+    const VorbisSetup *mSetup = nullptr; // kept alive by the bank, see addCodecSetup()
     uint32_t mFrequency = 0;
-    const uint8_t *mSeekTable = nullptr; // of SeekEntry, at any address
+    const uint8_t *mSeekTable = nullptr; // records of the type SeekEntry, at any alignment
     uint32_t mNumSeekEntries = 0;
 };

@@ -1,4 +1,5 @@
-// The bits of a Vorbis packet, the lowest of each byte first. Behind the end come zeros, and isPastEnd says so.
+// Reads the bits of a Vorbis packet, the lowest of each byte first. Behind the end all bits are 0, and isPastEnd() is
+// true.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -8,7 +9,7 @@ class VorbisBitReader
 public:
     VorbisBitReader(const void *data, uint32_t bytes) : mData(static_cast<const uint8_t *>(data)), mBytes(bytes) {}
 
-    // The next 32 bits, which stay.
+    // The next 32 bits, without moving on.
     uint32_t peek() const
     {
         const uint32_t byte = mPosition >> 3;

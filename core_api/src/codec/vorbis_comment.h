@@ -4,5 +4,6 @@
 
 #include <string_view>
 
-// As a tag of the codec. `comment` has a terminator behind it. One without a name is left out.
+// Adds a comment to the codec's tags. A comment without a name is left out. `comment` must have a terminator behind its
+// end.
 ZIRK_RESULT addVorbisComment(Codec &codec, std::string_view comment, bool unique);

@@ -8,14 +8,15 @@
 
 // --- Floors: the envelope of a spectrum
 
-// On the line from (x0, y0) to (x1, y1), in whole steps that round towards y0.
+// The point at `x` on the line from (x0, y0) to (x1, y1), in whole steps that round towards y0.
 static int pointOnLine(int x0, int y0, int x1, int y1, int x)
 {
     return y0 + (y1 - y0) * (x - x0) / (x1 - x0);
 }
 
-// Each post is told as a distance from the line between its neighbours. One that lies on it is left out of the curve:
-// it is kept as its complement, below zero. False when the channel is silent.
+// Reads the posts (support points) of the floor curve. Each is stored as its distance from the line between its
+// neighbours. A post on that line is not needed for the curve: `y` gets its complement, which is negative. False when
+// the channel is silent.
 static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, VorbisBitReader &reader, int16_t *y)
 {
     static constexpr int kRanges[] = {256, 128, 86, 64};
@@ -53,7 +54,7 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
             y[i] = int16_t(~expected);
             continue;
         }
-        // Up and down in turn, until there is no more room on one side.
+        // Distances alternate between up and down, until there is no more room on one side.
         const int above = range - expected;
         const int room = 2 * std::min(above, expected);
         const int distance = told[i] >= room ? (above > expected ? told[i] - expected : above - 1 - told[i])
@@ -75,12 +76,12 @@ static const std::array<float, 256> kLevels = []
     return levels;
 }();
 
-// The level at each place is that of pointOnLine, with a fraction fine enough for every line of up to 2048 places.
+// Computes the same levels as pointOnLine, in fixed point. The fraction is fine enough for lines of up to 2048 values.
 static void applyLine(int x0, int y0, int x1, int y1, float *spectrum, int size)
 {
     constexpr int kFractionBits = 22;
     constexpr int kOne = 1 << kFractionBits;
-    constexpr int kMargin = 1024; // more than the division drops on the way
+    constexpr int kMargin = 1024; // more than the rounding errors of the division add up to
     const int step = (y1 - y0) * kOne / (x1 - x0);
     int level = y0 * kOne + (y1 < y0 ? kOne - 1 - kMargin : kMargin);
     for (int x = x0; x < std::min(x1, size); ++x, level += step)
@@ -105,9 +106,9 @@ static void applyFloor(const VorbisFloor1 &floor, const int16_t *y, float *spect
         spectrum[x] *= kLevels[level];
 }
 
-// --- Residues: the fine structure, as sums of vectors
+// --- Residues: the fine structure of a spectrum, as sums of vectors
 
-// Calls add(place, packed values) for each codeword of a partition. False at the end of the packet.
+// Calls add(index, packed values) for each codeword of a partition. False at the end of the packet.
 template <class Add>
 static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, uint32_t size, Add add)
 {
@@ -121,7 +122,8 @@ static bool forEachVector(const VorbisCodebook &book, VorbisBitReader &reader, u
     return true;
 }
 
-// `at` is the first place of the partition in its vector. The channels of type 2 take turns in one vector.
+// Adds one partition to the spectra. `at` is its first index in the vector. In type 2 the channels are interleaved in
+// one vector.
 static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &book, VorbisBitReader &reader,
                          float *const *channels, int count, uint32_t at)
 {
@@ -165,7 +167,7 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
                          });
 }
 
-// A packet may end anywhere in here: what is missing is silence.
+// The packet may end anywhere in here: the missing values stay 0.
 static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
                           float *const *channels, const bool *areUsed, int count, uint32_t size)
 {
@@ -208,7 +210,7 @@ static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup
         }
 }
 
-// Two channels are told as the larger one and the difference.
+// Two coupled channels are stored as the larger value and the difference. This restores both.
 static void uncouple(float *magnitudes, float *angles, int size)
 {
     for (int i = 0; i < size; i += 4)
@@ -221,7 +223,7 @@ static void uncouple(float *magnitudes, float *angles, int size)
     }
 }
 
-// --- The order of things
+// --- Decoding a packet
 
 void VorbisDecoder::init(const VorbisSetup *setup, int channels, float *memory)
 {
@@ -238,7 +240,7 @@ void VorbisDecoder::restart()
     mAvailable = mTaken = 0;
 }
 
-// Each audio packet begins with it. Null for other packets.
+// Reads the mode, with which each audio packet begins. Null for other packets.
 static const VorbisMode *readMode(const VorbisSetup &setup, VorbisBitReader &reader)
 {
     const bool isAudio = reader.read(1) == 0;
@@ -275,7 +277,7 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
         return false;
     begin(mode->longBlock);
     if (mode->longBlock)
-        reader.skip(2); // the sizes of its neighbours, which the packets themselves tell
+        reader.skip(2); // the sizes of the neighbouring blocks, which are known from their packets
     const VorbisMapping &mapping = mSetup->mappings[mode->mapping];
     const int size = valuesIn(mCurrentLong);
 
@@ -330,8 +332,8 @@ bool VorbisDecoder::decode(const void *packet, uint32_t length)
 
 // --- From blocks to samples
 
-// The last part of the block before and the first of this one fade over into each other. Both lie here as halves that
-// are mirrored, so two places make two samples. They stay there, the last sample first.
+// Crossfades the end of the block before into the start of this one. Of both only half is stored, as the other half
+// mirrors it: so two values make two samples. The result replaces them, with the last sample first.
 void VorbisDecoder::overlap(int channel)
 {
     const int count = std::min(valuesIn(mPreviousLong), valuesIn(mCurrentLong));

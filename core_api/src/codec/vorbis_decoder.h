@@ -1,5 +1,5 @@
 // Decodes the audio packets of Vorbis streams with blocks of 256 and 2048 samples, as sample banks have them: without a
-// container, from a setup that many decoders share. All of its memory is one block of the caller's.
+// container, and with a setup that many decoders share. The caller provides all memory in one block.
 //
 //     VorbisDecoder decoder;
 //     decoder.init(setup, channels, memory);     // VorbisDecoder::memorySize(channels) bytes
@@ -18,20 +18,20 @@ public:
 
     // `memory` is zeroed and aligned to 16 bytes.
     void init(const VorbisSetup *setup, int channels, float *memory);
-    // As if no packet had come yet.
+    // Returns to the state before the first packet.
     void restart();
 
-    // False for what is no audio packet.
+    // False when the packet holds no audio.
     bool decode(const void *packet, uint32_t length);
-    // Counts a packet with a block of this size and leaves the work out: neither its samples nor those of the next
-    // packet are to be used.
+    // Skips a packet whose block has this size, without decoding it. The samples that it gives, and those of the next
+    // packet, must not be used.
     void pass(uint32_t blockSize);
-    // Samples of the block that a packet holds; 0 when it holds none. Its first 4 bytes are enough.
+    // The number of samples in the packet's block; 0 when it holds no audio. Its first 4 bytes are enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 
-    // Frames that are decoded and not taken yet.
+    // Decoded frames that were not taken yet.
     uint32_t available() const { return mAvailable - mTaken; }
-    // At most so many; a null buffer skips them.
+    // Takes at most `count` frames; a null buffer skips them.
     void take(float *frames, uint32_t count);
 
 private:
@@ -43,15 +43,15 @@ private:
 
     float *overlapOf(int channel) const { return mOverlap + channel * kOverlapSize; }
     float *workOf(int channel) const { return mWork + channel * kWorkSize; }
-    // Values that a block comes from: half of its samples.
+    // Frequency values of a block: half as many as it has samples.
     static int valuesIn(bool longBlock) { return longBlock ? 1024 : 128; }
 
     const VorbisSetup *mSetup;
-    float *mOverlap; // the half of the last block that the next one still needs, for each channel
+    float *mOverlap; // for each channel the half of the last block that the next one overlaps
     float *mWork;
     int mChannels;
-    bool mStarted;      // a packet has come
-    bool mPreviousLong; // the block before, and the current one
+    bool mStarted;      // true once a packet was decoded or skipped
+    bool mPreviousLong; // whether the block before was a long one, and the current one
     bool mCurrentLong;
     uint32_t mAvailable;
     uint32_t mTaken;

@@ -33,14 +33,14 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
             continue; // bytes between pages
         if (ogg_page_bos(&page) && !mIsVorbis)
             ogg_stream_reset_serialno(&mStream, ogg_page_serialno(&page));
-        ogg_stream_pagein(&mStream, &page); // refuses those of other streams
+        ogg_stream_pagein(&mStream, &page); // ignores pages of other streams
         ogg_packet packet;
         while (!mIsDone && ogg_stream_packetout(&mStream, &packet) == 1)
             takePacket(packet);
     }
 }
 
-// False when it is damaged.
+// Skips a codebook. False when it is damaged.
 static bool passCodebook(oggpack_buffer &bits)
 {
     if (oggpack_read(&bits, 24) != kVorbisCodebookSync)
@@ -78,7 +78,8 @@ static bool passCodebook(oggpack_buffer &bits)
     return true;
 }
 
-// Codebooks and time transforms stand before the floors. An encoder uses one type of floor only.
+// Looks at the first floor, behind the codebooks and time transforms. All floors have the same type, as encoders use
+// only one.
 static bool usesFloor0(const ogg_packet &setup)
 {
     oggpack_buffer bits;

@@ -1,5 +1,5 @@
-// Watches the first pages of an Ogg file go by and tells whether its Vorbis stream draws its spectrum in the old way,
-// "floor 0", which the first encoders used.
+// Reads the first pages of an Ogg file along with the library, and tells whether the Vorbis stream uses "floor 0", the
+// old form of the spectral envelope. Only the first encoders wrote it.
 #pragma once
 #include <cstddef>
 #include <ogg/ogg.h>

@@ -10,7 +10,7 @@ static void storeAlternating(float *to, Float4 a, Float4 b)
     storeLanes(to + 4, __builtin_shufflevector(a, b, 2, 6, 3, 7));
 }
 
-// Two neighbours of the values become one complex number: half as many as there are values.
+// The transform of `count` values uses a complex FFT of half the size: each complex number takes two values.
 template <int count> struct Transform
 {
     static constexpr int kHalf = count / 2;
@@ -47,7 +47,7 @@ template <int count> void Transform<count>::run(float *values) const
         return Complex<Float4>{loadLanes<Float4>(cosine + k), loadLanes<Float4>(sine + k)};
     };
 
-    // Every other value from the front, and every other one from the back.
+    // The real parts are every other value from the front on, the imaginary parts every other value from the back.
     for (int k = 0; k < kHalf; k += 4)
     {
         const Float4 a = loadLanes<Float4>(values + 2 * k);
@@ -59,7 +59,8 @@ template <int count> void Transform<count>::run(float *values) const
         storeParts(packed, k, pair * turn(k));
     }
     const ComplexFFT::Buffers sums = fft.transform(packed, {work[2], work[3]});
-    // The real parts go to every other place from the front on, the imaginary ones to those between, from the back on.
+    // The results go back in the same way: real parts to every other place from the front on, imaginary parts to those
+    // between, from the back.
     for (int k = 0; k < kHalf / 2; k += 4)
     {
         const int mirror = kHalf - 4 - k;

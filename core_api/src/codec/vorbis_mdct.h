@@ -1,5 +1,5 @@
-// The inverse transform of Vorbis blocks. A block of 2 n samples comes from n values and is symmetric in itself, so
-// that n results say it all:
+// The inverse MDCT of Vorbis blocks. A block of 2 n samples comes from n values. It is symmetric, so n results are
+// enough for all of it:
 //
 //     result[j] = -sum of value[k] * cos(pi / n * (j + 1/2) * (k + 1/2))
 //
@@ -8,8 +8,8 @@
 //                  result[i - 3n/2]              from 3n/2 to 2n
 #pragma once
 
-// In place; `count` is 128 or 1024.
+// Transforms `values` in place; `count` is 128 or 1024.
 void vorbisInverseTransform(float *values, int count);
 
-// How strongly a block has set in, over the 128 or 1024 samples in which it overlaps the one before.
+// The rising slope of the window, over the 128 or 1024 samples in which a block overlaps the one before.
 const float *vorbisWindow(int count);

@@ -12,7 +12,7 @@ constexpr uint32_t kLongestCodeword = 32;
 
 namespace
 {
-// Hands out pieces of a block, or, without one, only counts their bytes.
+// Hands out pieces of a memory block. Without a block it only counts the bytes needed.
 class SetupMemory
 {
 public:
@@ -31,8 +31,8 @@ private:
     uint64_t mUsed = 0;
 };
 
-// Each read function says whether what it has read can be decoded. The first pass has no block: it stores nothing and
-// checks nothing that depends on what was stored.
+// Reads the setup in two passes. The first one has no memory block: it only counts bytes, and can't check anything that
+// depends on stored data. Each read function returns false when the data can't be decoded.
 class SetupReader
 {
 public:
@@ -50,7 +50,7 @@ public:
 
 private:
     bool read(VorbisSetup *setup);
-    // For as long as a codebook is read.
+    // Temporary memory, while a codebook is read.
     template <class T> OwnedArray<T> borrow(uint32_t count)
     {
         OwnedArray<T> memory = makeArray<T>(count);
@@ -124,12 +124,12 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
     return true;
 }
 
-// The codewords are the leaves of a binary tree, given out from the left. Whatever is free hangs on the right of the
-// path to the last leaf: at most one node at each depth. `sorted` gets codeword and entry in one number.
+// Assigns the codewords: they are the leaves of a binary tree, filled from the left. The free nodes all hang to the
+// right of the path to the last leaf, at most one at each depth. `sorted` gets codeword and entry in one number.
 static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t used, uint64_t *sorted)
 {
     uint32_t node[kLongestCodeword + 1] = {};
-    uint64_t isFree = 1; // by depth: the root
+    uint64_t isFree = 1; // a bit for each depth; at first only the root is free
     for (uint32_t i = 0; i < entries; ++i)
     {
         const uint32_t length = lengths[i];
@@ -137,7 +137,7 @@ static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t u
             continue;
         const uint64_t above = isFree & ((uint64_t(2) << length) - 1);
         if (!above)
-            return false; // more leaves than the tree has
+            return false; // more codewords than the tree has room for
         uint32_t depth = uint32_t(std::bit_width(above)) - 1;
         const uint32_t codeword = node[depth];
         isFree &= ~(uint64_t(1) << depth);
@@ -153,7 +153,7 @@ static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t u
     return !isFree || used == 1;
 }
 
-// The values of an entry, in a few bits each.
+// Packs the values of an entry into one number, valueBits for each.
 static uint16_t packValues(const VorbisCodebook &book, uint32_t entry, const uint16_t *multiplicands, uint32_t count)
 {
     uint32_t packed = 0;
@@ -177,7 +177,7 @@ uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions)
             points *= steps;
         return points <= entries;
     };
-    uint32_t steps = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // rounding may hide the last one
+    uint32_t steps = uint32_t(std::pow(entries, 1.0 / dimensions)) + 1; // one more, as the power may be rounded down
     while (steps > 1 && !fits(steps))
         --steps;
     return steps;
@@ -236,11 +236,11 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         lengthOf[rank] = lengths[entry];
         payload[rank] = lookup ? packValues(book, entry, multiplicands.get(), steps) : uint16_t(entry);
     }
-    // Slots stand in the order of the bits as they are read, the first one lowest.
+    // The index into the table has the first bit read lowest, codewords have it highest.
     uint32_t rank = 0;
     for (uint32_t i = 0; i < 1u << fastBits; ++i)
     {
-        const uint32_t first = i << (32 - fastBits); // the smallest codeword that begins like this
+        const uint32_t first = i << (32 - fastBits); // the smallest codeword that begins with these bits
         while (rank + 1 < book.usedEntries && codewords[rank + 1] <= first)
             ++rank;
         fast[reverseBits(first)] = {rank, lengthOf[rank] <= fastBits ? lengthOf[rank] : 0u};
@@ -391,7 +391,7 @@ bool SetupReader::readMapping(VorbisMapping &mapping)
 bool SetupReader::readMode(VorbisMode &mode)
 {
     mode.longBlock = uint8_t(mBits.read(1));
-    const bool isKnown = mBits.read(32) == 0; // window and transform
+    const bool isKnown = mBits.read(32) == 0; // types of window and transform
     mode.mapping = uint8_t(mBits.read(8));
     return isKnown && mode.mapping < mSetup->numMappings;
 }

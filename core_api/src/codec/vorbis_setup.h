@@ -1,5 +1,5 @@
-// What the setup header of a Vorbis stream says, unpacked for decoding: codebooks, floors, residues, mappings and
-// modes. The record and all that it points to lie in one block.
+// The setup header of a Vorbis stream, unpacked for decoding: codebooks, floors, residues, mappings and modes. All of
+// it is stored in one block of memory.
 //
 //     uint64_t bytes;
 //     ZIRK_TRY(vorbisSetupSize(packet, length, channels, &bytes));
@@ -11,35 +11,37 @@
 
 #include <bit>
 
-constexpr int kVorbisNone = 255; // no book
+constexpr int kVorbisNone = 255; // no codebook
 constexpr uint32_t kVorbisCodebookSync = 0x564342;
-constexpr uint32_t kVorbisPrefixBytes = 7; // of each header packet: its type and "vorbis"
+constexpr uint32_t kVorbisPrefixBytes = 7; // each header packet begins with its type and "vorbis"
 constexpr int kVorbisLargestPosts = 127;
 constexpr uint32_t kVorbisLargestBlock = 2048;
 constexpr uint32_t kVorbisMostChannels = 32;
-constexpr uint32_t kVorbisMostPartitions = 4096; // of a residue, in all channels
+constexpr uint32_t kVorbisMostPartitions = 4096; // in a residue, over all channels
 constexpr uint32_t kVorbisPacketEnd = 0xFFFFFFFF;
 
-// Bits that a number up to `value` needs.
+// The number of bits that `value` needs.
 constexpr uint32_t vorbisLog(uint32_t value)
 {
     return uint32_t(std::bit_width(value));
 }
 
-// The most steps on each of the axes of a grid that has no more points than there are entries.
+// The largest number of steps on each axis of a grid that has at most `entries` points.
 uint32_t vorbisGridSteps(uint32_t entries, uint32_t dimensions);
 
-// The codewords are sorted as they read from the first bit on; an entry's place among them is its rank. A table finds
-// the rank for short codewords at once, and for longer ones where to begin to search.
+// A Huffman codebook. Its codewords are sorted by their bits, from the first one read on; the place of a codeword in
+// this order is its rank. The table `fast` gives the rank of short codewords at once; for longer ones it gives the rank
+// where the search begins.
 struct VorbisCodebook
 {
     struct Slot
     {
         uint32_t rank : 26;
-        uint32_t length : 6; // 0: the codeword is longer than the table knows
+        uint32_t length : 6; // bits of the codeword; 0: too long for the table
     };
 
-    // The entry's number, or, in a book of vectors, its values; kVorbisPacketEnd when the packet ends before.
+    // Reads a codeword. Gives the entry's number, or its packed values in a book of vectors; kVorbisPacketEnd when the
+    // packet ends first.
     uint32_t decode(VorbisBitReader &reader) const
     {
         const uint32_t bits = reader.peek();
@@ -51,7 +53,7 @@ struct VorbisCodebook
     }
     Slot search(uint32_t bits, uint32_t rank) const;
 
-    // One of the values that decode gave.
+    // One of the values that decode() has packed.
     float value(uint32_t packed, uint32_t dimension) const
     {
         const uint32_t multiplicand = packed >> dimension * valueBits & ((1u << valueBits) - 1);
@@ -61,16 +63,16 @@ struct VorbisCodebook
     uint32_t dimensions;
     uint32_t usedEntries;
     uint32_t fastMask;
-    uint32_t valueBits; // of each value in the payload; 0: the payload is the entry's number
+    uint32_t valueBits; // bits of each value in the payload; 0: the payload is the entry's number
     float minimum;
     float delta;
     const Slot *fast;
-    const uint32_t *codewords; // sorted, from the highest bit on
-    const uint8_t *lengths;    // by rank, as the payload
+    const uint32_t *codewords; // sorted; the first bit read is the highest
+    const uint8_t *lengths;    // by rank, like the payload
     const uint16_t *payload;
 };
 
-// A curve over the spectrum, drawn from post to post.
+// The envelope of a spectrum: a curve of straight lines between posts.
 struct VorbisFloor1
 {
     struct Class
@@ -87,8 +89,8 @@ struct VorbisFloor1
     uint8_t multiplier;
     uint8_t posts;
     uint16_t x[kVorbisLargestPosts];
-    uint8_t sorted[kVorbisLargestPosts]; // posts by x
-    uint8_t low[kVorbisLargestPosts];    // of each post from the third on: its neighbours among those before it
+    uint8_t sorted[kVorbisLargestPosts]; // indices of the posts, sorted by x
+    uint8_t low[kVorbisLargestPosts];    // for each post from the third on its neighbours among the posts before it
     uint8_t high[kVorbisLargestPosts];
 };
 
@@ -97,7 +99,7 @@ struct VorbisResidue
     static constexpr int kStages = 8;
 
     uint8_t type;
-    uint8_t stages; // in use
+    uint8_t stages; // number of stages in use
     uint8_t classifications;
     uint8_t classBook;
     uint32_t begin;
@@ -134,7 +136,7 @@ struct VorbisMode
 
 struct VorbisSetup
 {
-    int channels; // 0: any number
+    int channels; // 0: the setup fits any number of channels
     int numCodebooks;
     int numFloors;
     int numResidues;
@@ -147,8 +149,8 @@ struct VorbisSetup
     VorbisMode *modes;
 };
 
-// `packet` is the whole setup header with its 7 bytes in front. ZIRK_ERR_FILE_LOAD when it is damaged or not supported,
-// ZIRK_ERR_NO_MEMORY when there was none to look at it.
+// Gives the size of the unpacked setup. `packet` is the whole setup header with its 7 bytes in front.
+// ZIRK_ERR_FILE_LOAD when it is damaged or not supported, ZIRK_ERR_NO_MEMORY when there was no memory to read it.
 ZIRK_RESULT vorbisSetupSize(const void *packet, uint32_t length, int channels, uint64_t *bytes);
-// Into a block of that size, aligned to 16.
+// Unpacks the setup into `block`, which has that size and is aligned to 16 bytes.
 ZIRK_RESULT vorbisSetupUnpack(const void *packet, uint32_t length, int channels, void *block, VorbisSetup **setup);

@@ -1,4 +1,4 @@
-// The setup headers that sample banks may name. tools/vorbis_setups makes the table.
+// The Vorbis setup headers that sample banks may name. tools/vorbis_setups generates the table.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -6,7 +6,7 @@
 struct PackedCodecSetup
 {
     const void *data; // the whole setup, or only what differs from `base`
-    uint32_t length;  // of the whole setup
+    uint32_t length;  // bytes of the whole setup
     uint32_t hash;
     const void *base; // null for a whole setup
     uint32_t patchOffset;
