@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kID3v2HeaderBytes = 10; // and those of its footer
+constexpr uint32_t kID3v2HeaderBytes = 10; // bytes of the header; the footer has as many
 constexpr uint8_t kHasFooter = 0x10;
-constexpr uint8_t kHasExtendedHeader = 0x40; // in versions 3 and 4
+constexpr uint8_t kHasExtendedHeader = 0x40; // only in versions 3 and 4
 constexpr uint8_t kIsUnsynchronised = 0x80;
 constexpr uint32_t kLargestFrame = 0xFFFFF;
 constexpr uint32_t kProbeBytes = 16;
@@ -20,19 +20,19 @@ const ZIRK_CODEC_DESCRIPTION_EX *CodecTag::getDescription()
     return &description;
 }
 
-// 7 bits of each byte count, the highest first.
+// Reads a number that is stored in 7 bits of each byte, the highest first.
 static uint32_t syncSafe(const uint8_t *bytes)
 {
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
 
-// A damaged tag takes nothing from the sound: then it begins where the file does.
+// After a damaged tag the sound begins where the file does.
 ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;
     ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecTag", __func__, "attempting to open ID3 or ASF tags..\n");
     uint32_t soundStart = 0;
-    const bool reads = !(mode & ZIRK_NO_TAGS); // else it only finds the sound behind them
+    const bool reads = !(mode & ZIRK_NO_TAGS); // otherwise the tags are only skipped
     if ((!reads || readTagsAtEnd() == ZIRK_OK) && readTagsAtStart(reads, &soundStart) == ZIRK_OK && soundStart)
         ZIRK_TRY(mFile->setStartOffset(mFile->getStartOffset() + soundStart));
     return mFile->seek(0, SEEK_FROM_START);
@@ -132,8 +132,9 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
     return add("GENRE", number);
 }
 
-// It begins with its size, in which version 3 does not count the size itself. Some writers set the flag and add none:
-// then the name of a frame stands there, which as a size would be far too large.
+// Skips the extended header. It begins with its size, which in version 3 leaves out the 4 bytes of the size itself.
+// Some writers set the flag without adding such a header: then the name of a frame is in its place, which would be far
+// too large for a size.
 ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
 {
     uint8_t bytes[4];
@@ -144,8 +145,8 @@ ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t
     return ZIRK_OK;
 }
 
-// An unsynchronised tag has a 0 behind each 0xFF, so that no player takes it for sound. Gives how many bytes are left
-// without them. `isBehindFF` leads from one part of the tag to the next.
+// An unsynchronised tag has a 0 inserted behind each 0xFF, so that no player takes it for sound. This removes them and
+// returns how many bytes are left. `isBehindFF` keeps the state between two parts of the tag.
 static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
 {
     uint32_t left = 0;
@@ -159,8 +160,8 @@ static uint32_t resynchronise(uint8_t *bytes, uint32_t count, bool *isBehindFF)
     return left;
 }
 
-// Reads the next bytes of the frames as they were before that. Behind the last one are zeros, as in padding: some
-// writers set the flag and add nothing, so that too much is taken away.
+// Reads the next bytes of the frames, without inserted zeros. Behind the last frame `buffer` is filled with zeros, as
+// in padding: some writers set the flag without inserting any, and then too many bytes are removed.
 ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
 {
     while (uint32_t count = std::min(size, frames.end - frames.at))
@@ -188,7 +189,7 @@ ZIRK_RESULT CodecTag::passFrame(Frames &frames, uint32_t size)
     return ZIRK_OK;
 }
 
-// The sizes of version 4 are those in the file, the others count nothing that unsynchronising adds.
+// In version 4 a frame's size includes the inserted zeros, in older versions it does not.
 ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)

@@ -1,5 +1,5 @@
-// Reads the ID3 tags that stand before and behind sounds of any format. It opens first; what it finds in front is left
-// out of the file's window, so that the sound's own codec sees it begin at 0.
+// Reads the ID3 tags before and behind the sound, whatever its format. The engine opens this codec first. It moves the
+// start of the file's window behind the tags, so that the sound's own codec finds its data at position 0.
 //
 //     ID3v1, 128 bytes: "TAG", title (30), artist (30), album (30), year (4), comment (30), genre (1). A comment whose
 //         last byte but one is 0 ends in the track number.
@@ -21,12 +21,12 @@ private:
     ZIRK_RESULT readTagsAtEnd();
     ZIRK_RESULT readTagsAtStart(bool reads, uint32_t *soundStart);
     ZIRK_RESULT readID3v1(uint32_t position);
-    // The frames between two positions.
+    // Reads the frames between the positions `at` and `end`.
     ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end);
     ZIRK_RESULT passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end);
     struct Frames
     {
-        uint32_t at, end; // in the file
+        uint32_t at, end; // positions in the file: the next byte, and the end of the frames
         bool isUnsynchronised;
         bool isBehindFF = false;
     };

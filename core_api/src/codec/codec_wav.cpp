@@ -7,8 +7,8 @@
 #include <algorithm>
 
 constexpr uint32_t kBankSamplesPerBlock = 64;
-constexpr uint32_t kBankBytesPerBlock = 36; // for each channel
-constexpr uint32_t kBackCentreMask = 0x70F; // of the speakers of kOrderBackCentre
+constexpr uint32_t kBankBytesPerBlock = 36; // bytes of a block in sample banks, for each channel
+constexpr uint32_t kBackCentreMask = 0x70F; // the speakers of kOrderBackCentre, a bit for each
 
 #define CODEC_LOG(...) ZIRK_LOG(ZIRK_DEBUG_TYPE_CODEC, "CodecWav", __func__, __VA_ARGS__)
 
@@ -80,7 +80,7 @@ ZIRK_RESULT CodecWav::chooseFormat(bool compressed)
     mSamplesPerBlock = format.samplesPerBlock;
     mWaveFormat.format = ZIRK_SOUND_FORMAT_PCM16;
     const uint64_t stored = uint64_t(mWave.mDataBytes / mBlockBytes) * mSamplesPerBlock, stated = mWave.mStatedSamples;
-    const bool endsInLastBlock = stated < stored && stored - stated < mSamplesPerBlock; // which is filled up
+    const bool endsInLastBlock = stated < stored && stored - stated < mSamplesPerBlock; // the last block is padded
     mWaveFormat.lengthpcm = uint32_t(std::min<uint64_t>(endsInLastBlock ? stated : stored, UINT32_MAX - 1));
     if (compressed)
     {
@@ -126,7 +126,7 @@ ZIRK_RESULT CodecWav::readBlock(int16_t *buffer, uint32_t samples, uint32_t *sam
     return ZIRK_OK;
 }
 
-// ADPCM starts at whole blocks: the framework skips what lies before the target.
+// In ADPCM this goes to the start of the block that holds the target: Codec::setPosition skips the rest.
 ZIRK_RESULT CodecWav::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool inBytes = unit == ZIRK_TIMEUNIT_RAWBYTES;
@@ -185,7 +185,7 @@ ZIRK_RESULT CodecWav::getContextInfo(ZIRK_CODEC_STATE *state, int, CodecContextI
 ZIRK_RESULT CodecWav::bindInternal(int channels, int, int, void *, Codec *source)
 {
     if (source == this)
-        return ZIRK_OK; // its own file
+        return ZIRK_OK; // the codec plays its own file
     mBlockBytes = mSamplesPerBlock = mPosition = 0;
     if (source->mType == ZIRK_SOUND_TYPE_QPK && source->mDescription.mKind == CODEC_KIND_ADPCM)
     {

@@ -1,5 +1,5 @@
-// WAV files: integer and float samples, and IMA ADPCM, which also plays while it is compressed, from here and from
-// sample banks.
+// WAV files with integer samples, float samples or IMA ADPCM. The codec also decodes compressed samples in IMA ADPCM
+// while they play, from WAV files and from sample banks.
 #pragma once
 #include "codec/codec.h"
 #include "codec/riff_wave.h"
@@ -25,8 +25,8 @@ private:
     ZIRK_RESULT readBlock(int16_t *buffer, uint32_t samples, uint32_t *samplesRead);
 
     RiffWave mWave;
-    uint32_t mBlockBytes = 0; // of ADPCM; 0 for plain samples
+    uint32_t mBlockBytes = 0; // bytes of an ADPCM block; 0 for plain samples
     uint32_t mSamplesPerBlock = 0;
-    OwnedArray<uint8_t> mBlock; // null in pooled decoders, which read from memory
-    uint32_t mPosition = 0;     // samples
+    OwnedArray<uint8_t> mBlock; // null in decoders of compressed samples, which read from memory
+    uint32_t mPosition = 0;     // frames
 };

@@ -31,12 +31,12 @@ struct History
 };
 } // namespace
 
-// Each sample is foretold from the two before it; the codes say by how much it is off.
+// Predicts each sample from the two before it, and adds the difference that the code states.
 static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
-    static constexpr uint8_t kOfLast[] = {0, 60, 122, 115, 98, 0, 0, 0}; // in 64ths
-    static constexpr uint8_t kOfBefore[] = {0, 0, 60, 52, 55, 0, 0, 0};  // taken away
+    static constexpr uint8_t kOfLast[] = {0, 60, 122, 115, 98, 0, 0, 0}; // weight of the last sample, in 64ths
+    static constexpr uint8_t kOfBefore[] = {0, 0, 60, 52, 55, 0, 0, 0}; // weight of the one before, which is subtracted
     const int32_t ofLast = kOfLast[predictor];
     const int32_t ofBefore = kOfBefore[predictor];
     int32_t last = history->last;
@@ -79,7 +79,7 @@ ZIRK_RESULT CodecZADPCM::readInternal(void *buffer, unsigned int, unsigned int *
         if (!block)
         {
             const ZIRK_RESULT result = mFile->read(copy, 1, kBlockBytes, nullptr);
-            if (result == ZIRK_ERR_MEDIA_EJECTED) // all channels again when it is back
+            if (result == ZIRK_ERR_MEDIA_EJECTED) // so that all channels are read again when the medium is back
                 ZIRK_TRY(mFile->seek(begin, SEEK_FROM_START));
             ZIRK_REQUIRE(result == ZIRK_OK, result);
             block = copy;

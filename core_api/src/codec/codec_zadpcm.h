@@ -1,5 +1,5 @@
-// ZADPCM, the 4-bit format of sample banks: blocks of 256 samples that decode by themselves, so that any of them can be
-// the first.
+// ZADPCM, the 4-bit format of sample banks. Each block of 256 samples decodes by itself, so playback can start at any
+// block.
 //
 //     a frame holds a block for each channel; a block has 140 bytes:
 //      0  u32  predictors, 4 bits for each of 8 groups
@@ -16,7 +16,7 @@ public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
     // The callbacks.
-    // One frame, whatever is asked for: callers read whole blocks.
+    // Decodes one block of each channel, whatever `size` is: callers read whole blocks.
     ZIRK_RESULT readInternal(void *buffer, unsigned int size, unsigned int *samples_out);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT positionType);
     static ZIRK_RESULT getContextInfo(ZIRK_CODEC_STATE *codec, int channels, CodecContextInfo *info);

@@ -1,4 +1,4 @@
-// IMA ADPCM: 4 bits for each sample, in blocks that decode by themselves.
+// IMA ADPCM: 4 bits for each sample. Each block decodes by itself.
 //
 //     a block, with c channels:
 //     c headers of 4 bytes: the first sample (16 bits), the step index (0 to 88), a reserved byte
@@ -9,7 +9,7 @@
 // Decodes `samples` frames, no more than the block holds. ZIRK_ERR_FILE_LOAD when a header is damaged.
 ZIRK_RESULT decodeImaAdpcm(const uint8_t *block, uint32_t blockBytes, int channels, uint32_t samples, int16_t *out);
 
-// The most samples that fit into a block; 0 when it has no room for its headers.
+// The most frames that fit into a block; 0 when the block is too short for its headers.
 constexpr uint32_t imaSamplesPerBlock(uint32_t blockBytes, uint32_t channels)
 {
     if (!channels || blockBytes < 4 * channels)

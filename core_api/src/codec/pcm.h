@@ -3,11 +3,12 @@
 #pragma once
 #include "codec/codec.h"
 
-// ZIRK_ERR_FILE_EOF at the end of the data. `unsigned8` says how 8-bit samples are stored; they come out signed.
+// Reads frames; ZIRK_ERR_FILE_EOF at the end of the data. `unsigned8` states how 8-bit samples are stored; the result
+// is always signed.
 ZIRK_RESULT readPCM(Codec &codec, bool unsigned8, void *buffer, uint32_t samples, uint32_t *samplesRead);
-// In samples or raw bytes; behind the end is the end.
+// Seeks to a position in frames or raw bytes, at most to the end of the data.
 ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);
 
-// Floats of damaged files may be anything. What is no number would silence all that goes through the same units, and
-// what is far beyond full scale would drown it, however soft its volume is.
+// Makes the float samples of damaged files harmless: NaN becomes 0, and all others are limited to 8 times full scale. A
+// NaN would silence everything that passes through the same units, and huge values would drown it at any volume.
 void keepToSound(float *samples, size_t count);

@@ -1,4 +1,5 @@
-// Brings the parts of a sound that have another sample rate to that of the whole, by curves through four frames each.
+// Converts the parts of a sound that have another sample rate than the whole, by cubic interpolation between four
+// frames.
 #pragma once
 #include "core/position.h"
 #include "runtime/memory.h"
@@ -9,16 +10,16 @@
 class RateConverter
 {
 public:
-    static constexpr uint32_t kMostFrames = 1024; // that it takes at once
+    static constexpr uint32_t kMostFrames = 1024; // the most frames that put() takes
 
-    // New frames have another rate from now on, and follow nothing.
+    // Starts a conversion from a new rate, without any earlier frames.
     ZIRK_RESULT start(int channels, int fromRate, int toRate);
-    // Forgets what it has, for a seek.
+    // Ends the conversion and drops all frames, for example before a seek.
     void stop() { mFromRate = 0; }
-    // 0 while it has nothing to do.
+    // 0 while there is nothing to convert.
     int fromRate() const { return mFromRate; }
 
-    // When take gives no more: up to kMostFrames new frames. `fill(channel, to)` writes them.
+    // Adds up to kMostFrames frames, once take() gives no more. `fill(channel, to)` writes them.
     template <class Fill> void put(uint32_t frames, Fill fill)
     {
         for (int channel = 0; channel < mChannels; ++channel)
@@ -30,7 +31,7 @@ public:
         mPosition -= positionOf(mHeld);
         mHeld = frames;
     }
-    // Up to `frames` frames at the new rate, from -1 to 1. `out(channel, index, value)` stores them.
+    // Gives up to `frames` converted frames, with values from -1 to 1. `out(channel, index, value)` stores them.
     template <class Store> uint32_t take(uint32_t frames, Store out)
     {
         uint32_t done = 0;
@@ -48,7 +49,8 @@ private:
     static constexpr uint32_t kHistory = 3;
     static constexpr uint32_t kRoom = kHistory + kMostFrames;
 
-    // Between the second and the third of four frames, with their slopes.
+    // The value between the second and the third of four frames, at the fraction `part`. The slope at each is that
+    // between its neighbours.
     static float curve(const float *y, float part)
     {
         const float slope = 0.5f * (y[2] - y[0]), nextSlope = 0.5f * (y[3] - y[1]), rise = y[2] - y[1];
@@ -56,10 +58,10 @@ private:
         return ((a * part + b) * part + slope) * part + y[1];
     }
 
-    OwnedArray<float> mFrames; // of each channel those before, then the new ones
+    OwnedArray<float> mFrames; // for each channel the last kHistory frames, then the new ones
     int mChannels = 0;
     int mFromRate = 0;
-    uint32_t mHeld = 0;     // new frames
-    uint64_t mPosition = 0; // 32.32, of the first of the four frames around the next one
+    uint32_t mHeld = 0;     // number of new frames
+    uint64_t mPosition = 0; // 32.32 fixed point: the first of the four frames around the next result
     uint64_t mStep = 0;
 };

@@ -8,7 +8,7 @@ constexpr int kDeepestList = 8;
 constexpr uint32_t kCueBytes = 24;
 constexpr uint32_t kNameSize = 256;
 
-// The subtype of an extensible format is a tag in front of a fixed tail.
+// The format's tag. An extensible format has it in its subtype, in front of a fixed rest.
 static uint16_t plainTag(const WaveFormat &format)
 {
     constexpr ZIRK_GUID tail = {0, 0, 0x0010, {0x80, 0, 0, 0xaa, 0, 0x38, 0x9b, 0x71}};
@@ -55,7 +55,7 @@ ZIRK_RESULT RiffWave::read(File *file)
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }
 
-// The chunks between two positions of the window.
+// Reads the chunks between two positions of the file's window, and those inside lists.
 ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, int depth)
 {
     uint32_t fileSize = 0;
@@ -72,7 +72,8 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
                  chunk.id[2], chunk.id[3], int(chunk.size));
 
         const uint64_t body = position + kChunkHeader;
-        // As much of it as there is in the list around it, or in the file, which may give itself too small a size.
+        // As much of the chunk as fits into the list around it, or into the file: the size in the RIFF header may be
+        // too small.
         const uint64_t most = depth ? end : fileSize;
         const uint32_t size = uint32_t(std::min<uint64_t>(chunk.size, most - std::min(body, most)));
         position = body + chunk.size + (chunk.size & 1);
@@ -89,7 +90,7 @@ ZIRK_RESULT RiffWave::parseChunk(File *file, uint64_t position, uint64_t end, in
             mDataOffset = uint32_t(body);
             mDataBytes = chunk.size == kUnknownLength && fileSize == kUnknownLength ? kUnknownLength : size;
             if (!file->has(File::SEEKABLE))
-                return ZIRK_OK; // a stream can't go on behind its sound
+                return ZIRK_OK; // an unseekable file can't be read past its sound and back
         }
         else if (chunk.is("LIST") && depth < kDeepestList)
             result = parseChunk(file, body + 4, body + size, depth + 1);
@@ -164,7 +165,7 @@ ZIRK_RESULT RiffWave::readLoop(File *file, uint32_t size)
     return ZIRK_OK;
 }
 
-// Some programs write the end as the sample behind the last one.
+// Some programs store the end as the sample behind the last one.
 void RiffWave::applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const
 {
     if (mLoopEnd <= mLoopStart || mLoopEnd > format->lengthpcm)

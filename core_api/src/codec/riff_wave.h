@@ -1,4 +1,4 @@
-// The chunks of a RIFF/WAVE file. The WAV codec plays them; other formats come in the same wrapper.
+// Reads the chunks of a RIFF/WAVE file. Besides WAV sounds, such files may hold MPEG or Ogg data.
 //
 //     "RIFF" size "WAVE", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is odd
 //     "fmt "  WaveFormat            "fact"  samples
@@ -43,37 +43,37 @@ struct WaveFormat
     uint16_t bits;
     uint16_t extraSize;
     uint16_t samplesPerBlock; // of a compressed block
-    uint32_t channelMask;     // extensible, as the next; a bit for each speaker
-    ZIRK_GUID subFormat;      // its first two bytes are the tag
+    uint32_t channelMask;     // a bit for each speaker; only in extensible formats, as the next
+    ZIRK_GUID subFormat;      // its first two bytes hold the format's tag
 };
 static_assert(sizeof(WaveFormat) == 40);
 
-// Of plain samples; ZIRK_SOUND_FORMAT_NONE for all else.
+// The engine's format for plain samples; ZIRK_SOUND_FORMAT_NONE for all other data.
 ZIRK_SOUND_FORMAT sampleFormat(const WaveFormat &format);
 
 class RiffWave
 {
 public:
-    // From the start of the window. ZIRK_ERR_FORMAT when it is another kind of file. One that is cut off counts as
-    // whole.
+    // Reads all chunks from the start of the file's window. ZIRK_ERR_FORMAT when it is no RIFF/WAVE file. A file that
+    // is cut off is no error.
     ZIRK_RESULT read(File *file);
-    // What the sampler chunk says, if it names a loop inside the sound, whose length is known by now.
+    // Sets the loop of the sampler chunk, if it lies inside the sound. `format` must have its length already.
     void applyLoop(ZIRK_CODEC_WAVEFORMAT *format) const;
-    // The points become sync points of the sound and leave here.
+    // Adds the cue points to the sound as sync points, and removes them here.
     ZIRK_RESULT moveCuePoints(ZIRK_SOUND *sound, int subsound);
 
     bool mHasFormat = false;
     bool mHasData = false;
     WaveFormat mFormat = {};
-    uint32_t mDataOffset = 0; // in the window
-    uint32_t mDataBytes = 0;  // those that are there
+    uint32_t mDataOffset = 0; // position of the sound data in the file's window
+    uint32_t mDataBytes = 0;  // bytes of sound data that the file really has
     uint32_t mStatedSamples = 0;
 
 private:
     struct CuePoint
     {
         uint32_t identifier = 0;
-        uint32_t offset = 0; // samples
+        uint32_t offset = 0; // frames
         OwnedArray<char> name;
     };
 
@@ -82,7 +82,7 @@ private:
     ZIRK_RESULT readLabel(File *file, uint32_t size);
     ZIRK_RESULT readLoop(File *file, uint32_t size);
 
-    uint32_t mLoopStart = 0;           // samples
-    uint32_t mLoopEnd = 0;             // the last one
-    DynamicArray<CuePoint> mCuePoints; // by identifier
+    uint32_t mLoopStart = 0;           // frames: the first one of the loop
+    uint32_t mLoopEnd = 0;             // frames: the last one of the loop
+    DynamicArray<CuePoint> mCuePoints; // sorted by identifier
 };

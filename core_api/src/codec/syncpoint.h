@@ -1,4 +1,4 @@
-// A named place in a sound: what a host holds as ZIRK_SYNCPOINT, and how a codec gives those of its file to the sound.
+// A named position in a sound. The host holds it as a ZIRK_SYNCPOINT; codecs add those of their file to the sound.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_common.h"
@@ -8,17 +8,17 @@ class SoundI;
 struct ZIRK_SYNCPOINT
 {
     SoundI *mSound = nullptr;
-    OwnedArray<char> mName; // null when it has none
-    uint32_t mOffset = 0;   // samples
+    OwnedArray<char> mName; // null without a name
+    uint32_t mOffset = 0;   // frames
     int mSubSound = 0;
-    int mIndex = 0; // among the points of its subsound, by offset
+    int mIndex = 0; // its place among the sync points of the subsound, in the order of their offsets
 };
 
-// Every sound is one: the ZIRK_SOUND that a codec's soundcreate gets.
+// The part of a sound that codecs use: the ZIRK_SOUND passed to soundcreate is a SyncPointOwner.
 class SyncPointOwner
 {
 public:
-    // `subsound` -1 is the current one. Codecs leave out `sort`: the engine does that once, when all points are there.
+    // `subsound` -1 is the current one. Codecs pass false for `sort`: the engine sorts once, when all points are added.
     virtual ZIRK_RESULT addSyncPoint(uint32_t offset, ZIRK_TIMEUNIT unit, const char *name, ZIRK_SYNCPOINT **point,
                                      int subsound, bool sort) = 0;
 
