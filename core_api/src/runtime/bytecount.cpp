@@ -4,7 +4,7 @@ constinit ByteCount::Line ByteCount::sLines[kLines] = {};
 constinit thread_local ByteCount::Line *ByteCount::sThreadLine = nullptr;
 constinit thread_local bool ByteCount::sThreadEnded = false;
 
-// A line outlives its thread: the next one goes on counting on it.
+// Releases the line when its thread ends. The next thread that takes the line continues the count.
 struct ByteCount::ThreadEnd
 {
     ~ThreadEnd()
@@ -47,7 +47,8 @@ uint32_t ByteCount::current() const
     return total;
 }
 
-// The total when the line's thread had taken most, as far as that thread alone moved it.
+// The total at the moment when the line's thread had most bytes, as if the other threads' counts had been the same as
+// now.
 uint32_t ByteCount::atHighest(const Line &line, uint32_t total)
 {
     return total - (get(line.bytes) - get(line.settled)) + uint32_t(get(line.highest));

@@ -1,6 +1,6 @@
-// How many bytes are taken now, and the most that ever were. Where many threads allocate at once, each counts on a line
-// of memory of its own: one shared number would cost more than the allocation. The present sum is exact; the peak is
-// exact as long as one thread allocates, and otherwise within kStep for each thread.
+// Counts the bytes in use and their peak. Many threads allocate at once, so each has a counter on a cache line of its
+// own: one shared counter would cost more than the allocation. The present sum is exact. The peak is exact while only
+// one thread allocates, otherwise it is off by at most kStep for each thread.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -8,7 +8,7 @@
 class ByteCount
 {
 public:
-    // Only one object of the process may count by thread.
+    // `byThread` gives each thread a counter of its own. Only one object in the process may have that.
     constexpr explicit ByteCount(bool byThread = false) : mByThread(byThread) {}
 
     void add(uint32_t bytes)
@@ -41,7 +41,7 @@ public:
 
     uint32_t current() const;
     uint32_t peak() const;
-    // Nobody may allocate meanwhile.
+    // No thread may allocate during this call.
     void clearCurrent();
     void clearPeak();
 
@@ -49,12 +49,13 @@ private:
     static constexpr int32_t kStep = 16384;
     static constexpr int kLines = 64;
 
-    // Written by the thread that has it, read by all.
+    // The counter of one thread. Only that thread writes it; all threads read it.
     struct alignas(128) Line
     {
-        std::atomic<uint32_t> bytes;   // taken and not given back, wherever it was taken
-        std::atomic<uint32_t> settled; // `bytes` when the peak was last looked at
-        std::atomic<int32_t> highest;  // growth since then
+        // Allocated minus freed by the thread. Wraps below 0 when the thread frees blocks of other threads.
+        std::atomic<uint32_t> bytes;
+        std::atomic<uint32_t> settled; // `bytes` when the peak was last updated
+        std::atomic<int32_t> highest;  // largest growth since then
         std::atomic<bool> taken;
     };
     struct ThreadEnd;
@@ -62,7 +63,7 @@ private:
     template <class T> static T get(const std::atomic<T> &value) { return value.load(std::memory_order_relaxed); }
     template <class T> static void set(std::atomic<T> &value, T to) { value.store(to, std::memory_order_relaxed); }
 
-    // Null while there are more threads than lines.
+    // The calling thread's line; null when all lines are taken by other threads.
     static Line *threadLine() { return sThreadLine ? sThreadLine : takeLine(); }
     static Line *takeLine();
     void addShared(uint32_t bytes);
@@ -73,7 +74,7 @@ private:
     [[gnu::tls_model("initial-exec")]] static constinit thread_local Line *sThreadLine;
     static constinit thread_local bool sThreadEnded;
 
-    std::atomic<uint32_t> mCurrent = 0; // what is not on a line
+    std::atomic<uint32_t> mCurrent = 0; // bytes that were counted without a line
     mutable std::atomic<uint32_t> mPeak = 0;
     const bool mByThread;
 };

@@ -1,5 +1,5 @@
-// Large blocks that go at the end of a scope: to give their pages back takes a while, during which nobody should hold a
-// lock.
+// Frees large blocks at the end of a scope, after a lock is left: returning their pages to the system takes a while,
+// and no lock should be held during that.
 //
 //     LateFree memory;
 //     const CritScope lock(mCrit);
@@ -19,7 +19,7 @@ public:
     LateFree(const LateFree &) = delete;
     LateFree &operator=(const LateFree &) = delete;
 
-    // A small one goes at once.
+    // Small blocks are freed at once.
     void add(AlignedArray<uint8_t> block, uint64_t bytes)
     {
         constexpr uint64_t kLarge = 0x10000;

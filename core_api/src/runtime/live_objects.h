@@ -1,6 +1,7 @@
-// The objects that a host may still hold: one bit for each 8 bytes of address space. A handle is looked up here before
-// it is read, so a stale one is refused without touching freed memory. Nobody takes a lock. The pages come when first
-// needed, and from the C heap: they stay, since a handle may be looked up even after the last system has gone.
+// The set of all objects that a host may still use, with one bit for each 8 bytes of address space. A handle from the
+// host is looked up here first, so that a stale one is refused without touching freed memory. No lock is needed. The
+// tables come from the C heap when they are first needed, and stay until the process ends: a handle may be looked up
+// even after the last system was released.
 #pragma once
 #include "zirk_common.h"
 
@@ -33,11 +34,11 @@ private:
     struct Leaf
     {
         std::atomic<uint64_t> words[128];
-    }; // 64 KB of addresses
+    }; // covers 64 KB of addresses
     struct Node
     {
         std::atomic<void *> next[1024];
-    }; // 64 MB, or 64 GB in the first level
+    }; // an entry covers 64 KB or 64 MB of addresses
 
     static uint64_t bit(const void *object) { return uint64_t(1) << (uintptr_t(object) >> 3 & 63); }
 
@@ -78,29 +79,31 @@ private:
         return leaf ? &leaf->words[address >> 9 & 127] : nullptr;
     }
 
-    std::atomic<void *> mRoot[4096] = {}; // by far the most of it is never touched
+    std::atomic<void *> mRoot[4096] = {}; // an entry covers 64 GB; most are never used
 };
 
-// The whole process has one set for each class: memory that one object has left may hold one of another class.
+// The process has one set for each class, because the memory of a freed object may be used for one of another class.
 template <class Object> constinit inline LiveObjects gLiveObjects;
 
-// The number of each object that a host can release inside a callback, in the order of their making.
+// Serial number of the newest object that a host can release inside a callback. Each such object keeps its own in
+// mBirth.
 inline std::atomic<uint64_t> gBirths;
 
-// Knows over a callback whether an object is still the same: a new one may stand where the old one was.
+// Remembers an object during a callback, in which the host may release it. Notices that even when a new object has
+// taken the same address.
 template <class Object> class Remembered
 {
 public:
     explicit Remembered(const Object *object = nullptr) : mObject(object), mBirth(object ? object->mBirth : 0) {}
 
-    // Null when it has gone.
+    // Null when the object was released.
     Object *get() const
     {
         Object *found = nullptr;
         return mObject && Object::validate(mObject, &found, nullptr) == ZIRK_OK && found->mBirth == mBirth ? found
                                                                                                            : nullptr;
     }
-    // Null never goes.
+    // Always false when a null object was remembered.
     bool isGone() const { return mObject && !get(); }
 
 private:

@@ -25,7 +25,8 @@ struct MemPool::Block
     Block *next;
 };
 
-// By which the host's callbacks learn who asks: "file(line)". Every block has one, so printf would take too long.
+// The text "file(line)", which tells the host's callbacks where a block was requested. It is built for every block, and
+// printf would take too long.
 struct SourceText
 {
     SourceText(const char *file, int line)
@@ -51,7 +52,7 @@ uint32_t MemPool::accountedSize(const void *block) const
     return mSpace ? uint32_t(mspace_chunksize(block)) : (static_cast<const BlockHeader *>(block) - 1)->size;
 }
 
-// With its header where it needs one; sizes beyond 32 bits don't exist.
+// The size of a block with its header, if it needs one. The sum can't overflow; obtain() refuses sizes beyond 32 bits.
 uint64_t MemPool::wantedSize(uint64_t size) const
 {
     return mSpace ? size : size + std::min<uint64_t>(sizeof(BlockHeader), UINT64_MAX - size);
@@ -115,9 +116,9 @@ void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
     return memory ? writeHeader(memory, wanted, type) : nullptr;
 }
 
-// --- What callers see. Almost every call is served by the C heap while nobody watches: that road takes no lock.
+// --- What callers see. Almost every call is served by the C heap without memory tracking: that path takes no lock.
 
-// Somebody wants to know about each block.
+// True while memory tracking or the log records each block.
 bool MemPool::isWatched() const
 {
     return mFlags & ZIRK_MEMPOOL_TRACKED &&
@@ -158,7 +159,7 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
                  line, int(call));
     }
     lock.leave();
-    if (clear) // which takes long for a sample, and others need memory, too
+    if (clear) // outside the lock, because it takes long for a large sample
         std::memset(block, 0, size);
     return block;
 }
@@ -220,7 +221,7 @@ void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *fi
     return resized;
 }
 
-// Leaves the lock before it tells the host.
+// Leaves `lock` before it calls the host.
 void MemPool::reportFailure(const char *function, uint64_t wanted, const char *file, int line, CritScope &lock)
 {
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR | ZIRK_DEBUG_TYPE_MEMORY, "MemPool", function,
@@ -234,7 +235,7 @@ void MemPool::reportFailure(const char *function, uint64_t wanted, const char *f
     gGlobal.mHostCallbacks.call(ZIRK_SYSTEM_CALLBACK_MEMORYFAILED, place, reinterpret_cast<void *>(wanted));
 }
 
-// --- Aligned blocks. Each begins somewhere in a larger one, whose address stands before it.
+// --- Aligned blocks. Each begins somewhere inside a larger block, whose address is stored right in front of it.
 
 static uint64_t sizeAround(uint64_t size, int alignment)
 {

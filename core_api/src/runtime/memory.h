@@ -18,7 +18,7 @@ class CritScope;
 enum ZIRK_MEMPOOL_FLAGS : uint32_t
 {
     ZIRK_MEMPOOL_CUSTOM = 1,
-    ZIRK_MEMPOOL_SUBPOOL = 2, // a lock of its own; without it the memory system's one static lock
+    ZIRK_MEMPOOL_SUBPOOL = 2, // has a lock of its own; other pools share one static lock
     ZIRK_MEMPOOL_TRACKED = 4  // reported to memory tracking and to the log
 };
 
@@ -30,7 +30,7 @@ public:
     MemPool(const MemPool &) = delete;
     MemPool &operator=(const MemPool &) = delete;
 
-    // The pool behind everything else.
+    // The pool that all others take their memory from.
     static inline MemPool &global();
 
     // Null when there is no room; the caller reports ZIRK_ERR_NO_MEMORY. Blocks are aligned to 8 bytes only.
@@ -78,10 +78,12 @@ public:
                          const char *file = __builtin_FILE(), int line = __builtin_LINE());
     void freeAligned(void *block, const char *file = __builtin_FILE(), int line = __builtin_LINE());
 
-    // Serves from `block` alone, or, when it is null, from blocks of the global pool, the first of `length` bytes.
+    // Lets the pool serve from `block` alone. When `block` is null, the pool takes blocks from the global one, the
+    // first of `length` bytes.
     ZIRK_RESULT init(void *block, uint32_t length, uint32_t flags, uint32_t type);
     ZIRK_RESULT close();
-    // The host's own heap. Without `realloc`, blocks are moved by hand. Only while nothing is allocated.
+    // Lets the pool use the host's own heap. Without `realloc`, blocks are copied by hand. Only while nothing is
+    // allocated.
     void setCallbacks(ZIRK_MEMORY_ALLOC_CALLBACK alloc, ZIRK_MEMORY_REALLOC_CALLBACK realloc,
                       ZIRK_MEMORY_FREE_CALLBACK free);
 
@@ -114,15 +116,15 @@ private:
     ByteCount mBytes;
     std::atomic<uint32_t> mCallCount = 0; // numbers the allocations in the log
     void *mNewestBlockEnd = nullptr;
-    // Null while the C heap or a space serves.
+    // Null while the C heap or mSpace serves.
     ZIRK_MEMORY_ALLOC_CALLBACK mAlloc = nullptr;
     ZIRK_MEMORY_REALLOC_CALLBACK mRealloc = nullptr;
     ZIRK_MEMORY_FREE_CALLBACK mFree = nullptr;
     mspace mSpace = nullptr;
-    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null while the C heap serves, which has its own
+    ZIRK_OS_CRITICALSECTION *mCrit = nullptr; // null while the C heap serves, which has locks of its own
 };
 
-// Never destroyed: whatever ends later still gives its memory back.
+// A union, so that the pool is never destroyed: objects that end after it can still free their memory.
 union GlobalPool
 {
     constexpr GlobalPool() : pool(true) {}
@@ -136,7 +138,8 @@ inline MemPool &MemPool::global()
     return gGlobalPool.pool;
 }
 
-// What a host's allocator is told about a block, where it is worth an arena of its own. 0 is all else.
+// What a block is for. The host's allocator gets this as the memory type, and may keep such blocks in a heap of their
+// own.
 enum MemoryUse : uint32_t
 {
     MEMORY_ANY = 0,
@@ -145,7 +148,7 @@ enum MemoryUse : uint32_t
     MEMORY_SAMPLE_DATA = 0x4
 };
 
-// Objects and arrays from the global pool that are given back by scope.
+// Deleters for std::unique_ptr, for objects and arrays from the global pool.
 struct PoolDelete
 {
     template <class T> void operator()(T *object) const
@@ -167,7 +170,7 @@ struct PoolFreeAligned
 template <class T> using Owned = std::unique_ptr<T, PoolDelete>;
 // Plain data: nothing is constructed or destroyed.
 template <class T> using OwnedArray = std::unique_ptr<T[], PoolFree>;
-// The same for samples and decoders: aligned to 16 bytes, for instructions that work on four numbers at once.
+// The same for samples and decoders, aligned to 16 bytes for vector instructions.
 template <class T> using AlignedArray = std::unique_ptr<T[], PoolFreeAligned>;
 
 template <class T, class... Args> Owned<T> make(Args &&...args)

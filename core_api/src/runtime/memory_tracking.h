@@ -1,8 +1,8 @@
-// Who holds how much memory: while tracking is on, each allocation of a tracked pool is charged to an owner, an object
-// or an engine system, which the allocating thread has named before. What an object owned when it is freed goes to the
-// owner that the freeing thread works for.
+// Tells how much memory each object has. While tracking is on, each allocation of a tracked pool is charged to an
+// owner, which the allocating thread has named before: an object or an engine system. When an object is freed, what it
+// still owns passes to the owner that the freeing thread works for.
 //
-// The containers that this needs lie above, and so does its code: container/memory_tracking.cpp.
+// The code is in container/memory_tracking.cpp, because it needs containers.
 #pragma once
 #include "zirk_os.h"
 
@@ -12,19 +12,19 @@ struct ThreadOwner;
 
 namespace MemoryTracking
 {
-// An address, that of an object or a system; all bits set for neither.
+// The address of an object or a system; kNobody for neither.
 using Owner = uint64_t;
 constexpr Owner kNobody = ~Owner(0);
 
-// What the calling thread works for.
+// The owner to whom a thread's allocations are charged.
 struct ThreadState
 {
-    Owner owner = 0; // 0: the system
+    Owner owner = 0; // 0: the system is charged
     Owner system = kNobody;
-    bool inherit = false; // `owner` is an object: whoever it is charged to pays
+    bool inherit = false; // charge the owner of the object `owner`, not the object itself
 };
 
-// With the first system of the process, and after the last.
+// createLock() is called for the first system of the process, release() after the last.
 ZIRK_RESULT createLock();
 ZIRK_RESULT init();
 void release();
@@ -40,12 +40,12 @@ void logFree(const void *address, uint32_t bytes);
 void setAllocationOwner(const void *address, Owner owner);
 uint32_t getOwnerBytes(Owner owner);
 
-// Returns what was there before, to be set again afterwards: ThreadOwnerScope does that.
+// Returns the previous state, which must be restored afterwards: ThreadOwnerScope does that.
 ThreadState swapThreadOwner(Owner owner, bool inherit);
 Owner setThreadSystem(const ThreadOwner *system);
 Owner getCurrentOwner();
 
-// Taken before any pool's lock.
+// Holds the lock of memory tracking. Must begin before the lock of any pool is taken.
 class LockScope
 {
 public:
@@ -97,7 +97,7 @@ private:
     const Owner mBefore;
 };
 
-// Charges nobody: for what the whole process shares, whichever system needed it first.
+// Charges nobody. For memory that the whole process shares, whichever system needs it first.
 class SharedScope
 {
 public:

@@ -58,13 +58,13 @@ struct Chunk
     }
 };
 
-// Stands behind the fence, a word that looks like a chunk in use, at the end of its segment.
+// The record of a segment. It lies at the segment's end, behind the fence: a word that looks like a chunk in use.
 struct Segment
 {
     char *start;
     char *end;
     Segment *next;
-    bool external; // the block that the space was made in: nothing joins it
+    bool external; // the block in which the space was created; never joined with other blocks
 
     static char *fenceOf(char *end) { return end - kFoot + kWord; }
     static Segment *make(char *start, char *end, Segment *next, bool external)
@@ -247,7 +247,8 @@ private:
             mFilled[bin / 64] &= ~(uint64_t(1) << bin % 64);
     }
 
-    // The best of the first `tries` chunks of the same bin, or else any of the next bin that has one.
+    // Finds a free chunk of at least `size` bytes: the best of the first `tries` chunks in its bin, or else any from
+    // the next bin that has one.
     Chunk *findFree(size_t size, size_t tries)
     {
         const int bin = binOf(size);
@@ -281,7 +282,7 @@ private:
         return chunk->memory();
     }
 
-    // Frees what a chunk in use has beyond `size`, when that is worth a chunk.
+    // Frees the part of a chunk beyond `size`, if it is large enough for a chunk of its own.
     void split(Chunk *chunk, size_t size)
     {
         const size_t rest = chunk->size() - size;
@@ -345,7 +346,7 @@ private:
         if (mTop->size() >= kSmallestChunk)
             list(mTop, mTop->size());
         else
-            mTop->head |= kInUse; // too small for anything, for good
+            mTop->head |= kInUse; // too small for a free chunk: lost until the space ends
         mSegments = Segment::make(start, end, mSegments, false);
         setTop(mSegments->first(), end);
         return mTop->size() > size ? takeTop(size) : nullptr;

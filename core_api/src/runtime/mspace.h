@@ -1,13 +1,13 @@
-// Hands out parts of a block of memory and keeps all its bookkeeping inside that block. It takes no lock: the memory
-// pool that owns a space does.
+// An allocator inside a block of memory, with all its bookkeeping in that block. It takes no lock: the memory pool that
+// owns the space does.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 
 typedef void *mspace;
 
-// Asked for a positive size, gives the start of a new block that is aligned to 16 bytes; asked for 0, the end of the
-// last one. kNoMoreCore when there is none.
+// Provides more memory. For a positive size it returns the start of a new block, aligned to 16 bytes; for 0 the end of
+// the last block. kNoMoreCore when there is no memory.
 typedef void *(*MoreCore)(intptr_t size, void *argument);
 inline void *const kNoMoreCore = reinterpret_cast<void *>(intptr_t(-1));
 
@@ -16,9 +16,9 @@ mspace create_mspace_with_base(void *base, size_t capacity, MoreCore moreCore, v
 void *mspace_malloc(mspace space, size_t bytes);
 // An address that the space did not hand out, or that is free already, is ignored as far as that can be seen.
 void mspace_free(mspace space, void *memory);
-// On failure the old memory stays.
+// On failure the old memory stays valid.
 void *mspace_realloc(mspace space, void *memory, size_t bytes);
-// What the memory takes up, with its header.
+// The bytes that the memory takes up, with its header.
 size_t mspace_chunksize(const void *memory);
 
 // For tests: walks everything. True when every chunk has its place, no two free ones are neighbours, and all free ones
