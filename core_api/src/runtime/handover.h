@@ -1,11 +1,12 @@
-// What the mixer needs but must not make, since that takes memory and time: host threads make it, and the mixer takes
-// it when it likes. What it had before goes back, and is freed with the next offer. Neither side waits.
+// Passes objects from host threads to the mixer, which must not allocate them itself. The mixer takes the newest object
+// when it is ready for it, and gives back the one that it used before. That one is freed with the next offer. Neither
+// side waits.
 #pragma once
 #include "runtime/memory.h"
 
 #include <atomic>
 
-// A T has `T *mNext`, which belongs to this while the mixer does not have the object.
+// T must have a member `T *mNext`. Handover uses it while the mixer does not have the object.
 template <class T> class Handover
 {
 public:
@@ -15,14 +16,14 @@ public:
         freeReturned();
     }
 
-    // Host threads. The last offer comes back when the mixer has not taken it.
+    // For host threads. Returns the previous offer if the mixer has not taken it.
     Owned<T> offer(Owned<T> made)
     {
         freeReturned();
         return Owned<T>(mOffered.exchange(made.release(), std::memory_order_acq_rel));
     }
 
-    // The mixer. Null when there is nothing new.
+    // For the mixer. Null when there is no new object.
     T *take()
     {
         return mOffered.load(std::memory_order_relaxed) ? mOffered.exchange(nullptr, std::memory_order_acquire)

@@ -1,5 +1,5 @@
-// A record that host threads replace and the mixer reads. Neither waits: the reader gets a record whole, or, while one
-// is being written, none, and keeps what it has. Writers take turns under a lock of their owner.
+// A record that host threads write and the mixer reads, without waiting on either side. While a new record is being
+// written, read() fails, and the mixer keeps the one that it has. Writers must hold a lock of the record's owner.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -40,6 +40,6 @@ public:
     }
 
 private:
-    std::atomic<uint32_t> mVersion = 0; // odd while someone writes
+    std::atomic<uint32_t> mVersion = 0; // odd while a record is being written
     std::atomic<uint32_t> mWords[kWords] = {};
 };

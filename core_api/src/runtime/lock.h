@@ -1,4 +1,4 @@
-// Locks as objects: one that goes with its owner, and the hold on one for the length of a scope.
+// Locks that follow C++ scopes: OwnedCrit frees a lock with its owner, CritScope holds one until the end of a scope.
 #pragma once
 #include "zirk_os.h"
 
@@ -21,7 +21,7 @@ private:
     ZIRK_OS_CRITICALSECTION *mCrit = nullptr;
 };
 
-// A null lock is skipped: it belongs to a part that was never built.
+// A null lock is ignored: the part that it belongs to was never created.
 class CritScope
 {
 public:

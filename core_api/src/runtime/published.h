@@ -1,5 +1,5 @@
-// What the mixer measures and hosts read: each record whole, and neither side waits. The mixer fills one copy while the
-// last one waits and a host reads the one that it got before.
+// A triple buffer for records that the mixer writes and host threads read. Each record arrives whole, and neither side
+// waits: the mixer fills one copy, the last complete record waits in another, and a host reads the third.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -7,11 +7,11 @@
 template <class T> class Published
 {
 public:
-    // The mixer: the copy to fill, with anything in it, and the word that it is complete.
+    // For the mixer: next() is the copy to fill, with old contents; publish() states that it is complete.
     T &next() { return mCopies[mNext]; }
     void publish() { mNext = mWaiting.exchange(mNext | kIsNew, std::memory_order_acq_rel) & kCopy; }
 
-    // Hosts, one at a time: the newest record, which stays as it is until the next call.
+    // For host threads, one at a time: the newest record. It stays the same until the next call.
     T &newest()
     {
         if (mWaiting.load(std::memory_order_relaxed) & kIsNew)
@@ -19,7 +19,7 @@ public:
         return mCopies[mShown];
     }
 
-    // While nobody else has it.
+    // All three copies, to set them up before other threads use the object.
     T (&copies())[3] { return mCopies; }
 
 private:

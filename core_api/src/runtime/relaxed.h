@@ -1,5 +1,5 @@
-// A value that one thread writes while others read it, and of which only the value itself matters, not its order among
-// others. It costs what a plain variable costs.
+// An atomic value that one thread writes while others read it. Its writes are not ordered with those of other
+// variables, so it costs no more than a plain variable.
 #pragma once
 #include <atomic>
 
@@ -14,10 +14,10 @@ public:
         mValue.store(value, std::memory_order_relaxed);
         return *this;
     }
-    // If it is still what the caller has seen.
+    // Writes `value` only if the present value is still `seen`.
     void replace(T seen, T value) { mValue.compare_exchange_strong(seen, value, std::memory_order_relaxed); }
     operator T() const { return mValue.load(std::memory_order_relaxed); }
-    T operator->() const { return *this; } // of a pointer
+    T operator->() const { return *this; } // only for pointers
 
 private:
     std::atomic<T> mValue;

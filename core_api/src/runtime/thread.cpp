@@ -16,7 +16,8 @@ struct Attributes
 };
 } // namespace
 
-// Affinities that a platform with fixed uses of its processors may map: the mixer's, the event runtime's, the others'.
+// Default affinities, one for each group of threads: mixer, event runtime and others. A platform that reserves
+// processors for certain uses may map them.
 constexpr ZIRK_THREAD_AFFINITY kMixerGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 1;
 constexpr ZIRK_THREAD_AFFINITY kUpdateGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 2;
 constexpr ZIRK_THREAD_AFFINITY kOtherGroup = ZIRK_THREAD_AFFINITY_DEFAULT + 3;
@@ -105,7 +106,8 @@ void Thread::run()
     ZIRK_OS_Thread_GetCurrentID(&id);
     mId = id;
     MemoryTracking::setThreadSystem(mOwner);
-    // The thread that updates events makes the calls of a host, and waits for no file either.
+    // The update thread of the event runtime counts as a host thread: it makes the calls of a host, and must not wait
+    // for files either.
     const bool callsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
     gWorksFor = callsAsHost ? nullptr : mOwner;
     mRunning = true;
@@ -155,7 +157,7 @@ ZIRK_RESULT Thread::wakeupThread()
     return mWake ? ZIRK_OS_Semaphore_Signal(mWake) : ZIRK_OK;
 }
 
-// The owner's callback if it wants to know, else that of the process.
+// Calls the callback of the owner's system; for a thread that all systems share, the one that was set last.
 void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 {
     if (mOwner)

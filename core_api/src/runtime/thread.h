@@ -4,11 +4,11 @@
 
 #include <atomic>
 
-// What a thread uses of the engine system that it works for: SystemI is one.
+// The part of an engine system that its threads use; SystemI is derived from it.
 struct ThreadOwner
 {
-    ZIRK_SYSTEM *mHandle = nullptr; // what the callback gets
-    uint32_t mSystemIndex = 0;      // the slot in the process's table
+    ZIRK_SYSTEM *mHandle = nullptr; // passed to the host's callback
+    uint32_t mSystemIndex = 0;      // index in gGlobal.mSystem
 };
 
 class Thread
@@ -21,12 +21,13 @@ public:
     Thread(const Thread &) = delete;
     Thread &operator=(const Thread &) = delete;
 
-    // Returns when the thread runs. Without an entry it calls threadFunction. `type` -1 has fixed attributes.
+    // Starts the thread, and returns when it runs. Without an `entry` it calls threadFunction(). With `type` -1 it has
+    // fixed attributes.
     ZIRK_RESULT initThread(const char *name, Entry entry, void *argument, ZIRK_THREAD_TYPE type, bool semaphore,
                            uint32_t sleepMs, ThreadOwner *owner, bool looping);
-    // Returns when the body has ended. A looping thread is asked to stop, a one-shot thread finishes its one call.
+    // Waits for the end of the thread. A looping thread is asked to stop, a one-shot thread finishes its one call.
     ZIRK_RESULT closeThread();
-    // Lets a thread with a semaphore call its body once more.
+    // Makes a thread with a semaphore call its function once more.
     ZIRK_RESULT wakeupThread();
 
     uint64_t id() const { return mId.load(std::memory_order_relaxed); }
@@ -53,5 +54,5 @@ private:
     Entry mEntry = nullptr;
 };
 
-// Is the calling thread one of the engine's own?
+// True when the calling thread is one of the engine's own.
 bool isInternalThread(const ThreadOwner &owner);
