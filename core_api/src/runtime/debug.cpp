@@ -1,5 +1,5 @@
-// The log: each line is built in buffers of the calling thread and goes out in one piece. Nobody takes a lock or
-// allocates here, since the memory pool itself logs.
+// The log. Each line is built in buffers of the calling thread and written at once. This code takes no lock and
+// allocates nothing, since the memory pool itself logs.
 #include "runtime/debug.h"
 #include "runtime/global.h"
 #include "runtime/strings.h"
@@ -19,7 +19,7 @@ static const char *sourceName(char (&name)[128], const char *file)
     return name;
 }
 
-// A line that was cut ends like any other, behind its last whole character.
+// Ends a line that was cut behind its last whole character, with a line break like any other.
 static void endLine(char *text, int size, int length)
 {
     if (length < size)
@@ -126,7 +126,7 @@ bool checkFailed(const char *text, const char *file, int line, const char *funct
 void assertionFailed(const char *text, const char *file, int line, const char *function)
 {
     checkFailed(text, file, line, function);
-    ZIRK::breakEnabled(); // for a debugger to stop at; the program goes on whatever it says
+    ZIRK::breakEnabled(); // a place for a breakpoint; the program continues in any case
 }
 
 bool ZIRK::breakEnabled()
@@ -144,8 +144,8 @@ void ZIRK::enableAssert()
     --gAssertSuppressed;
 }
 
-// A log line may be on its way on another thread: it must never meet a mode whose sink is not there, so the mode is
-// written last.
+// Other threads may log at the same time. They must never see a mode whose callback or file is not ready, so the mode
+// is written last.
 ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
                                   const char *filename)
 {

@@ -1,8 +1,8 @@
 // The log, the result trace and the checks that every function uses.
 //
-//     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   refuses without a word
-//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failing result without a word: outside data
-//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       a broken rule of our own: logs the condition, returns
+//     ZIRK_REQUIRE(count >= -1, ZIRK_ERR_BAD_ARGUMENT);   returns without a log line
+//     ZIRK_REQUIRE_OK(readAt(position, tag, 128));        returns a failing result without a log line: bad outside data
+//     ZIRK_ASSERT(mCodec, ZIRK_ERR_INTERNAL_FAULT);       an error in the engine: logs the condition, returns
 //     ZIRK_TRY(mCodec->prepareLoop(count));               traces file and line, returns the failing result
 #pragma once
 #include "zirk_common.h"
@@ -18,16 +18,16 @@ void Debug_LogV(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *
 // One line for a result that is passed on. Does not change the result.
 void trace(ZIRK_RESULT result, const char *file, int line);
 
-// Logs "assertion: '%s' failed\n" with the text and asks breakEnabled(), which never stops the program.
+// Logs "assertion: '%s' failed\n" with the text, and calls breakEnabled(). Never stops the program.
 [[gnu::cold, gnu::noinline]] void assertionFailed(const char *text, const char *file, int line, const char *function);
-// The same without asking: for checks that only log. Always false, so that a condition can end in it.
+// The same without the call, for checks that only log. Always returns false, so that it can stand in a condition.
 [[gnu::cold, gnu::noinline]] bool checkFailed(const char *text, const char *file, int line, const char *function);
 
 // The text for a result code; never null.
 const char *resultMessage(ZIRK_RESULT result);
 
-// For companion libraries, which may stop at a failed assertion of their own while nobody has disabled that. The calls
-// are counted. The engine itself never stops.
+// For companion libraries: at a failed assertion of their own they may stop the program if breakEnabled() is true. Each
+// disableAssert() needs an enableAssert() to undo it. The engine itself never stops.
 namespace ZIRK
 {
 ZIRK_EXPORT bool breakEnabled();
@@ -52,7 +52,7 @@ ZIRK_EXPORT void enableAssert();
             return zirkResult_;                                                                                        \
     } while (0)
 
-// The form with a text serves where the log must show other words than the code has.
+// ZIRK_ASSERT_TEXT logs another text than the condition in the code.
 #define ZIRK_ASSERT_TEXT(condition, text, result)                                                                      \
     do                                                                                                                 \
     {                                                                                                                  \
@@ -64,7 +64,7 @@ ZIRK_EXPORT void enableAssert();
     } while (0)
 #define ZIRK_ASSERT(condition, result) ZIRK_ASSERT_TEXT(condition, #condition, result)
 
-// Logs a broken rule and carries on; its value is the condition.
+// Logs a failed condition and continues. The result is the condition.
 #define ZIRK_CHECK_TEXT(condition, text) ((condition) ? true : checkFailed(text, __FILE__, __LINE__, __func__))
 #define ZIRK_CHECK(condition) ZIRK_CHECK_TEXT(condition, #condition)
 

@@ -5,7 +5,7 @@
 
 constexpr int kPauseMs = 1;
 
-static std::atomic<uint32_t> gReads = 0; // of the engine's threads, under way
+static std::atomic<uint32_t> gReads = 0; // disk reads of the engine's threads that are under way
 static std::atomic<uint32_t> gLoans = 0;
 
 static bool isMine()
@@ -16,12 +16,13 @@ static bool isMine()
     return mine;
 }
 
-// Of two hosts' threads the second waits for the first. Then what the engine reads comes to its end.
+// Reserves the disk for the calling thread, or releases it. Waits for another thread that has reserved it, and then for
+// the engine's reads that are under way.
 ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
 {
     ZIRK_OS_CRITICALSECTION *const crit = gGlobal.mDiskCrit;
     if (!crit)
-        return ZIRK_OK; // without a system there is nobody to hold back
+        return ZIRK_OK; // without a system no engine thread reads
     if (busy)
     {
         ZIRK_TRY(ZIRK_OS_CriticalSection_Enter(crit));
@@ -51,7 +52,8 @@ bool isDiskWithheld()
     return gGlobal.mDiskBusy && !gLoans;
 }
 
-// Counts first and looks then, as the host sets its mark first and looks then: one of them sees the other.
+// Raises the count first and checks mDiskBusy then, while the host sets mDiskBusy first and checks the count then. So
+// at least one of them sees the other.
 bool DiskRead::begin()
 {
     ++gReads;

@@ -1,12 +1,12 @@
-// Who may read from the disk: the engine's own threads, except while the host keeps it to itself with
-// ZIRK_File_SetDiskBusy.
+// A host can reserve the disk for itself with ZIRK_File_SetDiskBusy. Until it releases the disk, the engine's own
+// threads read nothing from it.
 #pragma once
 
-// One read of such a thread, which waits for the host first.
+// Must exist during each disk read of an engine thread. The constructor waits until the host has released the disk.
 class DiskRead
 {
 public:
-    // Gives up when `isCalledOff()`.
+    // Stops waiting when `isCalledOff()` returns true. Then mayRead() is false.
     template <class IsCalledOff> explicit DiskRead(IsCalledOff isCalledOff)
     {
         while (!begin() && !isCalledOff())
@@ -25,10 +25,11 @@ private:
     bool mBegun = false;
 };
 
-// Would such a read wait now?
+// True while a DiskRead would have to wait.
 bool isDiskWithheld();
 
-// Around each wait for another thread. That one may wait for the disk, which the waiting thread has: then it may read.
+// Must exist while a thread waits for another one. If the waiting thread has reserved the disk, the engine's threads
+// may read meanwhile: otherwise both could wait for each other forever.
 class DiskLoan
 {
 public:

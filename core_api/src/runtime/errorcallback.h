@@ -2,7 +2,7 @@
 #pragma once
 #include "runtime/global.h"
 
-// Only then is the text of the arguments worth its time.
+// True when the host wants error reports. Otherwise the text of the arguments need not be built.
 inline bool errorCallbackArmed()
 {
     return gGlobal.mHostCallbacks.isWanted(ZIRK_SYSTEM_CALLBACK_ERROR);

@@ -1,4 +1,4 @@
-// The result of a row of steps that are all done, whatever fails: the first failure.
+// Collects the results of several steps that all have to run, whatever fails. The result is the first failure.
 //
 //     FirstFailure result;
 //     for (BusInstance *bus : buses)

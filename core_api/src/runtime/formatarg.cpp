@@ -4,7 +4,7 @@
 #include <charconv>
 #include <cstring>
 
-// The same text whatever the host's locale is.
+// Writes the same text in every locale.
 template <class T, class... Format> static int writeNumber(char *buffer, int capacity, T value, Format... format)
 {
     constexpr int kLongest = 24; // "-9223372036854775808"
@@ -128,7 +128,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const uint64_t *value)
     return writeOut(buffer, capacity, value);
 }
 
-// The host may not have set it before the call: any byte may be there.
+// Reads the value as a byte: the host may not have set it before the call, and then it may be no valid bool.
 int ZIRK_FormatArg(char *buffer, int capacity, const bool *value)
 {
     const auto *byte = reinterpret_cast<const char *>(value);

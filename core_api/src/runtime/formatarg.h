@@ -29,7 +29,7 @@ int ZIRK_FormatArg(char *buffer, int capacity, const ZIRK_VECTOR *value);
 int ZIRK_FormatArg(char *buffer, int capacity, const int32_t *values, int count);
 int ZIRK_FormatArg(char *buffer, int capacity, const float *values, int count);
 
-// For a line of the log.
+// A GUID as text, for the log.
 struct IDText
 {
     explicit IDText(const ZIRK_GUID &id) { ZIRK_FormatArg(text, sizeof(text), id); }
@@ -48,7 +48,7 @@ public:
         separate();
         mUsed += ZIRK_FormatArg(mText + mUsed, mCapacity - mUsed, value);
     }
-    // A buffer for text, which may hold anything: nothing behind its length is read.
+    // Adds the text in a buffer that may lack a terminator: at most `length` bytes are read.
     void add(const char *buffer, int length);
 
     const char *text() const { return mText; }

@@ -1,4 +1,4 @@
-// Results that a host may not want: those that it gave no address for are left out.
+// Writes a result to an out-parameter that the host may leave out: a null address is ignored.
 //
 //     give(minDistance, mMinDistance);
 //     give(maxDistance, mMaxDistance);

@@ -8,18 +8,19 @@
 class MemPool;
 class SystemI;
 
-constexpr int kOpeningThreads = 5;                 // that open sounds in the background
-constexpr int kAsyncThreads = 2 * kOpeningThreads; // with those that seek among the streams of each
-constexpr int kFileThreads = 8; // threads that read ahead for streams of local files; nearly always one does
+constexpr int kOpeningThreads = 5;                 // threads that open sounds in the background
+constexpr int kAsyncThreads = 2 * kOpeningThreads; // each of them has a partner, which seeks in streams
+constexpr int kFileThreads = 8; // threads that read ahead for streams of local files; one is nearly always enough
 
 struct Global
 {
-    // With the first system the shared locks and the OS layer come up; after the last they go.
+    // Called when an engine system is created and released. The first system creates the shared locks and starts the OS
+    // layer; the last one ends both.
     ZIRK_RESULT incRef();
     ZIRK_RESULT decRef();
 
     std::atomic<int32_t> gSystemInitCount = 0;
-    std::atomic<uint32_t> mDiskBusy = 0; // 1 while a host has the disk to itself, and with it mDiskCrit: disk.h
+    std::atomic<uint32_t> mDiskBusy = 0; // 1 while a host thread has reserved the disk and holds mDiskCrit: see disk.h
 
     HostCallbacks mHostCallbacks;
     std::atomic<uint32_t> mErrorCallbackDepth = 0;
@@ -28,14 +29,15 @@ struct Global
     std::atomic<uint64_t> mFileThreadId[kFileThreads] = {};
     std::atomic<uint64_t> mAsyncThreadId[kAsyncThreads] = {};
 
-    // By thread type; a thread takes them when it starts.
+    // By thread type. A thread reads its attributes when it starts.
     std::atomic<ZIRK_THREAD_AFFINITY> mThreadAffinity[ZIRK_THREAD_TYPE_MAX] = {};
     std::atomic<ZIRK_THREAD_PRIORITY> mThreadPriority[ZIRK_THREAD_TYPE_MAX] = {};
     std::atomic<ZIRK_THREAD_STACK_SIZE> mThreadStackSize[ZIRK_THREAD_TYPE_MAX] = {};
 
     ZIRK_OS_CRITICALSECTION *mDiskCrit = nullptr;
-    ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr; // the background threads, and the shared Vorbis setups
-    char mWatermark[256] = {}; // tells which build it was where there is only a memory dump
+    // Guards the background threads, the network settings and the shared Vorbis setups.
+    ZIRK_OS_CRITICALSECTION *mAsyncCrit = nullptr;
+    char mWatermark[256] = {}; // identifies the build in a memory dump
 
     // The log reads these without a lock; the mode is written last.
     std::atomic<ZIRK_DEBUG_FLAGS> mDebugFlags = 0x7;
@@ -46,15 +48,15 @@ struct Global
     std::atomic<uint32_t> mDebugLastTime = 0;
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
-    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {}; // from before a system is there until it has gone
+    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {}; // reserved from before a system exists until it has gone
     std::atomic<int> mVisitors[ZIRK_SYSTEMI_MAX] = {}; // threads inside a VisitScope
     MemPool *mMemPool = nullptr;
 };
 
 extern Global gGlobal;
 
-// For who looks at a system that the host did not name, and so may release meanwhile: it stays until the end of the
-// scope. Begins before the slot is read.
+// Keeps a system alive for the length of a scope. For code that reaches a system on its own account, while the host may
+// release it. The scope must begin before the code reads mSystem[slot].
 class VisitScope
 {
 public:

@@ -1,4 +1,4 @@
-// Identifiers are the same when all their bytes are.
+// Compares two GUIDs byte by byte.
 #pragma once
 #include "zirk_common.h"
 

@@ -1,5 +1,5 @@
-// Jenkins' lookup3 hash, which names parameters and sounds in bank files: two 32-bit results at once. What `c` and `b`
-// hold before goes in, so one call can go on where another has ended.
+// Jenkins' lookup3 hash, which identifies parameters and sounds in bank files. It gives two 32-bit results, in `c` and
+// `b`. Their old values are the seed, so that one call can continue where another has ended.
 #pragma once
 #include <cstdint>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "runtime/hostcallbacks.h"
 #include "runtime/os.h"
 
-static constinit thread_local int gDepth = 0; // of callbacks that the thread is inside of
+static constinit thread_local int gDepth = 0; // number of callbacks that the calling thread is inside of
 
 ZIRK_SYSTEM_CALLBACK HostCallbacks::set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask)
 {
@@ -46,7 +46,7 @@ ZIRK_RESULT HostCallbacks::call(uint32_t system, ZIRK_SYSTEM *handle, ZIRK_SYSTE
     if (!isWanted(system, type))
         return ZIRK_OK;
     Entry &entry = mEntry[system];
-    ++entry.calls; // before the callback is read: who sets another one asks the other way round
+    ++entry.calls; // raised before the callback is read: remove() changes the callback before it checks the count
     ++gDepth;
     const ZIRK_SYSTEM_CALLBACK callback = entry.callback;
     const ZIRK_RESULT answer = callback ? callback(handle, type, data1, data2, entry.userData) : ZIRK_OK;

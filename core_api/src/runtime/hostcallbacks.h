@@ -1,6 +1,6 @@
-// The system callbacks of the host: one for each system, with that one's user data, and gone with it. What concerns no
-// system, or all of them, is told to the host as well: failed calls, refused memory, threads that all systems share. It
-// goes to the callback that was set last of those that ask for it.
+// The host's system callbacks. Each system has its own, with its own user data, until it is released. Some events
+// belong to no system or to all of them: failed calls, failed allocations, threads that all systems share. They go to
+// the callback that was set last among those that want such events.
 #pragma once
 #include "zirk_common.h"
 
@@ -11,11 +11,12 @@ constexpr int ZIRK_SYSTEMI_MAX = 8;
 class HostCallbacks
 {
 public:
-    // Returns what was there before.
+    // Returns the previous callback.
     ZIRK_SYSTEM_CALLBACK set(uint32_t system, ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE mask);
     void setUserData(uint32_t system, void *userData) { mEntry[system].userData = userData; }
     void *userData(uint32_t system) const { return mEntry[system].userData; }
-    // Returns when no other thread is inside the system's callback. A callback would wait for itself, and does not.
+    // Waits until no other thread is inside the system's callback. Returns at once when the calling thread is inside a
+    // callback, which would have to wait for itself.
     void waitForCalls(uint32_t system) const;
     void remove(uint32_t system);
 
@@ -32,9 +33,9 @@ private:
         std::atomic<ZIRK_SYSTEM_CALLBACK_TYPE> mask = 0;
         std::atomic<uint32_t> order = 0; // the highest was set last
         std::atomic<void *> userData = nullptr;
-        std::atomic<int> calls = 0; // under way
+        std::atomic<int> calls = 0; // calls that are under way
     };
-    int find(ZIRK_SYSTEM_CALLBACK_TYPE type) const; // -1 when nobody asks
+    int find(ZIRK_SYSTEM_CALLBACK_TYPE type) const; // -1 when no callback wants this type
 
     Entry mEntry[ZIRK_SYSTEMI_MAX];
     std::atomic<uint32_t> mOrder = 0;

@@ -1,5 +1,5 @@
-// Several floats or integers at once, by the compiler's own vector type: one source for x86-64 and 64-bit Arm. Four
-// lanes are what every processor has; eight are for functions marked ZIRK_WIDE.
+// Vectors of floats or integers (SIMD), as the compiler's own vector type: one source for x86-64 and 64-bit Arm. Every
+// processor has four lanes; eight lanes are for functions marked ZIRK_WIDE.
 #pragma once
 #include <cstdint>
 #include <cstring>
@@ -18,7 +18,7 @@ using Int4 = Lanes<int32_t, 4>;
 using Long2 = Lanes<int64_t, 2>;
 using Short8 = Lanes<int16_t, 8>;
 
-// Any alignment.
+// The address may have any alignment.
 template <class Vector> Vector loadLanes(const float *from)
 {
     Vector lanes;
@@ -30,7 +30,7 @@ template <class Vector> void storeLanes(float *to, const Vector &lanes)
     std::memcpy(to, &lanes, sizeof lanes);
 }
 
-// Each half of eight lanes in a place of its own; four lanes have the first alone.
+// For eight lanes each half has an address of its own; four lanes only use the first.
 template <class Vector> Vector loadHalves(const float *first, const float *second)
 {
     if constexpr (sizeof(Vector) == sizeof(Float4))

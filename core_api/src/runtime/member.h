@@ -1,5 +1,5 @@
-// What an object only keeps is asked for and set without methods of its own: both layers' exported methods name the
-// member.
+// Getters and setters for members that an object only stores. The exported methods of both layers name the member, so
+// that the class needs no methods of its own:
 //
 //     call<getMember<&SoundGroupI::mVolume>>(this, volume)
 #pragma once

@@ -1,4 +1,4 @@
-// Objects that lie scattered in memory are slow to walk over, unless each is fetched before its turn comes.
+// Loads an object into the cache before it is needed. That speeds up loops over objects that are scattered in memory.
 #pragma once
 #include <cstddef>
 

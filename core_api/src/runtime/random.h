@@ -1,4 +1,4 @@
-// Numbers that look random, fast and the same for the same seed: xorshift128.
+// Pseudo-random numbers (xorshift128): fast, and always the same for the same seed.
 #pragma once
 #include <cstdint>
 

@@ -21,7 +21,7 @@ ZIRK_RESULT ZIRK::getGlobals(Global **global)
 
 namespace
 {
-// Before every other object with a constructor, so that any of them may already use the library.
+// Constructed before all other static objects, so that these may already use the library.
 struct Startup
 {
     Startup()
@@ -63,7 +63,7 @@ static ZIRK_RESULT startUp(Global &global)
     return ZIRK_OS_Init();
 }
 
-// Systems come and go on any thread. What they share starts and ends once at a time.
+// Lets one thread at a time start or end what all systems share, as systems may be created and released on any thread.
 class LifeScope
 {
 public:
@@ -110,6 +110,6 @@ ZIRK_RESULT Global::decRef()
     MemoryTracking::release();
     ZIRK_TRY(ZIRK_OS_Release());
     ZIRK_TRY(freeLock(mAsyncCrit));
-    mDiskBusy = 0; // a host may have forgotten it
+    mDiskBusy = 0; // the host may have forgotten to release the disk
     return freeLock(mDiskCrit);
 }

@@ -1,8 +1,9 @@
-// What later rooms do when the library is loaded and when its last system goes. Each room defines its own.
+// What the folders above this one do when the library is loaded and when its last system is released. Each of them
+// defines its own functions.
 #pragma once
 #include "zirk_common.h"
 
-// Picks the plain or the four-lane kernels.
+// Choose the scalar or vector code that suits the processor.
 void selectMixKernels();
 void selectResampleKernels();
 

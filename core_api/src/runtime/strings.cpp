@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-// The length of a character by its first byte; what cannot begin one stands for itself.
+// The length of a UTF-8 character, by its first byte; 1 for a byte that can't begin a character.
 static int characterLength(char first)
 {
     const auto byte = uint8_t(first);

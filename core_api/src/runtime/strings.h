@@ -8,7 +8,7 @@
 char *ZIRK_strcpy_safe(char *destination, const char *source, int size);
 char *ZIRK_strcat_safe(char *destination, const char *source, int size);
 bool ZIRK_validate_utf8(const char *string);
-// Of a text that was cut behind `length` bytes: how many of them are whole characters.
+// For a text that was cut after `length` bytes: how many of these bytes are whole characters.
 int ZIRK_wholeCharacters(const char *text, int length);
 // A URL for logs and reports: "http://user:password@host/song" becomes "http://***@host/song". Other names stay.
 char *ZIRK_hideCredentials(char *destination, const char *name, int size);
@@ -21,7 +21,7 @@ int ZIRK_vsnprintf(char *buffer, int size, const char *format, va_list arguments
 uint32_t ZIRK_strlen(const char *string);
 int ZIRK_strcmp(const char *a, const char *b);
 int ZIRK_strncmp(const char *a, const char *b, int n);
-int ZIRK_stricmp(const char *a, const char *b); // ASCII letters alone are folded
+int ZIRK_stricmp(const char *a, const char *b); // ignores the case of ASCII letters
 int ZIRK_strnicmp(const char *a, const char *b, int n);
 const char *ZIRK_strchr(const char *string, char character);
 const char *ZIRK_strrchr(const char *string, char character);

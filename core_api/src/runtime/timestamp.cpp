@@ -32,8 +32,8 @@ ZIRK_RESULT TimeStamp::setPaused(bool paused, uint32_t now)
     return ZIRK_OK;
 }
 
-// The time that was busy and all that has passed are both sums, of which the past weighs `percent`. The first
-// measurement only begins the first interval.
+// mBusy and mPassed are running sums of the busy time and of all time. Each call keeps `percent` of the old sums and
+// adds the last interval. The first call only starts an interval.
 ZIRK_RESULT TimeStamp::stampOut(int percent, uint32_t now)
 {
     if (std::exchange(mHasPrevious, true))

@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-constexpr int kMeterSmoothing = 95; // percent, for what a host is told
+constexpr int kMeterSmoothing = 95; // percent, for values that a host sees
 
 class TimeStamp
 {
