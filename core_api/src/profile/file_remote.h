@@ -1,4 +1,4 @@
-// A file that a tool serves over the profiler link: names that begin with "zirk:///remote/".
+// A file that a connected tool serves over the profiler link. Its name begins with "zirk:///remote/".
 #pragma once
 #include "file/file.h"
 #include "profile/profile_remotefile.h"
@@ -6,7 +6,7 @@
 class RemoteFile final : public File, private RemoteFileEntry
 {
 public:
-    // A null link has no files.
+    // Without a link (null) no file can be opened.
     explicit RemoteFile(Profile *profile);
     ~RemoteFile() override;
 

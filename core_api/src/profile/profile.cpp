@@ -2,9 +2,9 @@
 #include "file/net.h"
 #include "profile/profile_client.h"
 
-constexpr uint32_t kListenPauseMs = 5000; // after a failure
+constexpr uint32_t kListenPauseMs = 5000; // before listening is tried again after a failure
 
-// What goes wrong with a tool is logged, and the game goes on.
+// A failure in the link to a tool is only logged: it must not stop the game.
 static void tolerate(ZIRK_RESULT result, int line = __builtin_LINE())
 {
     if (result != ZIRK_OK)
@@ -88,11 +88,11 @@ ZIRK_RESULT Profile::clientStopRequestingDataAsync(ProfileClient *client, Profil
     return module ? module->clientStopRequestingDataAsync(client, type) : ZIRK_OK;
 }
 
-// --- The pass
+// --- The update
 
 void Profile::update()
 {
-    if (mIsUpdating) // a module has called the host, who updates again
+    if (mIsUpdating) // a module has called the host, which has called update() again
         return;
     mIsUpdating = true;
     if (isListening() && (mSocket != ZIRK_OS_NO_SOCKET || startListening()))
@@ -114,7 +114,7 @@ void Profile::update()
     mIsUpdating = false;
 }
 
-// Only this thread takes any out.
+// The result stays valid, because only the updating thread removes clients.
 ProfileClient *Profile::nextClient(const ProfileClient *client)
 {
     CritScope lock(mLock);
@@ -149,7 +149,7 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
     if (!made)
         ZIRK_OS_Net_Close(socket);
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
-    CritScope lock(mLock); // its own thread may bring requests for it at once
+    CritScope lock(mLock); // the client's own thread may handle requests at once
     ZIRK_TRY(made->init(socket));
     ProfileClient *const client = made.release();
     mClients.pushBack(client);
@@ -186,7 +186,7 @@ void Profile::writePackets(ProfileModule &module)
     }
 }
 
-// Peers that want the same wait for each other.
+// Peers that want the same data get each packet at the same time, so all of them must be ready for it.
 bool Profile::isDue(ProfileDataType type)
 {
     if (type.type == ZIRK_PROFILE_DATATYPE_NONE)
@@ -203,7 +203,7 @@ bool Profile::isDue(ProfileDataType type)
     return isWanted;
 }
 
-// What comes meanwhile is for the next pass: no peer can keep this one going.
+// Packets that arrive during this call wait for the next update, so that no peer can keep this one busy.
 void Profile::readPackets(ProfileClient &client)
 {
     for (int left = client.receivedPackets(); left > 0 && !client.isDead(); --left)
@@ -239,7 +239,7 @@ ZIRK_RESULT Profile::offerPacket(const ProfilePacketHeader *packet, ProfileClien
         if (isWantedBy(client))
         {
             const ZIRK_RESULT result = client->writePacket(packet);
-            if (result == ZIRK_ERR_NO_MEMORY) // it would miss something that others have got
+            if (result == ZIRK_ERR_NO_MEMORY) // the peer would miss a packet that others got
                 client->markDead();
             else
                 ZIRK_TRY(result);
@@ -259,7 +259,7 @@ ZIRK_RESULT Profile::requestDataType(ProfileDataType type, uint32_t intervalMs, 
     {
         ProfilePacketHeader header;
         ProfileDataType type;
-        uint16_t interval[2]; // one number, which stands at an odd place
+        uint16_t interval[2]; // one 32-bit number, which is not aligned in the packet
     } const packet = {
         {.size = 18, .type = ZIRK_PROFILE_DATATYPE_CONTROL}, type, {uint16_t(intervalMs), uint16_t(intervalMs >> 16)}};
     return sendPacket(&packet.header, client);

@@ -5,7 +5,7 @@
 #include <cstring>
 
 constexpr uint32_t kQueueBytes = 0x20000;
-constexpr uint32_t kFirstBytes = 0x10000; // that a packet gets before they have come
+constexpr uint32_t kFirstBytes = 0x10000; // bytes of memory that a packet gets before its data have arrived
 
 static uint64_t blockBytes(uint32_t packetSize)
 {
@@ -149,7 +149,8 @@ ProfileClient::~ProfileClient()
     ZIRK_OS_Net_Close(mSocket);
 }
 
-// The socket stays open until the threads have ended: its number could be another connection's by then.
+// Disconnects the socket, but leaves it open until the threads have ended: otherwise they might use a new connection
+// that has got the same number.
 void ProfileClient::markDead()
 {
     {
@@ -284,6 +285,8 @@ ZIRK_RESULT ProfileClient::receiveNext()
     return ZIRK_OK;
 }
 
+// A request for data, behind the header:
+//
 //   12  u8   data type
 //   13  u8   subtype, 255 for all
 //   14  u32  milliseconds between two packets at least
@@ -300,7 +303,7 @@ ZIRK_RESULT ProfileClient::receiveRequest(const ProfilePacketHeader &header)
     return skip(header.size - sizeof header - sizeof bytes);
 }
 
-// Memory comes with the bytes: a peer that only promises them costs next to nothing.
+// Allocates memory only as the data arrive, so that a peer can't waste memory by stating a large size.
 ZIRK_RESULT ProfileClient::receivePayload(const ProfilePacketHeader &header, OwnedPacket &packet)
 {
     for (uint32_t done = sizeof header, room = 0; room < header.size;)

@@ -1,5 +1,5 @@
-// One connection of the link to tools. Two threads of its own wait for the network, one for each direction; packets
-// wait between them and the updates in two queues.
+// One connection of the link to tools. It has two threads that wait for the network, one for each direction. Two queues
+// pass the packets between these threads and the updates.
 #pragma once
 #include "profile/profile.h"
 #include "runtime/memory.h"
@@ -8,17 +8,17 @@
 
 #include <span>
 
-// A packet in one block of memory, with room for the link to the next.
+// A packet in one block of memory, with a pointer to the next one in a list.
 struct PacketBlock
 {
     PacketBlock *mNext;
-    ProfilePacketHeader mPacket; // and behind it what it carries
+    ProfilePacketHeader mPacket; // the header; the packet's data follow it
 };
 using OwnedPacket = std::unique_ptr<PacketBlock, PoolFree>;
 // Null when there is no memory.
 OwnedPacket allocatePacket(uint32_t size);
 
-// Whole packets in their order.
+// A list of packets: first in, first out.
 class PacketList
 {
 public:
@@ -29,7 +29,7 @@ public:
     void pushBack(OwnedPacket packet);
     OwnedPacket popFront();
     void clear();
-    // Null when it is empty.
+    // Null when the list is empty.
     const ProfilePacketHeader *first() const { return mFirst ? &mFirst->mPacket : nullptr; }
     int count() const { return mCount; }
     uint64_t bytes() const { return mBytes; }
@@ -41,64 +41,68 @@ private:
     uint64_t mBytes = 0;
 };
 
-// Packets between two threads. There is room when it is empty, or when all that waits stays small.
+// A queue of packets between two threads. A packet fits when the queue is empty, or when all packets together stay
+// below kQueueBytes.
 class PacketQueue
 {
 public:
     ZIRK_RESULT create() { return mLock.create(); }
     bool hasRoom(uint32_t size) const;
-    // `wait` lasts until there is room. After close packets are dropped.
+    // With `wait` the call waits until the packet fits; without it, the packet is always added. After close() packets
+    // are dropped.
     void push(OwnedPacket packet, bool wait);
-    // Null when it is empty; with `wait` only after close.
+    // Returns null when the queue is empty. With `wait` the call waits for a packet, and returns null only after
+    // close().
     OwnedPacket pop(bool wait);
     int count() const;
-    // Whoever waits returns.
+    // Wakes all threads that wait on the queue; their calls return.
     void close();
 
 private:
     bool fits(uint32_t size) const;
     void changed();
 
-    OwnedCrit mLock; // held for moments only
+    OwnedCrit mLock; // never held for long
     PacketList mPackets;
     bool mClosed = false;
-    std::atomic<uint32_t> mChanges = 0; // what the threads wait for
+    std::atomic<uint32_t> mChanges = 0; // raised at each change, which wakes the waiting threads
 };
 
 class ProfileClient : public ListNode<ProfileClient>
 {
 public:
     explicit ProfileClient(Profile *profile) : mProfile(profile) {}
-    // Waits for its threads.
+    // Ends the connection and waits for its threads.
     ~ProfileClient();
-    // Takes the socket over, also when it fails.
+    // Takes over the socket, even when it fails.
     ZIRK_RESULT init(ZIRK_OS_SOCKET socket);
 
-    // --- What the peer wants. The first request for a type counts.
+    // --- The data that the peer wants. Only the first request for a type counts.
     ZIRK_RESULT requestDataType(ProfileDataType type, uint32_t intervalMs);
     bool isDataTypeRequested(ProfileDataType type) const;
-    // Has its interval passed?
+    // True when the interval that the peer has requested for this type has passed.
     bool isReadyToSend(ProfileDataType type) const;
 
     // --- Packets.
     bool hasRoomFor(const ProfilePacketHeader &packet) const { return mSendQueue.hasRoom(packet.size); }
-    // Sends a copy, or the packet itself. `wait` is for the connection's own thread.
+    // Sends a copy, or the packet itself. `wait` waits for room in the queue; only the connection's own thread may do
+    // that.
     ZIRK_RESULT writePacket(const ProfilePacketHeader *packet, bool wait = false);
     ZIRK_RESULT writePacket(OwnedPacket packet, bool wait);
     int receivedPackets() const { return mReceiveQueue.count(); }
     OwnedPacket receivePacket() { return mReceiveQueue.pop(false); }
 
-    // What a module that reads on the connection's thread keeps there. It goes with the connection.
+    // Data that a module needs in readPacketAsync, on the connection's thread. Freed with the connection.
     struct State
     {
         virtual ~State() = default;
     };
     Owned<State> mState;
 
-    // --- Its end. Any thread.
+    // --- The end of the connection. Any thread may call these.
     void markDead();
     bool isDead() const { return mDead; }
-    // And nothing goes on any more.
+    // True when the connection is dead and its threads have finished.
     bool hasEnded() const { return mDead && mRunningThreads == 0; }
 
 private:
@@ -106,7 +110,7 @@ private:
     {
         ProfileDataType type;
         uint32_t intervalMs = 0;
-        Relaxed<uint32_t> lastMs = 0; // 0: never
+        Relaxed<uint32_t> lastMs = 0; // when such a packet was last sent; 0: never
     };
     std::span<const Request> requests() const { return {mRequests, size_t(mNumRequests.load())}; }
 
@@ -121,10 +125,10 @@ private:
 
     Profile *const mProfile;
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    OwnedCrit mLock; // for new requests and the end
+    OwnedCrit mLock; // guards new requests and the end of the connection
     std::atomic<bool> mDead = false;
     Request mRequests[kMaxRequests];
-    std::atomic<int> mNumRequests = 0; // they stay as they are, so that any thread can read them
+    std::atomic<int> mNumRequests = 0; // requests never change once they are added, so any thread can read them
     PacketQueue mSendQueue;
     PacketQueue mReceiveQueue;
     std::atomic<int> mRunningThreads = 0;

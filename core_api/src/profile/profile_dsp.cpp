@@ -13,11 +13,11 @@
 
 constexpr uint8_t kVersion = 6;
 constexpr uint32_t kFirstNodes = 300;
-constexpr uint32_t kPicturesPerSecond = 10; // at most: each costs the mixer as much as dozens of voices
-constexpr uint32_t kRecentBlocks = 3;       // in which a unit must have run to count as active
+constexpr uint32_t kPicturesPerSecond = 10; // at most, as each costs the mixer as much as dozens of voices
+constexpr uint32_t kRecentBlocks = 3;       // mixer blocks; a unit that ran within them counts as active
 constexpr int kLoudestDb = 10;
 
-// As it is sent. All numbers are packed.
+// One unit, as it is sent to tools. The fields are packed without gaps.
 struct [[gnu::packed]] ProfileDsp::Node
 {
     static constexpr int MAX_CHANNELS = 32;
@@ -31,7 +31,7 @@ struct [[gnu::packed]] ProfileDsp::Node
 
     uint64_t unit;     // its handle
     uint64_t owner;    // the channel or group whose chain it is in
-    uint64_t returnTo; // that a send feeds
+    uint64_t returnTo; // the return unit that a send feeds
     int16_t numInputs;
     uint16_t cpuMicroseconds;
     uint8_t flags;
@@ -42,7 +42,7 @@ struct [[gnu::packed]] ProfileDsp::Node
 
 struct ProfileDsp::Detail
 {
-    uint64_t start; // of the window in which the unit is heard, in samples of its clock
+    uint64_t start; // the time in which the unit is heard, in samples of its clock
     uint64_t end;
     float peaks[Node::MAX_CHANNELS];
 };
@@ -111,8 +111,8 @@ void ProfileDsp::prepareGraph(DSPI *head)
     mState.store(isWhole ? READY : TOO_SMALL, std::memory_order_release);
 }
 
-// Down to the sources, the first input first. A unit that feeds several stands there for each of them, with its own
-// inputs only once: so circles end.
+// Walks from the head of the graph down to the sources, and follows the first input first. A unit that feeds several
+// others is listed under each of them, but its own inputs only once. So the walk also ends in a graph with loops.
 bool ProfileDsp::walk(DSPI *head)
 {
     const uint32_t tick = head->mJob.mTick;
@@ -193,7 +193,7 @@ ProfileDataType ProfileDsp::getPendingDataType()
     if (state == TOO_SMALL && makeRoom(mCapacity * 2) == ZIRK_OK)
         mState.store(EMPTY, std::memory_order_release);
     if (state == READY && !mViewers)
-        mState.store(EMPTY, std::memory_order_release); // it would be old news to the next one
+        mState.store(EMPTY, std::memory_order_release); // the picture would be out of date for the next viewer
     return state == READY && mViewers ? ProfileDataType{getDataType(), 0} : ProfileDataType{};
 }
 
@@ -213,7 +213,8 @@ ZIRK_RESULT ProfileDsp::writePackets(ProfilePacketWriter &writer)
     return result;
 }
 
-// What takes long, and needs no unit any more.
+// Converts levels and names in the picture. This takes long and no longer needs the units, so the mixer leaves it to
+// the update.
 void ProfileDsp::finishPicture()
 {
     for (uint32_t i = 0; i < mCount; ++i)

@@ -1,5 +1,5 @@
-// Shows tools the graph of units: a picture of it after a block, as soon as the one before has been sent. Tools switch
-// units off and on through it.
+// Shows the graph of DSP units to tools. After a mixer block it takes a picture of the graph, as soon as the last
+// picture was sent. Tools can also activate and bypass units.
 #pragma once
 #include "container/intrusivelist.h"
 #include "profile/profile.h"
@@ -23,18 +23,19 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *, ProfileDataType) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *, ProfileDataType) override;
 
-    // The mixer, which holds the graph. Allocates nothing: where memory is short, the next update finds more.
+    // Called by the mixer, which has locked the graph. Takes a picture when a tool wants one. Allocates nothing: when
+    // the buffers are too small, the next update enlarges them.
     void prepareGraph(DSPI *head);
 
 private:
     struct Node;
     struct Picture;
-    struct Detail; // that updates put into words
-    struct Step    // of the way down
+    struct Detail; // values that finishPicture() converts
+    struct Step    // a unit on the path from the head to the present one
     {
         DSPI *unit;
-        DSPConnectionI *next; // input to follow
-        bool isResting;       // in the second of the unit's two lists
+        DSPConnectionI *next; // the next input to visit
+        bool isResting;       // `next` is one of the unit's resting inputs
     };
     enum State : int
     {
@@ -50,14 +51,14 @@ private:
 
     SystemCore *const mSystem;
     std::atomic<int> mViewers = 0;
-    std::atomic<int> mState = EMPTY; // whose the rest is
+    std::atomic<int> mState = EMPTY; // tells whether the mixer or the updates may use the fields below
     OwnedArray<uint8_t> mPacket;
-    OwnedArray<Detail> mDetails; // of each node
+    OwnedArray<Detail> mDetails; // one for each node
     OwnedArray<Step> mPath;
     uint32_t mCapacity = 0;
     uint32_t mCount = 0;
-    uint32_t mNumber = 0;   // of the picture
-    uint32_t mLastTick = 0; // the mixer's block after which it was taken
+    uint32_t mNumber = 0;   // number of the present picture
+    uint32_t mLastTick = 0; // mixer block after which the last picture was taken
     bool mShowsWindows = false;
-    bool mIsFinished = false; // this picture
+    bool mIsFinished = false; // finishPicture() was called for this picture
 };

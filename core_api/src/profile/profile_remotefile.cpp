@@ -88,7 +88,7 @@ void ProfileRemoteFile::send(const ProfilePacketHeader &packet, ProfileClient *c
 {
     CritScope lock(mLinkLock);
     if (mProfile && mProfile->sendPacket(&packet, client) != ZIRK_OK)
-        mProfile->disconnectClient(client); // or somebody would wait for its answer
+        mProfile->disconnectClient(client); // otherwise a thread might wait forever for the answer
 }
 
 void ProfileRemoteFile::sendClose(uint32_t index, ProfileClient *client)
@@ -199,7 +199,7 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
     return ZIRK_ERR_FILE_MISSING;
 }
 
-// Several peers may have the file: the others close theirs.
+// Handles the answer to a request to open a file. Several peers may have the file: all but the first have to close it.
 void ProfileRemoteFile::opened(const RemoteOpenResponse &response, ProfileClient *client)
 {
     const bool isOpen = response.result == ZIRK_PROFILE_REMOTEFILE_RESULT_OK;
@@ -259,7 +259,7 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
     return ZIRK_ERR_FILE_LOAD;
 }
 
-// What nobody waits for any more may still come.
+// Handles the data of a read. They are ignored when the read was cancelled meanwhile.
 ZIRK_RESULT ProfileRemoteFile::received(const RemoteReadResponse &response, const ProfileClient *client)
 {
     ZIRK_ASSERT_TEXT(response.header.size - sizeof response == response.bytesDelivered &&

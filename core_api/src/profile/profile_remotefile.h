@@ -1,40 +1,40 @@
-// Files on the other end of the link: the engine reads what a tool has, and tools read what the game has.
+// Remote files: over the link the engine reads files of a tool, and tools read files of the game.
 #pragma once
 #include "container/array.h"
 #include "profile/remotefile_packets.h"
 
-// A file of a peer that somebody here has open, or opens.
+// A peer's file that the engine has open or is opening.
 class RemoteFileEntry : public ListNode<RemoteFileEntry>
 {
 public:
     virtual ~RemoteFileEntry() = default;
-    // Nobody waits for it any more.
+    // True when the call that waits for the peer was cancelled.
     virtual bool isCalledOff() const = 0;
-    // After each change of that.
+    // Wakes the waiting thread. Must be called after each change of isCalledOff().
     void wake();
 
 private:
     friend class ProfileRemoteFile;
 
-    // The module's lock guards all of it.
+    // The module's mLock guards all of these.
     uint32_t mFileIndex = 0;
     char mPath[kRemotePathSize];
     bool mIsOpening = false;
-    LocalArray<ProfileClient *, 8> mAsked; // who has not answered yet
-    ProfileClient *mServer = nullptr;      // who has it
+    LocalArray<ProfileClient *, 8> mAsked; // peers that have not answered the request to open the file
+    ProfileClient *mServer = nullptr;      // the peer that serves the file; null when there is none
     uint32_t mFileSize = 0;
-    uint32_t mResult = ZIRK_PROFILE_REMOTEFILE_RESULT_OK; // the last answer
+    uint32_t mResult = ZIRK_PROFILE_REMOTEFILE_RESULT_OK; // the result in the peer's last answer
     struct
     {
-        void *buffer = nullptr; // null: none is under way
+        void *buffer = nullptr; // null when no read is under way
         uint32_t offset = 0;
         uint32_t size = 0;
         uint32_t received = 0;
     } mRead;
-    std::atomic<uint32_t> mChanges = 0; // what the reader waits for
+    std::atomic<uint32_t> mChanges = 0; // raised at each change, which wakes the waiting thread
 };
 
-// Lives until the last file has let it go.
+// Lives until the link has ended and the last file has called letGo().
 class ProfileRemoteFile final : public ProfileModule
 {
 public:
@@ -51,12 +51,13 @@ public:
     ZIRK_RESULT clientStartRequestingDataAsync(ProfileClient *client, ProfileDataType type) override;
     ZIRK_RESULT clientStopRequestingDataAsync(ProfileClient *client, ProfileDataType type) override;
 
-    // --- For files, on any thread: each waits for the peer, until it answers, it goes or the file calls it off.
+    // --- For files, on any thread. Each call waits until the peer answers or disconnects, or the file cancels the
+    // call.
     void hold() { ++mHolders; }
     void letGo();
-    // Of all peers the first one that has it.
+    // Asks all peers for the file, and uses the first one that has it.
     ZIRK_RESULT fileOpen(const char *name, RemoteFileEntry &entry, uint32_t *size);
-    // At most MAX_READ_CHUNK_SIZE. ZIRK_ERR_FILE_EOF when less came.
+    // `size` is at most MAX_READ_CHUNK_SIZE. ZIRK_ERR_FILE_EOF when fewer bytes came.
     ZIRK_RESULT fileRead(RemoteFileEntry &entry, void *buffer, uint32_t size, uint32_t offset, uint32_t *read);
     void fileClose(RemoteFileEntry &entry);
 
@@ -69,11 +70,11 @@ private:
     template <class IsDone> void wait(RemoteFileEntry &entry, IsDone isDone);
 
     std::atomic<int> mHolders = 1;
-    OwnedCrit mLinkLock; // before the link's own locks
-    Profile *mProfile;   // null when the link has ended: mLinkLock
+    OwnedCrit mLinkLock; // taken before the link's own locks
+    Profile *mProfile;   // null when the link has ended; guarded by mLinkLock
 
-    OwnedCrit mLock; // the last of all
+    OwnedCrit mLock; // taken after all other locks
     uint32_t mNextIndex = 1;
-    DynamicArray<ProfileClient *> mPeers; // that want to be asked for files
+    DynamicArray<ProfileClient *> mPeers; // peers that want requests for files
     IntrusiveList<RemoteFileEntry> mFiles;
 };

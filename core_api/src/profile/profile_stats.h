@@ -1,4 +1,4 @@
-// Tells tools what the engine costs: processor time, channels, decoders and memory.
+// Shows tools what the engine uses: processor time, channels, decoders and memory.
 #pragma once
 #include "profile/profile.h"
 

@@ -1,4 +1,5 @@
-// What peers say to each other about files. Whoever asks for a file gives it a number, which names it from then on.
+// The packets for remote files. The side that opens a file chooses a number for it, which identifies the file in all
+// later packets.
 #pragma once
 #include "profile/profile.h"
 
@@ -19,7 +20,7 @@ enum ZIRK_PROFILE_REMOTEFILE_RESULT : uint32_t
     ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_FILE = 3
 };
 
-constexpr char kRemotePrefix[] = "zirk:///remote/"; // of the names that lead to peers
+constexpr char kRemotePrefix[] = "zirk:///remote/"; // begins the names of remote files
 constexpr uint32_t MAX_READ_CHUNK_SIZE = 0x10000;
 constexpr int kRemotePathSize = 256;
 
@@ -44,7 +45,7 @@ struct RemoteReadRequest
     uint32_t offset;
     uint32_t length;
 };
-struct RemoteReadResponse // and behind it the bytes
+struct RemoteReadResponse // the bytes of the file follow it
 {
     ProfilePacketHeader header;
     uint32_t index;
@@ -58,7 +59,7 @@ struct RemoteCloseRequest
     ProfilePacketHeader header;
     uint32_t index;
 };
-constexpr uint32_t PACKET_READ_BUFFER_LENGTH = sizeof(RemoteReadResponse) + MAX_READ_CHUNK_SIZE; // the largest
+constexpr uint32_t PACKET_READ_BUFFER_LENGTH = sizeof(RemoteReadResponse) + MAX_READ_CHUNK_SIZE; // largest packet
 
 template <class Packet> ProfilePacketHeader remoteFileHeader(RemoteFileMessage message)
 {

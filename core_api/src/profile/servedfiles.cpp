@@ -5,7 +5,7 @@
 #include <atomic>
 
 constexpr uint32_t kLongestRead = 128 * 1024 * 1024;
-constexpr int kMostFiles = 256; // of all tools together: the game needs some of its own
+constexpr int kMostFiles = 256; // for all tools together, as the game needs some file handles of its own
 static std::atomic<int> gOpenFiles = 0;
 
 static ZIRK_RESULT openServed(const char *path, uint32_t *size, ZIRK_OS_FILE **handle)

@@ -1,5 +1,4 @@
-// The files of this machine that one peer reads. Only the connection's own thread comes here, and may wait for the
-// disk.
+// The files of this machine that one peer reads. Used only on the connection's own thread, which may wait for the disk.
 #pragma once
 #include "container/array.h"
 #include "profile/profile_client.h"
