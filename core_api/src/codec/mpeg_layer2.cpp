@@ -1,9 +1,10 @@
-// Decodes a layer II frame into samples of its 32 subbands.
+// Decodes a layer II frame into samples of its 32 subbands. A frame has behind its header, with the numbers of bits:
 //
-// The frame, in bits: CRC 16, if the header says so; for each subband and channel the code of its number of levels;
-// which scale factors are shared 2; the scale factors, 6 each; then 12 groups of three samples. With 3, 5 or 9 levels
-// the three samples share a code.
-//     each; then 12 groups of three samples for each of them. Three samples of few levels share a code.
+//     CRC 16, only if the header says so
+//     for each subband and channel: the code of its number of quantisation levels
+//     for each subband and channel with samples: how many scale factors follow 2
+//     the scale factors, 6 each
+//     12 groups of three samples for each subband and channel; with 3, 5 or 9 levels the three share a code
 #include "codec/mpeg_decoder.h"
 
 #include <bit>

@@ -1,11 +1,12 @@
-// Decodes a layer III frame into the frequency lines of both channels.
+// Decodes a layer III frame into the frequency lines of both channels. A frame has behind its header, with the numbers
+// of bits:
 //
-// The frame, in bits: CRC 16, if the header says so; 9 for how many bytes back the main data begin; private bits; 4 for
-// each channel for shared scale factors; then what Layer3Granule::read reads, for each granule and channel. At low
-// rates it is 8 for the main data, then private bits. The main data have for each granule and channel: scale factors,
-// pairs of lines, then groups of four small ones.
-//     factors 4 for each channel, then what Layer3Granule::read reads, for each granule and channel. At low rates: 8,
-//     private bits. Main data, for each granule and channel: scale factors, pairs of lines, quadruples of small ones.
+//     CRC 16, only if the header says so
+//     how many bytes before this place the main data begin 9, or 8 at low sampling rates
+//     private bits
+//     for each channel which scale factors the second granule shares with the first 4; not at low sampling rates
+//     for each granule and channel what Layer3Granule::read reads
+//     main data, for each granule and channel: scale factors, pairs of lines, groups of four small lines
 #include "codec/mpeg_layer3.h"
 
 #include <bit>

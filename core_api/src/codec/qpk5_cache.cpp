@@ -196,7 +196,7 @@ QPK5CacheEntry::~QPK5CacheEntry()
         CodecVorbis::releaseCodecSetup(load<uint32_t>(getCodecData(i).data()));
 }
 
-// --- Asking
+// --- Queries
 
 uint64_t QPK5CacheEntry::subSoundHeader(uint32_t offset) const
 {

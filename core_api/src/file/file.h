@@ -67,7 +67,8 @@ public:
     File(const File &) = delete;
     File &operator=(const File &) = delete;
 
-    // `blockSize` is the size of the buffer in bytes; with 0 the file has none, and each read goes to the source.
+    // `blockSize` is the size of the buffer in bytes. With 0 a seekable file has no buffer: each read goes to the
+    // source.
     void init(SystemCore *system, uint32_t length, uint32_t blockSize);
     // The window starts `startOffset` bytes into the source; with a `length` of 0 it ends with the source. `key`
     // decrypts the data; null for a plain file.

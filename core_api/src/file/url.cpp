@@ -16,7 +16,7 @@ bool isURL(const char *name)
     return false;
 }
 
-// A password may hold an '@' of its own.
+// The text behind the last '@': a password may contain others.
 static const char *behindCredentials(const char *text, const char *end)
 {
     const char *host = text;

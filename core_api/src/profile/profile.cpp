@@ -11,7 +11,7 @@ static void tolerate(ZIRK_RESULT result, int line = __builtin_LINE())
         trace(result, __FILE__, line);
 }
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT Profile::create(Profile **profile, bool listen, uint16_t port, bool allAddresses)
 {

@@ -119,7 +119,7 @@ void PacketQueue::changed()
     mChanges.notify_all();
 }
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT ProfileClient::init(ZIRK_OS_SOCKET socket)
 {

@@ -55,7 +55,7 @@ struct [[gnu::packed]] ProfileDsp::Picture
     Node nodes[];
 };
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT ProfileDsp::create(Profile *profile, SystemCore *system, ProfileDsp **module)
 {

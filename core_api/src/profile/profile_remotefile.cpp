@@ -17,7 +17,7 @@ void RemoteFileEntry::wake()
     mChanges.notify_all();
 }
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT ProfileRemoteFile::create(Profile *profile)
 {
@@ -147,7 +147,7 @@ RemoteFileEntry *ProfileRemoteFile::find(uint32_t index)
     return nullptr;
 }
 
-// --- Reading what peers have
+// --- Reading files of peers
 
 template <class IsDone> void ProfileRemoteFile::wait(RemoteFileEntry &entry, IsDone isDone)
 {

@@ -1,4 +1,4 @@
-// Float to integer without surprises: a value out of range gives the nearest end, NaN gives 0, on every processor.
+// Converts floats to integers, the same on every processor: a value out of range gives the nearest limit, NaN gives 0.
 #pragma once
 #include <cstdint>
 #include <limits>

@@ -13,7 +13,7 @@ public:
     static uint32_t clock();
 
     ZIRK_RESULT stampIn(uint32_t now = clock());
-    // `percent` is the weight of the past.
+    // `percent` is the weight of the earlier measurements.
     ZIRK_RESULT stampOut(int percent, uint32_t now = clock());
     // Leaves a stretch out of the measurement. Calls nest.
     ZIRK_RESULT setPaused(bool paused, uint32_t now = clock());
