@@ -52,6 +52,7 @@ struct ZIRK_CODEC_DESCRIPTION_EX : ZIRK_CODEC_DESCRIPTION
     const CodecObject *mObject = nullptr; // null for plugins, whose object is a plain Codec
 
     ZIRK_RESULT (*reset)(ZIRK_CODEC_STATE *codec) = nullptr; // clears the decoder's state before a seek
+    // Succeeds when the data can be played where they are in the host's memory (ZIRK_OPENMEMORY_POINT).
     ZIRK_RESULT (*canpoint)(ZIRK_CODEC_STATE *codec) = nullptr;
     ZIRK_RESULT (*getmusicnumchannels)(ZIRK_CODEC_STATE *codec, int *count) = nullptr;
     ZIRK_RESULT (*setmusicchannelvolume)(ZIRK_CODEC_STATE *codec, int channel, float volume) = nullptr;
@@ -74,12 +75,12 @@ class Codec : public ZIRK_CODEC_STATE
 public:
     enum Flag : uint32_t
     {
-        LENGTH_EXACT = 0x1,
-        BANK_DATA = 0x2,
-        MPEG_VERIFY_NEXT_FRAME = 0x4,
-        IN_MEMORY = 0x8, // open() has loaded all data: a stream no longer needs the file
-        POOLED = 0x100,  // plays compressed samples from memory, where 8-bit samples are signed already
-        BOUND = 0x200    // bind was called
+        LENGTH_EXACT = 0x1,           // the stated length is no estimate
+        BANK_DATA = 0x2,              // the data come from a sample bank
+        MPEG_VERIFY_NEXT_FRAME = 0x4, // the next MPEG frame counts only if another one follows it
+        IN_MEMORY = 0x8,              // open() has loaded all data: a stream no longer needs the file
+        POOLED = 0x100,               // plays compressed samples from memory, where 8-bit samples are signed already
+        BOUND = 0x200                 // bind was called
     };
 
     Codec() : ZIRK_CODEC_STATE() {}

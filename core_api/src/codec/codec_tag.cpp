@@ -26,7 +26,7 @@ static uint32_t syncSafe(const uint8_t *bytes)
     return (bytes[0] & 127u) << 21 | (bytes[1] & 127u) << 14 | (bytes[2] & 127u) << 7 | (bytes[3] & 127u);
 }
 
-// After a damaged tag the sound begins where the file does.
+// When a tag is damaged, the sound begins where the file does.
 ZIRK_RESULT CodecTag::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
 {
     mType = ZIRK_SOUND_TYPE_TAGS;

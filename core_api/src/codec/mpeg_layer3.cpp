@@ -305,7 +305,8 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
 
 // --- Frames
 
-// Copies the bit reservoir right in front of this frame's main data, over its side information, which is read already.
+// Copies the bit reservoir right in front of this frame's main data, over the side information, which is no longer
+// needed.
 uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
 {
     uint8_t *const data = frameBody() + header.sideBytes() - mKept;

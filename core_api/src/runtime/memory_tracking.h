@@ -24,7 +24,7 @@ struct ThreadState
     bool inherit = false; // charge the owner of the object `owner`, not the object itself
 };
 
-// createLock() is called for the first system of the process, release() after the last.
+// createLock() is called for the first system of the process, release() after the last. init() turns tracking on.
 ZIRK_RESULT createLock();
 ZIRK_RESULT init();
 void release();
