@@ -1,4 +1,4 @@
-// The effects that MOD and XM modules number alike. For the files that carry them out.
+// Effect numbers and helpers that MOD and XM modules have in common. Only for the files that carry out these effects.
 #pragma once
 #include "music/tracker.h"
 
@@ -22,16 +22,16 @@ enum
     SPEED = 0xF
 };
 
-// Up by the high half of a parameter, or else down by the low one.
+// Step of a slide: up by the high half of the parameter, or down by the low half if the high one is 0.
 constexpr int slideStep(int parameter)
 {
     return parameter >> 4 ? parameter >> 4 : -(parameter & 15);
 }
 
-// Slides up end here.
+// Pitch slides up end at this period.
 constexpr int kShortestPeriod = 56;
 
-// Tremolo knows no chance.
+// Tremolo has no random waveform: a sine replaces it.
 inline MusicOscillator::Waveform tremoloWaveform(const TrackerChannel &channel)
 {
     const MusicOscillator::Waveform waveform = channel.tremolo.waveform();

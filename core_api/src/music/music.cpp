@@ -5,12 +5,12 @@
 
 #include <algorithm>
 
-constexpr uint32_t kBlockFrames = 256;               // what streams ask for at a time
-constexpr uint64_t kLongestSong = uint64_t(1) << 28; // frames: no sample of floats can be longer
+constexpr uint32_t kBlockFrames = 256;               // as many as a stream asks for at a time
+constexpr uint64_t kLongestSong = uint64_t(1) << 28; // frames: a sample of floats can't be longer
 constexpr int kVoiceFadeout = 1024;
 
-// The octave of the longest periods, in quarters. Each higher one halves them, and some were rounded up in the first
-// trackers, whose modules count on it.
+// A line for each octave. The periods of an octave are half those of the one below. Some were rounded up in the first
+// trackers, and modules rely on that.
 constexpr int kMusicPeriods[kMusicNotes] = {
     27392, 25856, 24384, 23040, 21696, 20480, 19328, 18240, 17216, 16256, 15360, 14496, //
     13696, 12928, 12192, 11520, 10848, 10240, 9664,  9120,  8608,  8128,  7680,  7248,  //
@@ -96,7 +96,8 @@ ZIRK_RESULT MusicSong::createSources(int count)
     return ZIRK_OK;
 }
 
-// A sample has to know how long it will be; so does a stream whose host wants to.
+// Samples need the length before they are decoded. Streams only need it if the host asks for it with
+// ZIRK_ACCURATE_LENGTH.
 static bool needsLength(ZIRK_MODE mode)
 {
     constexpr ZIRK_MODE kSamples = ZIRK_CREATESAMPLE | ZIRK_CREATECOMPRESSEDSAMPLE | ZIRK_NONBLOCKING;
@@ -326,7 +327,7 @@ void MusicSong::update(bool heard)
         }
         if (mNextRow >= 0)
             mRow = std::exchange(mNextRow, -1);
-        if (mRow >= rowsOfPattern(mOrder)) // of a shorter pattern than the one that led here
+        if (mRow >= rowsOfPattern(mOrder)) // the jump was meant for a longer pattern
             mRow = 0;
         if (enterRow())
             updateRow(heard);
@@ -361,8 +362,8 @@ void MusicSong::followSpeed()
     mSamplesLeft = std::min<uint32_t>(mSamplesLeft, mPosition);
 }
 
-// As loop points are rounded once more with each new speed, ticks begin a little late then: a loop that goes from row
-// to row neither misses the first notes nor has those behind it.
+// Loop points are rounded again each time that the speed changes. Ticks therefore begin a little late from the second
+// change on: a loop from one row to another then still contains the first notes, and none of the row behind it.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
     return time ? uint32_t(uint64_t(double(time) / double(mTimedSpeed) + 0.5)) + mTickDelay : 0;
@@ -433,7 +434,7 @@ ZIRK_RESULT MusicSong::readInternal(void *buffer, unsigned int samples, unsigned
             *samplesRead = wanted - samples;
             return ZIRK_ERR_FILE_EOF;
         }
-        if (!mPlaying) // it has ended itself
+        if (!mPlaying) // the song has ended itself: silence follows
         {
             if (out)
                 std::fill_n(out, uint64_t(samples) * frameBytes, uint8_t(0));
@@ -494,7 +495,8 @@ void MusicSong::keepTail()
     render(mTail.begin(), MusicTail::kFrames);
 }
 
-// A file may hold several songs. One that was started by its order loops as it says itself.
+// Loops a song that the host has started at an order. A file may hold several songs: this one goes on at the row to
+// which its own loop has led.
 void MusicSong::goRound()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
@@ -512,8 +514,8 @@ ZIRK_RESULT MusicSong::resetInternal()
     return ZIRK_OK;
 }
 
-// Forwards, the voices play on in silence. Backwards, everything happens again from the start in the same way, but what
-// sounded at the target stays silent until its next note.
+// A seek forwards plays the song silently up to the target. A seek backwards does the same from the start of the song;
+// notes that began before the target are not heard then.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
     const bool isLoop = mTail.endForSeek();
@@ -549,7 +551,7 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
     return ZIRK_OK;
 }
 
-// --- What the host asks for. Another thread may be playing.
+// --- Calls of the host. Another thread may be decoding at the same time.
 
 ZIRK_RESULT MusicSong::getLengthInternal(unsigned int *length, ZIRK_TIMEUNIT unit)
 {

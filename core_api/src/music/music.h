@@ -1,12 +1,13 @@
-// Songs of tracker modules: patterns (grids of rows by channels, each cell a note with its effect), a list of orders
-// that strings them together, and the samples that play the notes. Time goes in ticks; a row takes some of them.
+// The player that all tracker modules share. A module has patterns (grids of rows by channels, each cell a note with
+// its effect), a list of orders, which says which pattern plays when, and the samples that play the notes. Time is
+// counted in ticks; a row lasts several of them.
 //
-// MusicSong is what the formats share: voices, time, length, seeks and the mix. Each format's codec derives from it. It
-// reads its file, and then does what a row or a tick asks for:
+// MusicSong has what the formats have in common: voices, time, length, seeks and the mix. Each format's codec derives
+// from MusicSong, reads its file, and implements what happens at each row and tick:
 //
-//     openInternal    recognise the file, read it, createChannels, createVoices, openSong
+//     openInternal    recognises the file, reads it, calls createChannels, createVoices and openSong
 //     updateRow       the first tick of a row
-//     updateEffects   the others
+//     updateEffects   the later ticks
 #pragma once
 #include "codec/codec.h"
 #include "container/array.h"
@@ -16,34 +17,35 @@
 
 constexpr int kMaxMusicChannels = 64;
 constexpr int kMaxMusicOrders = 256;
-constexpr int kMaxMusicRows = 256;         // of a pattern
+constexpr int kMaxMusicRows = 256;         // per pattern
 constexpr int kMusicNotes = 132;           // 11 octaves
-constexpr uint32_t kMusicClock = 14317056; // Hz, divided by a period: frames per second
+constexpr uint32_t kMusicClock = 14317056; // Hz; divided by a period: frames per second
 
-// Of the notes from the lowest on, in quarters of the periods that the first modules had.
+// Period of each note, from the lowest note on. Four times as fine as the periods in MOD files.
 extern const int kMusicPeriods[kMusicNotes];
-// Half a wave of a sine, for 32 steps: 0 to 255.
+// The first half of a sine wave in 32 steps: 0 to 255.
 extern const uint8_t kMusicSine[32];
-// A whole one, for 256 steps: -64 to 64.
+// A whole sine wave in 256 steps: -64 to 64.
 int musicWave(int position);
 
-// What a note plays. Its frames are the song's own; without any it is silent.
+// A sample that notes play. It owns its frames; without any it is silent.
 struct MusicSample : SoundData
 {
-    // Zeroed frames for the reader to fill. The loop is off.
+    // Allocates zeroed frames, which the reader of the file fills, and switches the loop off.
     ZIRK_RESULT allocate(ZIRK_SOUND_FORMAT format, int channels, uint32_t frames);
-    // ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL or 0. A loop that is not inside the sample is cut, or is none.
+    // `kind` is ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL, or 0 for no loop. A loop that reaches beyond the sample is
+    // shortened; one that starts beyond it is ignored.
     void setLoop(uint32_t kind, uint32_t start, uint32_t length);
     uint8_t *data() { return mMemory.get(); }
-    // Behind the last frame that plays.
+    // One past the last frame that plays: the end of the loop, or of the sample.
     uint32_t end() const
     {
         return mMode & (ZIRK_LOOP_NORMAL | ZIRK_LOOP_BIDIRECTIONAL) ? uint32_t(LoopPoints(mLoopPoints).end()) : mLength;
     }
 
-    uint32_t mMiddleCRate = 8363; // Hz
-    uint32_t mFileRate = 8363;    // and at the start of the song, for formats that change it
-    uint8_t mVolume = 255;        // of notes that bring none
+    uint32_t mMiddleCRate = 8363; // playback rate of middle C, in Hz
+    uint32_t mFileRate = 8363;    // mMiddleCRate at the start of the song, as effects may change it
+    uint8_t mVolume = 255;        // of notes whose cell sets no volume
 
 private:
     AlignedArray<uint8_t> mMemory;
@@ -52,22 +54,23 @@ private:
 struct MusicPattern
 {
     int rows = 64;
-    OwnedArray<uint8_t> cells; // as the format keeps them
+    OwnedArray<uint8_t> cells; // in the format's own layout
 };
 template <> inline constexpr bool isBitwiseMovable<MusicPattern> = true;
 template <> inline constexpr bool isBitwiseMovable<MusicSample> = true; // while nothing plays it
 
+// Where a voice is in an envelope of its instrument.
 struct MusicEnvelope
 {
     int tick = 0;
     int point = 0;
     int value = 0; // 16 bits of fraction
-    int delta = 0; // for each tick
+    int delta = 0; // change of `value` per tick
     int output = 0;
     bool finished = false;
 };
 
-// What a tick has changed in a voice.
+// Flags for what a tick has changed in a voice; the voice's source is told at the end of the tick.
 enum MusicUpdate : uint8_t
 {
     MUSIC_FREQUENCY = 0x1,
@@ -77,37 +80,38 @@ enum MusicUpdate : uint8_t
     MUSIC_STOP = 0x20
 };
 
-// A note that sounds or may sound again. Formats may derive records with more in them.
+// Plays one note of a channel. A voice stays with its channel when the sample has ended, as an effect may start the
+// note again. Formats may derive records with more in them.
 struct MusicVoice
 {
-    int index = 0;                 // of the song's voices
-    bool isUsed = false;           // by a channel
-    MusicVoice *next = nullptr;    // of the same channel, an older one
-    MusicSource *source = nullptr; // that plays its sample; null before the first start
+    int index = 0;                 // in MusicSong::mVoices
+    bool isUsed = false;           // belongs to a channel
+    MusicVoice *next = nullptr;    // the next older voice of the same channel
+    MusicSource *source = nullptr; // plays the sample; null before the first start
     MusicSample *sample = nullptr;
-    uint8_t update = 0; // MusicUpdate
+    uint8_t update = 0; // MusicUpdate flags
     int period = 0;
-    int periodDelta = 0; // for this tick
+    int periodDelta = 0; // added to the period in this tick
     int volume = 0;
-    int volumeDelta = 0; // for this tick
+    int volumeDelta = 0; // added to the volume in this tick
     int pan = 0;
-    uint32_t startOffset = 0; // frames, for the next start
+    uint32_t startOffset = 0; // frames that the next start skips
     MusicEnvelope volumeEnvelope;
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
     int fadeout = 0;
-    bool isHushed = false; // by a seek back: nothing is heard of it until its next start
+    bool isHushed = false; // silenced by a seek backwards until the next start
 };
 
-// A column of the patterns. Formats derive records with the memory of their effects.
+// A column of the patterns. Formats derive records that also hold the last parameters of their effects.
 struct MusicChannel
 {
     int index = 0;
-    MusicVoice *voice = nullptr; // the newest; null: none
+    MusicVoice *voice = nullptr; // the newest voice; null while there is none
     int initialPan = 0;
     int initialVolume = 0;
-    int loopRow = 0; // where its loops begin
-    int loopsLeft = 0;
+    int loopRow = 0;   // first row of the channel's pattern loop
+    int loopsLeft = 0; // repetitions left of that loop; 0 while none runs
 };
 
 // An array of T, or of one type that a format derives from it.
@@ -125,7 +129,7 @@ public:
         clear();
         return ZIRK_OK;
     }
-    // All of them as they were made, but for their index.
+    // Resets all records to their initial state; only the index is kept.
     void clear()
     {
         for (int i = 0; i < mCount; ++i)
@@ -150,7 +154,7 @@ public:
     MusicSong();
     virtual ~MusicSong() = default;
 
-    // The callbacks. A format adds openInternal.
+    // The codec's callbacks. Each format adds openInternal.
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
     ZIRK_RESULT resetInternal();
@@ -162,18 +166,19 @@ public:
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
-    // The record of a format's codec.
+    // The description with which a format registers its codec.
     template <class T> static ZIRK_CODEC_DESCRIPTION_EX describe(const char *name, ZIRK_SOUND_TYPE type);
 
-    // The middle-C rate of the first 16 values; 8363 Hz for all others.
+    // The rate of middle C, in Hz, for a finetune of 0 to 15; 8363 Hz for any other value.
     static ZIRK_RESULT finetuneToRate(uint8_t finetune, uint32_t *rate);
-    // Effects that start a note again change its volume by one of 16 actions.
+    // The volume after a retrigger effect: one of 16 actions (`action`) changes it when the note starts again.
     static int retriggeredVolume(int volume, int action);
 
 protected:
     // --- For the reader of a file.
     template <class Channel> ZIRK_RESULT createChannels(int count) { return mChannels.create<Channel>(count); }
-    // And one more, idle, for channels without a voice: whatever happens to it is silent.
+    // Creates `count` voices and the idle voice. Channels without a voice use the idle voice, so that effects always
+    // have one to change; it is never heard.
     template <class Voice> ZIRK_RESULT createVoices(int count)
     {
         ZIRK_TRY(mVoices.create<Voice>(count + 1));
@@ -181,62 +186,68 @@ protected:
     }
     ZIRK_RESULT tagChannels(int count);
     ZIRK_RESULT createPatterns(int count) { return mPatterns.resize(count); }
-    // The last step: finds the length when somebody needs it, and stands at the start then.
+    // The last step of openInternal: measures the song's length if it is needed, and rewinds.
     ZIRK_RESULT openSong(ZIRK_MODE mode, const ZIRK_CREATESOUNDEXINFO *exinfo);
 
-    // --- What a format does. `heard` is false while only the order of things matters: no voice needs to play then.
-    // A row that has just begun. It may set mNextRow and mNextOrder.
+    // --- What a format implements. `heard` is false while the song is only measured: no voice has to play then.
+    // Carries out the first tick of a row. May set mNextRow and mNextOrder, to go on elsewhere.
     virtual void updateRow(bool heard) = 0;
-    // The later ticks of the row.
+    // Carries out a later tick of the row.
     virtual void updateEffects() = 0;
-    // Looks for a pattern to play from mOrder on, where the list of orders has marks.
+    // Moves mOrder on to the next entry that names a pattern, in formats whose list of orders also has marks.
     virtual void skipMarks() {}
-    // One whole tick.
+    // Carries out one tick.
     virtual void update(bool heard);
-    // To the start of the song. `newSeed` is for a fresh start: seeks and loops keep what the host has set.
+    // Rewinds to the start of the song. `newSeed` is true when the song is opened: random effects get a new seed, and
+    // the host's channel volumes go back to 1. Seeks and loops keep both.
     virtual void reset(bool newSeed);
-    // To the start of an order, as the song comes to it. Where nobody knows how it does, or when it belongs to another
-    // song of the file, notes and tempo of those before it are left out.
+    // Seeks to an order. If the song was measured and reaches the order by itself, it plays silently up to there, so
+    // that tempo, volumes and sounding notes are right. Otherwise it starts there with the initial tempo and without
+    // notes.
     virtual ZIRK_RESULT seekOrder(int order);
-    // Adds the next frames to a stereo mix, which is silent until then; a null one only moves on.
+    // Adds the next frames of all voices to the stereo `mix`, which the caller has cleared. With a null `mix` the
+    // voices only advance.
     virtual void render(float *mix, uint32_t frames);
-    // After a seek back: what would sound at this place stays silent, but each voice keeps its place and volume.
+    // Silences all voices after a seek backwards, so that no note from before the target is heard. Their pitch and
+    // volume stay as they are.
     virtual void hush();
 
-    // --- Tools for that.
-    // False, and the song is finished, when this row was played before and somebody needs to know.
+    // --- Helpers for the formats.
+    // Marks the current row as played. Returns false, and finishes the song, if the row was played before. Only a song
+    // that knowsEnd() has these marks; for others the result is always true.
     bool enterRow();
-    // Plays the rows from the channel's mark to this one so many times more. 0 sets the mark.
+    // Pattern loop: repeats the rows from the channel's loop mark to the current one `count` times. 0 sets the mark at
+    // the current row.
     void loopPattern(MusicChannel &channel, int count);
-    // After a row that has not said what follows it.
+    // Chooses the row that follows, unless an effect of the current row has done so.
     void advanceRow();
-    // The list of orders begins anew. That is the end for who started in its middle.
+    // Called when the list of orders starts again. That ends a song which the host has started in the middle.
     void wrap() { mHasWrapped = mStartsElsewhere; }
-    // Counts this tick, and those of the row up to its end.
+    // Ends the tick: sets its length in frames, and counts it. A new row begins after `ticksOfRow` ticks.
     void endTick(int ticksOfRow);
-    // A whole tick, without its sound.
+    // Plays one tick silently.
     void skipTick();
-    // Does the song find out when it repeats itself?
+    // Does the song remember the rows that were played, and so notice when it repeats itself?
     bool knowsEnd() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
     int rowsOfPattern(int order) const;
-    // Of the current order; null when there is none, or it has no cells.
+    // The pattern of the current order; null if the file has no such pattern, or one without cells.
     MusicPattern *pattern();
-    // The newest voice of a channel, or the idle one.
+    // The newest voice of a channel, or the idle voice.
     MusicVoice &voiceOf(const MusicChannel &channel) { return channel.voice ? *channel.voice : idleVoice(); }
     MusicVoice &idleVoice() { return mVoices[mVoices.count() - 1]; }
-    // A new one for the channel, in front of its others. ZIRK_ERR_INTERNAL_FAULT when all are in use.
+    // Takes a free voice and puts it first in the channel's list. ZIRK_ERR_INTERNAL_FAULT when all are in use.
     ZIRK_RESULT allocVoice(MusicChannel &channel, MusicVoice **voice);
-    // Silences it and takes it from its channel.
+    // Fades the voice out and removes it from its channel.
     void releaseVoice(MusicChannel &channel, MusicVoice &voice);
     void releaseVoiceIfStopped(MusicChannel &channel, MusicVoice &voice);
-    // From its start offset on. What it played before fades out.
+    // Starts a sample at the voice's start offset. The sample that the voice played before fades out.
     void playSample(MusicVoice &voice, MusicSample &sample);
-    // Silence, and the song is over.
+    // Silences everything at once and ends the song.
     void stopAll();
     float channelVolume(const MusicChannel &channel) const { return mChannelVolume[channel.index]; }
 
-    // --- The song. The reader writes it.
+    // --- The song, as the reader of the file fills it in.
     char mTitle[129] = "";
     DynamicArray<MusicPattern> mPatterns;
     uint8_t mOrders[kMaxMusicOrders] = {};
@@ -245,25 +256,25 @@ protected:
     int mInitialSpeed = 6;
     int mInitialTempo = 125;
     int mInitialGlobalVolume = 64;
-    uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 left to 255 right
+    uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 left to 255 right; of IT modules the byte in the file
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // for formats that have one
-    bool mLoops = false;                            // goes on where others end
-    bool mMovesLoopMarks = false;                   // a pattern loop that is over begins behind itself next time
-    bool mForgetsLoopMarks = false;                 // each pattern begins without
+    bool mLoops = false;                            // plays on when mFinished is set, where other formats stop
+    bool mMovesLoopMarks = false;                   // when a pattern loop ends, its mark moves to the next row
+    bool mForgetsLoopMarks = false;                 // loop marks return to row 0 when a new order begins
     MusicRecords<MusicChannel> mChannels;
-    MusicRecords<MusicVoice> mVoices; // the last one is the idle one
+    MusicRecords<MusicVoice> mVoices; // the last one is the idle voice
 
-    // --- Where it is.
+    // --- Playback state.
     bool mPlaying = false;
-    bool mFinished = false; // a row was played again, or the song ended itself
-    int mTick = 0;          // of the row
-    int mSpeed = 6;         // ticks of a row
-    int mDelayRows = 0;     // for which this one lasts longer
+    bool mFinished = false; // a row has repeated, or the song has ended itself
+    int mTick = 0;          // within the row
+    int mSpeed = 6;         // ticks per row
+    int mDelayRows = 0;     // pattern delay: rows for which this one lasts longer
     int mTempo = 125;       // beats per minute: 2.5 times that many ticks per second
-    int mNextRow = -1;      // -1: the one that follows
-    int mNextOrder = -1;
+    int mNextRow = -1;      // to which an effect has jumped; -1: the row that follows
+    int mNextOrder = -1;    // -1: the order stays
     int mGlobalVolume = 0;
-    // The host may ask while another thread plays.
+    // Relaxed, as the host may ask for the position while another thread decodes.
     Relaxed<int> mOrder;
     Relaxed<int> mRow;
     Random mRandom{1};
@@ -276,18 +287,20 @@ private:
     ZIRK_RESULT createSources(int count);
     void measure();
     void beginTick();
-    // Positions count at the host's speed from the start on.
+    // Takes over a speed that the host has changed: mPosition is converted, as if the song had always played at it.
     void followSpeed();
     uint32_t positionAt(uint64_t time) const;
-    // Is this the end of a song whose length in frames is not known, as the host has changed its speed or start?
+    // Has a song of unknown length ended? The length is unknown once the host has changed the speed or started the song
+    // at an order. Otherwise whoever reads the song stops at the exact length.
     bool isAtEnd() const { return knowsEnd() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
     void goRound();
     void keepTail();
 
-    // Which rows the last frames belong to. The host asks for what it hears, and that was read a while ago.
+    // A history of the rows that were played. A stream decodes ahead of what is heard, and the host asks for the row
+    // that is heard.
     struct PlayedRow
     {
-        uint64_t frame : 48 = 0; // of all that were read
+        uint64_t frame : 48 = 0; // mFramesRead when the row began
         uint64_t order : 8 = 0;
         uint64_t row : 8 = 0;
     };
@@ -298,21 +311,21 @@ private:
     Relaxed<uint32_t> mNumPlayedRows;
     Relaxed<uint64_t> mFramesRead;
 
-    OwnedArray<uint8_t> mVisited; // for each order kMaxMusicRows flags; null when nobody needs the end
-    // The tick with which each order begins, counted from 1; 0 when the song does not come there, or nobody knows.
+    OwnedArray<uint8_t> mVisited; // played rows: kMaxMusicRows flags per order; null: not remembered
+    // The tick at which each order begins, counted from 1. 0 if the song never reaches the order, or was not measured.
     uint32_t mFirstTick[kMaxMusicOrders] = {};
-    bool mRepeats = false;  // this row was played before
+    bool mRepeats = false;  // the current row was played before
     OwnedArray<float> mMix; // a block of stereo frames
     uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;     // of this tick
-    Relaxed<uint32_t> mPosition;   // frames from the start to the end of this tick
-    uint64_t mTime = 0;            // the same at the file's own speed
-    bool mStartsElsewhere = false; // mPosition counts from another order
-    bool mHasWrapped = false;
+    uint32_t mSamplesLeft = 0;     // frames left of this tick
+    Relaxed<uint32_t> mPosition;   // frames from the start of the song to the end of this tick
+    uint64_t mTime = 0;            // like mPosition, but at the file's own speed
+    bool mStartsElsewhere = false; // the song was started at a later order, from which mPosition counts
+    bool mHasWrapped = false;      // such a song has come to the end of the list of orders
     MusicTail mTail;
-    Relaxed<float> mSpeedFactor = 1.0f; // the host's
-    float mTimedSpeed = 1;              // that mPosition goes by
-    uint32_t mTickDelay = 0;            // frames, once the speed has changed again
+    Relaxed<float> mSpeedFactor = 1.0f; // as the host has set it; 1: the speed of the file
+    float mTimedSpeed = 1;              // the speed factor with which mPosition is calculated
+    uint32_t mTickDelay = 0;            // frames by which ticks begin late; see positionAt
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };
 

@@ -1,5 +1,5 @@
-// A voice of a song: it plays one sample at any pitch into the song's own stereo mix. It stands in no graph, takes no
-// lock and allocates nothing once it is made.
+// Plays one sample at any pitch into a song's own stereo mix. A source is no part of the DSP graph, takes no lock, and
+// allocates no memory once it has been created.
 //
 //     source.start(sound, 0);
 //     source.setFrequency(8363);       // Hz of the sound's frames; negative plays backwards
@@ -14,18 +14,19 @@
 class MusicSource final : public DSPWaveTable
 {
 public:
-    static constexpr uint32_t kRampFrames = 64; // that a new level takes
-    static constexpr int kMaxChannels = 2;      // of the sounds that it plays
+    static constexpr uint32_t kRampFrames = 64; // length of the ramp to a new level
+    static constexpr int kMaxChannels = 2;      // of the sounds that a source can play
 
-    // Without a system it plays at 48000 Hz.
+    // The output rate is that of the system; without one, 48000 Hz.
     explicit MusicSource(const SystemCore *system);
 
-    // From a frame of the sound on, with the next level at once. The sound stays the caller's.
+    // Starts the sound at frame `offset`. The first setLevel after that takes effect without a ramp. The caller keeps
+    // the sound alive.
     void start(SoundData &sound, uint32_t offset);
     void stop() { freeNowLocked(); }
-    // Silence comes after the ramp.
+    // Ramps down to silence, then stops.
     void fadeOut();
-    // Its level comes with a ramp, as if it began here.
+    // Ramps up from silence to the current level, as if the sound began here.
     void fadeIn()
     {
         mGains = {};
@@ -35,13 +36,14 @@ public:
     bool isFadingOut() const { return mFadesOut; }
 
     // Pan goes from -1, left, to 1, right, at equal power: a mono sound in the middle has 0.71 of the volume on each
-    // side. The channels of a stereo sound keep to their sides.
+    // side. Of a stereo sound, pan only changes the levels of the two sides.
     void setLevel(float volume, float pan);
 
     // Adds the next frames to a stereo mix. `scratch` has room for `frames` stereo frames.
     void mix(float *sum, float *scratch, uint32_t frames);
-    // The two halves of that, for who changes the sound in between: the frames alone, in the sound's channels, and
-    // adding them. Without `out` it moves on in silence.
+    // The two halves of mix(), for callers that filter the sound in between. play() writes the next frames with the
+    // sound's own channels and without the level; with a null `out` the source only advances. add() adds them to the
+    // mix.
     void play(float *out, uint32_t frames);
     void add(const float *played, float *sum, uint32_t frames);
 
@@ -57,16 +59,17 @@ private:
 
     Gains mGains;
     Gains mTarget;
-    uint32_t mRampLeft = 0; // frames until the target
-    bool mIsNew = false;    // has no level yet
+    uint32_t mRampLeft = 0; // frames until mGains reaches mTarget
+    bool mIsNew = false;    // started, but setLevel was not called yet
     bool mFadesOut = false;
 };
 
-// What still sounds when a song goes back in its loop: it fades while the next round begins.
+// The fade-out of all notes that still sound when a song loops. It is mixed into the beginning of the next round.
 class MusicTail
 {
 public:
-    // Where the first frames of the fade go, as a stereo mix that is silent until then.
+    // Begins a new tail. Returns its buffer, a cleared stereo mix of kFrames frames, for the caller to fill with the
+    // fade-out.
     static constexpr uint32_t kFrames = MusicSource::kRampFrames;
     float *begin()
     {
@@ -74,9 +77,9 @@ public:
         mLeft = kFrames;
         return mFrames;
     }
-    // A seek that is no loop follows: nothing of the past may be heard after it.
+    // Called before a seek that is not a loop: no tail may be heard after it.
     void cut() { mIsCut = true; }
-    // Nothing is left of the last one. True when this seek is a loop's.
+    // Called at each seek: discards the last tail. True if the seek is a loop, as cut() was not called before.
     bool endForSeek()
     {
         mLeft = 0;

@@ -65,7 +65,7 @@ void TrackerSong::reset(bool newSeed)
 {
     MusicSong::reset(newSeed);
     for (MusicSample &sample : mSamples)
-        sample.mMiddleCRate = sample.mFileRate; // which finetune commands change
+        sample.mMiddleCRate = sample.mFileRate; // finetune effects may have changed it
 }
 
 MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
@@ -129,7 +129,7 @@ void TrackerSong::leaveLastCell(TrackerChannel &channel, MusicVoice &voice, cons
     const bool trembled = std::exchange(channel.lastEffect, cell.effect) == tremolo;
     if (trembled && cell.effect != tremolo)
         voice.volume += voice.volumeDelta;
-    if (!trembled || cell.effect != tremolo || cell.instrument || cell.volume) // else it swings on
+    if (!trembled || cell.effect != tremolo || cell.instrument || cell.volume) // else the tremolo continues
         voice.volumeDelta = 0;
     voice.periodDelta = 0;
 }
@@ -193,7 +193,8 @@ void TrackerSong::jumpToOrder(int order)
     mHasJumped = true;
 }
 
-// To a row of the next order, or of the one that a jump before it in this row named. The number is decimal.
+// Pattern break: goes on at a row of the next order, or of the order to which the same row has already jumped. The two
+// halves of the parameter are decimal digits.
 void TrackerSong::breakToRow(const MusicCell &cell)
 {
     const int row = 10 * cell.high() + cell.low();

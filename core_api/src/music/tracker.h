@@ -1,5 +1,6 @@
-// What MOD, S3M and XM modules share beyond all songs: a channel plays one note at a time, cells have five bytes, and
-// most effects are the same under other letters. Each format's codec says in its own table what a cell does.
+// The player that MOD, S3M and XM modules share. In all three a channel plays one note at a time, cells have five
+// bytes, and most effects are the same under different numbers. The codec of each format carries out its cells in
+// startCell and continueCell, with the help of the effects here.
 #pragma once
 #include "music/music.h"
 
@@ -16,7 +17,7 @@ struct MusicCell
 };
 static_assert(sizeof(MusicCell) == 5);
 
-// The slow wave behind vibrato and tremolo.
+// The low-frequency oscillator of vibrato and tremolo.
 struct MusicOscillator
 {
     enum Waveform : uint8_t
@@ -27,30 +28,30 @@ struct MusicOscillator
         RANDOM
     };
 
-    // The halves of a parameter that are not 0.
+    // Takes speed and depth from the two halves of the cell's parameter. A half of 0 keeps the last value.
     void set(const MusicCell &cell)
     {
         speed = cell.high() ? uint8_t(cell.high()) : speed;
         depth = cell.low() ? uint8_t(cell.low()) : depth;
     }
-    // With a new note, unless the module wants the wave to go on.
+    // Called at each new note. The wave restarts, unless the module has set it to run on.
     void restart() { position = control < 4 ? 0 : position; }
     void advance()
     {
         const int next = position + speed;
         position = int8_t(next > 31 ? next - 64 : next);
     }
-    // 0 to 255; the second half of the wave, where the position is negative, goes the other way.
+    // Magnitude of the wave, 0 to 255. In the second half, where `position` is negative, the caller negates it.
     int level(Waveform waveform, Random &random) const;
     Waveform waveform() const { return Waveform(control & 3); }
 
     int8_t position = 0; // -32 to 31
     uint8_t speed = 0;
     uint8_t depth = 0;
-    uint8_t control = 0; // the waveform, plus 4 to go on at new notes
+    uint8_t control = 0; // the waveform, plus 4 if new notes do not restart it
 };
 
-// Switches a note on and off.
+// The tremor effect switches a note on and off in turn.
 struct MusicTremor
 {
     void set(const MusicCell &cell)
@@ -62,13 +63,14 @@ struct MusicTremor
     }
 
     uint8_t count = 0;
-    uint8_t on = 0; // ticks
+    uint8_t on = 0; // ticks, like `off`
     uint8_t off = 0;
 };
 
 struct TrackerChannel : MusicChannel
 {
-    // The value to use, which is the last one that was not 0.
+    // Stores `value` and returns it. A `value` of 0 stands for the stored one: effects repeat their parameters that
+    // way.
     static uint8_t remember(uint8_t *memory, int value) { return *memory = value ? uint8_t(value) : *memory; }
 
     void setRetrigger(const MusicCell &cell)
@@ -82,11 +84,11 @@ struct TrackerChannel : MusicChannel
     int instrument = 0; // counted from 0
     int note = 0;
     int notePeriod = 0;
-    int slideTarget = 0; // period
+    int slideTarget = 0; // period at which a slide to a note ends
     uint8_t slideSpeed = 0;
     uint8_t lastEffect = 0;
     uint8_t volumeSlide = 0;
-    uint8_t portamento = 0; // of slides down, and up where the two share it
+    uint8_t portamento = 0; // speed of slides down, and up in formats where the two share it
     uint8_t arpeggio = 0;
     uint8_t offset = 0;
     uint8_t retriggerAction = 0;
@@ -99,9 +101,9 @@ struct TrackerChannel : MusicChannel
 class TrackerSong : public MusicSong
 {
 protected:
-    static constexpr int kSlideStep = 4; // periods have two bits more than those of the first modules
+    static constexpr int kSlideStep = 4; // periods are four times as fine as those in MOD files
 
-    // A cell at the start of its row, and on the later ticks.
+    // Carry out a cell on the first tick of its row, and on each later tick.
     virtual void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) = 0;
     virtual void continueCell(TrackerChannel &channel, const MusicCell &cell) = 0;
 
@@ -109,26 +111,27 @@ protected:
     void updateRow(bool heard) override;
     void updateEffects() override;
 
-    // One cell for each channel; null where there is no such row.
+    // The cells of the current row, one for each channel; null if the pattern has no such row.
     const MusicCell *cells();
     ZIRK_RESULT createCells(MusicPattern &pattern, int rows);
     MusicCell &cellAt(MusicPattern &pattern, int row, int channel)
     {
         return reinterpret_cast<MusicCell *>(pattern.cells.get())[row * mChannels.count() + channel];
     }
-    // What shows the format. ZIRK_ERR_FORMAT where there is no such place.
+    // Reads the bytes that identify the format. ZIRK_ERR_FORMAT if the file has none at `offset`.
     ZIRK_RESULT readId(uint32_t offset, std::span<uint8_t> id);
-    // Reads it and refuses all others.
+    // ZIRK_ERR_FORMAT, with a note in the log, unless the file has `id` at `offset`.
     ZIRK_RESULT requireId(const char *codec, uint32_t offset, const char *id);
     ZIRK_RESULT tagSample(int index, std::span<const uint8_t> name);
 
-    // Of its instrument, in formats where that is just a sample.
+    // The sample of the channel's instrument, for formats in which an instrument is just one sample.
     MusicSample &sampleOf(const TrackerChannel &channel);
-    // The channel's voice. A note takes one when there is none yet.
+    // The voice for a new note: the channel's own, or a free one if the channel has none yet.
     MusicVoice &voiceForNote(TrackerChannel &channel);
-    // Has it a note that another pitch could slide on?
+    // Does the channel have a note from which a slide to another pitch can start?
     static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isHushed; }
-    // Brings what has changed to the ear. The volume is that of the voice with all that changes it, but the host's.
+    // Passes what MusicVoice::update marks on to the voice's source. `volume` includes everything but the channel
+    // volume that the host has set.
     void sendVoice(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
 
     // Hz of a period, rounded down as the first trackers did; 0 for none.
@@ -155,28 +158,30 @@ protected:
             DELAY_PATTERN = 0xE
         };
     };
-    // What such an effect does when its row begins, where all formats agree.
+    // Carries out an extended effect on the first tick of its row, where all formats agree.
     void startExtended(int kind, int value, TrackerChannel &channel, MusicVoice &voice);
-    // On the later ticks: silence from that one on.
+    // Note cut, called on each later tick: silences the voice when `tick` is reached.
     void cutAt(int tick, MusicVoice &voice) const;
-    // What waves added ends with their row, but a tremolo's last volume stays if another effect follows.
+    // Called at each new cell: ends the vibrato and tremolo of the last one. The volume to which a tremolo has come
+    // stays if another effect follows.
     static void leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo);
-    // Below 32 ticks for each row, else beats per minute.
+    // A parameter below 32 sets the ticks per row, any other one the tempo in beats per minute.
     void setSpeedOrTempo(int parameter);
-    // Starts the note of this row within its sample, or stops it when that is shorter. Without one nothing happens.
+    // Lets the note that starts in this row begin at frame `offset` of its sample, or stops the voice if the sample is
+    // shorter. Without a new note nothing happens.
     static void startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     void jumpToOrder(int order);
     void breakToRow(const MusicCell &cell);
     static void changeVolume(MusicVoice &voice, int change);
     static void slideToNote(const TrackerChannel &channel, MusicVoice &voice);
-    // What the wave adds to a period. Coarse vibrato goes in steps of the first modules' periods.
+    // What the wave adds to a period. Unless `fine` is set, in whole steps of the periods in MOD files.
     int vibratoDelta(const MusicOscillator &wave, bool fine);
     void vibrato(TrackerChannel &channel, MusicVoice &voice, bool fine = false);
     void tremolo(TrackerChannel &channel, MusicVoice &voice, MusicOscillator::Waveform waveform);
     static void tremor(TrackerChannel &channel, MusicVoice &voice);
 
     DynamicArray<MusicSample> mSamples;
-    MusicSample mNoSample;        // silent
-    float mPanScale = 0.8f / 128; // from the voices' 0 to 255
-    bool mHasJumped = false;      // in this row
+    MusicSample mNoSample;        // silent; for instruments that the file does not have
+    float mPanScale = 0.8f / 128; // from the pan of voices, 0 to 255, to that of sources
+    bool mHasJumped = false;      // a cell of this row has jumped to an order
 };
