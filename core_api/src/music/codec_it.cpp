@@ -13,10 +13,10 @@ constexpr int kVoices = 64;
 constexpr int kMostVoices = 4096;
 
 constexpr uint8_t kMiddle = 32;    // pan
-constexpr uint8_t kSurround = 100; // from all around: heard in the middle
+constexpr uint8_t kSurround = 100; // a pan that stands for surround; it plays in the middle
 constexpr uint32_t kMidiBytes = 4896;
-constexpr uint16_t kTwiceVersion = 0x215;  // of the first files whose samples may be packed in the later way
-constexpr uint32_t kMostFramesForByte = 8; // of a compressed sample
+constexpr uint16_t kTwiceVersion = 0x215;  // the first version that may compress differences of differences
+constexpr uint32_t kMostFramesForByte = 8; // in a compressed sample
 
 enum SongFlag : uint16_t
 {
@@ -78,10 +78,10 @@ struct CodecIT::Header
     uint8_t volume[kMaxMusicChannels];
 };
 
-// Where records begin.
+// File offsets of all instruments, of all samples, or of all patterns.
 struct CodecIT::Offsets
 {
-    uint32_t at[kMaxRecords] = {}; // 0: nowhere
+    uint32_t at[kMaxRecords] = {}; // 0: the file does not have this one
     int count = 0;
 
     void read(ModuleReader &file, uint16_t stated)
@@ -189,7 +189,7 @@ void CodecIT::readSettings(const Header &header)
         mInitialVolume[i] = std::min<uint8_t>(header.volume[i], 64);
 }
 
-// Gives the number of patterns that they need.
+// Returns the number of patterns that the orders need.
 int CodecIT::readOrders(ModuleReader &file, uint16_t count)
 {
     mNumOrders = std::min<int>(count, kMaxMusicOrders);
@@ -208,8 +208,8 @@ int CodecIT::readOrders(ModuleReader &file, uint16_t count)
     return patterns;
 }
 
-// An edit history, which not all files have, MIDI settings, and chunks. Only what ends before the song's own data is
-// one of these.
+// Reads what may follow the tables of offsets: an edit history, MIDI settings, and chunks. Each is only there if it
+// ends before `end`, where the song's own data begins.
 ZIRK_RESULT CodecIT::readExtensions(ModuleReader &file, bool hasMidi, uint32_t end)
 {
     const auto fits = [&](uint64_t bytes) { return file.position() + bytes <= end; };
@@ -301,16 +301,16 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
         uint8_t panSeparation;
         uint8_t panCentre;
         uint8_t globalVolume;
-        uint8_t pan; // bit 7: none
+        uint8_t pan; // bit 7: the instrument has none
         uint8_t randomVolume;
         uint8_t randomPan;
         uint16_t trackerVersion;
         uint8_t samples;
         uint8_t reserved;
         char name[26];
-        uint8_t cutoff; // bit 7: it counts
+        uint8_t cutoff; // only valid with bit 7
         uint8_t resonance;
-        uint8_t midiChannel; // with bit 7 an effect slot, from 1 on
+        uint8_t midiChannel; // with bit 7 the number of an effect slot, from 1 on
         uint8_t midiProgram;
         uint16_t midiBank;
         ITInstrument::Key keys[kITNotes];
@@ -323,13 +323,13 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     if (record.duplicate <= uint8_t(ITDuplicate::INSTRUMENT))
         instrument->duplicate = ITDuplicate(record.duplicate);
     if (record.duplicateAction == 1 || record.duplicateAction == 2)
-        instrument->duplicateAction = ITNoteEnd(record.duplicateAction + 1); // there is no "continue"
+        instrument->duplicateAction = ITNoteEnd(record.duplicateAction + 1); // the file has no number for CONTINUE here
     instrument->fadeout = record.fadeout;
     instrument->panSeparation = record.panSeparation;
     instrument->panCentre = record.panCentre;
     instrument->globalVolume = std::min<int>(record.globalVolume, 128);
     instrument->pan = record.pan & 0x80 ? -1 : record.pan;
-    if (record.cutoff & 0x80) // else it is open, and an envelope may close it
+    if (record.cutoff & 0x80) // else the filter is open, and an envelope may close it
         instrument->cutoff = record.cutoff & 127;
     instrument->resonance = record.resonance & 127;
     instrument->effectSlot = record.midiChannel & 0x80 ? (record.midiChannel & 127) - 1 : -1;
@@ -353,11 +353,11 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
         uint8_t volume;
         char name[26];
         uint8_t convert;
-        uint8_t pan;     // bit 7: its own
-        uint32_t length; // frames, as the loops
+        uint8_t pan;     // bit 7: the sample has its own
+        uint32_t length; // in frames, like the loops
         uint32_t loopBegin;
         uint32_t loopEnd;
-        uint32_t rate; // of note 60
+        uint32_t rate; // Hz at note 60
         uint32_t sustainBegin;
         uint32_t sustainEnd;
         uint32_t offset;
@@ -394,7 +394,8 @@ ZIRK_RESULT CodecIT::readSample(ModuleReader &file, int index, bool isNew, ITSam
     return ZIRK_OK;
 }
 
-// One channel behind the other. Where the file is cut, the rest is silence.
+// Reads the samples of one channel after the other, as the file has them. If the file is truncated, the rest stays
+// silent.
 template <class Sample>
 static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flags, int convert, bool isNew,
                         ITSample &sample)
@@ -419,7 +420,7 @@ static ZIRK_RESULT fill(std::span<const uint8_t> data, uint64_t length, int flag
     return ZIRK_OK;
 }
 
-// As many frames as the rest of the file can hold.
+// Reads no more frames than the rest of the file can hold.
 ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int flags, int convert, bool isNew,
                                     ITSample *sample)
 {
@@ -437,7 +438,7 @@ ZIRK_RESULT CodecIT::readSampleData(ModuleReader &file, uint32_t length, int fla
                    : fill<int8_t>(data, length, flags, convert, isNew, *sample);
 }
 
-// --- Patterns: packed length, rows, 4 bytes, packed rows. They stay packed.
+// --- Patterns: size of the packed rows, number of rows, 4 unused bytes, packed rows. unpackRow reads them later.
 
 ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPattern *pattern)
 {
@@ -450,7 +451,8 @@ ZIRK_RESULT CodecIT::readPattern(ModuleReader &file, uint32_t offset, MusicPatte
         pattern->rows = std::clamp<int>(file.get<uint16_t>(), 1, kMaxMusicRows);
         file.skip(4);
     }
-    // A row ends with a 0. So with enough of them behind the data no row is read beyond, however it is cut.
+    // A 0 ends a row. Enough zeros behind the data keep unpackRow from reading beyond them, wherever the data is cut
+    // off.
     constexpr uint32_t kLongestCell = 7;
     const std::span<const uint8_t> packed = file.take(length);
     pattern->cells = makeArray<uint8_t>(packed.size() + kLongestCell + uint32_t(pattern->rows));

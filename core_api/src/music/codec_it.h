@@ -1,9 +1,9 @@
-// IT modules: instruments with envelopes and filters, notes that go on in the background of their channel, and effects
-// that the module brings along.
+// IT modules have what other modules lack: instruments with envelopes and filters, notes that play on in the background
+// when their channel starts a new one, and plug-in effects.
 //
 //     codec_it.cpp    reads the file
-//     it_player.cpp   rows, ticks and what the commands in them do to a channel
-//     it_voices.cpp   notes, and what becomes of their voices
+//     it_player.cpp   rows, ticks, and what the commands in them do to a channel
+//     it_voices.cpp   notes, their voices, envelopes and filters
 #pragma once
 #include "effect/lowpass_it.h"
 #include "music/it_effect_slots.h"
@@ -16,7 +16,7 @@ public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
-    ZIRK_RESULT resetInternal(); // its effects, too
+    ZIRK_RESULT resetInternal(); // also clears the module's effects
 
 private:
     // --- The file
@@ -70,13 +70,13 @@ private:
     void panbrello(ITChannel &channel, ITVoice &voice);
     void retrigger(ITChannel &channel, ITVoice &voice);
 
-    // --- Notes and their voices. The instrument is null when cells name samples.
+    // --- Notes and their voices. `instrument` is null in modules without instruments, whose cells name samples.
     const ITInstrument *instrumentOf(const ITVoice &voice) const;
     void beginNote(ITChannel &channel);
     void playNote(ITChannel &channel);
     void endDuplicates(ITChannel &channel, const ITInstrument &instrument);
     ITVoice &takeVoice(ITChannel &channel);
-    // The one from the background that is missed least.
+    // Steals the quietest background voice; of equally quiet ones the oldest, as most samples fade with time.
     void freeBackgroundVoice();
     void end(ITVoice &voice, ITNoteEnd how);
     void letGo(ITVoice &voice);
@@ -90,39 +90,39 @@ private:
     void setFrequency(ITVoice &voice, const ITInstrument *instrument);
     void setFilter(ITVoice &voice, const ITInstrument &instrument);
 
-    struct Output // of a source
+    struct Output // where the sound of a source goes, and its filter
     {
-        float *slot = nullptr; // null: the mix
-        float cutoff = 0;      // 0: no filter
+        float *slot = nullptr; // input buffer of an effect slot; null: the sound goes to the mix
+        float cutoff = 0;      // Hz; 0: no filter
         ITLowpass filter;
         ITLowpassHistory history[MusicSource::kMaxChannels];
     };
     Output &outputOf(const ITVoice &voice);
 
     // What the file says.
-    DynamicArray<ITInstrument> mInstruments; // empty: cells name samples
+    DynamicArray<ITInstrument> mInstruments;
     DynamicArray<Owned<ITSample>> mSamples;
     ITPitch mPitch;
-    bool mHasInstruments = false;
+    bool mHasInstruments = false; // else cells name samples
     bool mHasOldEffects = false;
-    bool mHasOwnTonePortamento = false; // G and E, F remember apart
-    bool mHasWideFilter = false;
+    bool mHasOwnTonePortamento = false; // G does not share its last parameter with E and F
+    bool mHasWideFilter = false;        // cutoffs reach higher
     int mMixingVolume = 128;
-    int mFirstOrder = -1;                     // with a pattern; -1: none has
-    int mChannelSlot[kMaxMusicChannels] = {}; // from 1 on; 0: none
+    int mFirstOrder = -1;                     // the first order that names a pattern; -1: none does
+    int mChannelSlot[kMaxMusicChannels] = {}; // effect slot of each channel, from 1 on; 0: none
     ITEffectSlots mSlots;
 
-    // Where the player is.
-    struct Packed // the last values of a channel, which a row can repeat
+    // Playback state.
+    struct Packed // last values of a channel, which packed rows can repeat
     {
         uint8_t mask = 0;
         ITCell cell;
     };
     Packed mPacked[kMaxMusicChannels];
-    const uint8_t *mNextCells = nullptr; // of the row behind this one
+    const uint8_t *mNextCells = nullptr; // packed cells of the next row
     int mFineDelayTicks = 0;
     uint8_t mGlobalVolumeSlide = 0;
-    bool mSlidesTempo = false;     // a cell of this row does
-    DynamicArray<Output> mOutputs; // as mSources
-    ITSample mSilence;             // of notes whose sample isn't there
+    bool mSlidesTempo = false;     // a cell of this row slides the tempo
+    DynamicArray<Output> mOutputs; // one for each of mSources
+    ITSample mSilence;             // for notes whose sample is missing
 };

@@ -7,7 +7,7 @@
 
 namespace
 {
-// The bits of a block, the lowest of each byte first. Behind its end they are 0.
+// Reads the bits of a block, the lowest of each byte first. Bits beyond its end are 0.
 class Bits
 {
 public:
@@ -31,7 +31,7 @@ public:
 private:
     std::span<const uint8_t> mBytes;
     size_t mNext = 0;
-    uint32_t mBits = 0; // those that are left of the bytes so far
+    uint32_t mBits = 0; // read from the block, but not returned yet
     int mCount = 0;
 };
 
@@ -48,7 +48,7 @@ template <> struct Coding<int16_t>
 };
 } // namespace
 
-// A 16-bit number of bytes and then those.
+// A block is its size in bytes, 16 bits, and then the data.
 static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *packed)
 {
     if (packed->size() < sizeof(uint16_t))
@@ -60,13 +60,13 @@ static std::span<const uint8_t> readCompressedBlock(std::span<const uint8_t> *pa
     return block;
 }
 
-// Codes of up to 6 bits have one value, and those up to the width of a sample a range of them, that says a new width
-// instead of a difference. The widest codes have a bit for that.
+// A code is a difference, or sets the width of the codes behind it. Codes of up to 6 bits have one value for that,
+// those up to the width of a sample a range of values, and the widest ones their top bit.
 template <class Sample>
 static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint32_t frames, bool twice, int stride)
 {
     constexpr int kSampleBits = 8 * sizeof(Sample), kFullWidth = kSampleBits + 1, kWideCodes = 7;
-    constexpr uint32_t kWidths = kSampleBits; // that the range in wide codes stands for
+    constexpr uint32_t kWidths = kSampleBits; // the number of values in that range
     Bits bits(block);
     int width = kFullWidth;
     Sample first = 0, second = 0;
@@ -96,7 +96,7 @@ static ZIRK_RESULT decodeBlock(std::span<const uint8_t> block, Sample *out, uint
             newWidth = int(bits.get(Coding<Sample>::kEscapeBits)) + 1;
         if (newWidth)
         {
-            width = newWidth < width ? newWidth : newWidth + 1; // never the same again
+            width = newWidth < width ? newWidth : newWidth + 1; // the present width is left out of the count
             continue;
         }
 

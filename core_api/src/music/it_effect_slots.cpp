@@ -6,14 +6,15 @@
 
 #include <algorithm>
 
-// A chunk: two ids, 32 bits each, then as below, and behind that the parameters as floats.
+// Offsets in a plug-in chunk, in bytes. The chunk begins with two ids of 32 bits; its data are the parameters, as
+// floats.
 constexpr size_t kInputRouting = 8; // bit 0: master effect, bit 1: bypass
 constexpr size_t kOutputRouting = 12;
 constexpr size_t kLibraryName = 64;
 constexpr size_t kDataSize = 128;
 constexpr size_t kData = 132;
 
-// What the engine has for an effect of that name and number of parameters.
+// An effect of the engine that stands for a plug-in of this name and number of parameters.
 struct KnownEffect
 {
     const char *name;
@@ -82,7 +83,8 @@ ZIRK_RESULT ITEffectSlots::create(SystemCore *system, int number, std::span<cons
     return ZIRK_OK;
 }
 
-// More than there are slots: the way goes round in circles.
+// How many slots the sound passes on its way to the mix. More than kCount means that the slots feed each other in a
+// circle.
 int ITEffectSlots::stepsToMix(int slot) const
 {
     int steps = 0;
@@ -115,7 +117,7 @@ ZIRK_RESULT ITEffectSlots::connect(uint32_t frames)
     return ZIRK_OK;
 }
 
-// In place.
+// Runs an effect on `samples`, in place.
 void ITEffectSlots::process(Slot &slot, float *samples, uint32_t frames)
 {
     if (slot.isBypassed)

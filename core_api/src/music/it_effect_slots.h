@@ -1,5 +1,5 @@
-// The effects that an IT module brings along. Each stands in a numbered slot; channels and instruments play into it,
-// and its output goes to the mix or to another slot. Master effects work on the whole mix, one after another.
+// The plug-in effects of an IT module. Each has a numbered slot. Channels and instruments play into a slot, and its
+// output goes to the mix or to another slot. Master effects process the whole mix, one after another.
 #pragma once
 #include "dsp/dspi.h"
 #include "runtime/memory.h"
@@ -13,19 +13,21 @@ public:
 
     ~ITEffectSlots();
 
-    // Makes the effect that a plug-in chunk describes. What isn't known leaves the slot empty.
+    // Creates the effect that a plug-in chunk describes. An unknown effect leaves its slot empty.
     ZIRK_RESULT create(SystemCore *system, int slot, std::span<const uint8_t> chunk);
-    // Once all are there: finds the ways between them, for blocks of up to `frames`.
+    // Connects the slots and allocates their buffers, for blocks of up to `frames`. Called once, after all effects were
+    // created.
     ZIRK_RESULT connect(uint32_t frames);
 
-    // Where voices that play into this slot add their sound, cleared between blocks; null when they can't.
+    // The stereo buffer to which voices add what they send to this slot; run() clears it. Null if the slot is empty or
+    // has a master effect.
     float *input(int slot)
     {
         return slot >= 0 && slot < kCount && !mSlots[slot].isMaster ? mSlots[slot].input.get() : nullptr;
     }
     // Runs the effects and adds them to the stereo mix.
     void run(float *mix, uint32_t frames);
-    // Forgets all sound.
+    // Clears the state of all effects, so that no echo is left.
     void reset();
 
 private:
@@ -42,7 +44,7 @@ private:
     int stepsToMix(int slot) const;
 
     Slot mSlots[kCount];
-    int8_t mOrder[kCount] = {}; // of those in use, each behind what feeds it, and the master effects at the end
+    int8_t mOrder[kCount] = {}; // used slots as they are processed: each after those that feed it, master effects last
     int mNumUsed = 0;
     OwnedArray<float> mOutput;
 };

@@ -1,9 +1,10 @@
-// How the envelopes of IT instruments move, tick by tick.
+// Moves the envelopes of IT instruments, tick by tick.
 #pragma once
 #include "music/it_records.h"
 
-// One tick on. valueOf(node) is what a node stands for, of 15 bits and a sign. False when the envelope stands still: at
-// a node that holds it until the note is let go, or at its end.
+// Moves an envelope on by one tick. `valueOf` converts the value of a node; the result may have 15 bits and a sign.
+// Returns false while the envelope stands still: at its end, or in a loop of a single node. A sustain loop only counts
+// until the note is released.
 template <class ValueOf>
 bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isLetGo, ValueOf valueOf)
 {
@@ -20,7 +21,7 @@ bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isLetGo
         return isOneNode;
     };
 
-    state->point = std::min(state->point, envelope.nodeCount - 1); // it may come from another envelope
+    state->point = std::min(state->point, envelope.nodeCount - 1); // a carried state may come from a longer envelope
     if (state->tick >= envelope.nodes[state->point].tick)
     {
         do

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-// One octave below the lowest that all formats share.
+// The period of a note. IT modules have one octave more, below the lowest in kMusicPeriods.
 static uint32_t clockPeriod(int note)
 {
     constexpr int kOctave = 12;

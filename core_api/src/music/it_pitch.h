@@ -1,5 +1,6 @@
-// The pitch of IT notes. A module counts it in periods, which are lower for higher notes: either linear ones, 64 to a
-// semitone, or those of the first trackers, which divide a clock. The rate is that of the sample at note 60.
+// Converts notes of IT modules to periods, and periods to frequencies. Higher notes have lower periods. A module has
+// either linear periods, 64 to a semitone, or those of the first trackers, by which a clock is divided. `rate` is that
+// of the sample at note 60, in Hz.
 #pragma once
 #include <cstdint>
 
@@ -8,8 +9,8 @@ struct ITPitch
     bool isLinear = false;
 
     int period(int note, uint32_t rate) const;
-    // Hz of the sample's frames; 0 for a period that has none.
+    // The sample's playback rate in Hz; 0 for a period that has none.
     float frequency(int period) const;
-    // What halves of a semitone make of the period of a note: less for higher ones.
+    // By how much the period falls when the note rises by `halves` half semitones.
     int bend(int note, int halves, uint32_t rate) const;
 };

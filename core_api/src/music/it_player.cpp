@@ -8,7 +8,7 @@ constexpr int kFullVolume = 64; // of notes and channels
 constexpr int kFullGlobalVolume = 128;
 constexpr int kFullPan = 64;
 constexpr int kFastestTempo = 255;
-constexpr int kLongestPeriod = 1 << 20; // no sound is that low
+constexpr int kLongestPeriod = 1 << 20; // beyond any audible note
 
 // --- The song
 
@@ -53,7 +53,8 @@ void CodecIT::skipMarks()
         wrap();
 }
 
-// A song that has come round plays on, unless it ends itself: rows that were played before only let their notes sound.
+// Unlike in MusicSong::update, the song does not stop when a row repeats. The first tick of such a row is left out, and
+// the voices play on.
 void CodecIT::update(bool heard)
 {
     if (!mPlaying)
@@ -78,7 +79,7 @@ void CodecIT::update(bool heard)
         mFineDelayTicks = 0;
 }
 
-// False when the song has ended.
+// Goes to the next row. False when the song has ended.
 bool CodecIT::beginRow()
 {
     const bool isElsewhere = mNextOrder >= 0 || mNextRow != mRow + 1;
@@ -90,7 +91,7 @@ bool CodecIT::beginRow()
             return false;
     }
     mRow = std::exchange(mNextRow, -1);
-    if (mRow >= rowsOfPattern(mOrder)) // it was meant for a longer pattern
+    if (mRow >= rowsOfPattern(mOrder)) // the jump was meant for a longer pattern
         mRow = 0;
     if (isElsewhere)
     {
@@ -102,8 +103,9 @@ bool CodecIT::beginRow()
     return true;
 }
 
-// Each cell begins with its channel, from 1 on; 0 ends the row. With bit 7 a mask follows, else the last one holds. Its
-// lower half says what comes, its upper half what is as it was.
+// A packed cell begins with its channel, from 1 on; 0 ends the row. If bit 7 is set, a mask follows, otherwise the
+// channel's last mask applies. The lower half of the mask says which values follow, the upper half which ones repeat
+// the channel's last values.
 void CodecIT::unpackRow()
 {
     for (int i = 0; i < mChannels.count(); ++i)
@@ -166,7 +168,7 @@ static uint8_t recall(uint8_t *memory, uint8_t parameter)
     return *memory;
 }
 
-// The commands that lead through the song.
+// Carries out the commands that set speed and tempo, or the row that follows.
 void CodecIT::followRow(ITChannel &channel, bool *jumped)
 {
     const ITCell &cell = channel.cell;
@@ -207,8 +209,8 @@ void CodecIT::followRow(ITChannel &channel, bool *jumped)
     }
 }
 
-// To the next pattern. Behind the last one before an end mark that is the first one after the mark before it: a list of
-// orders may hold several songs.
+// Pattern break: goes on at `row` of the next order. A list of orders may hold several songs, each with an end mark
+// behind it: after the last order of a song comes its first one.
 void CodecIT::breakPattern(int row, bool jumped)
 {
     mNextRow = row < rowsOfPattern(mOrder) ? row : 0;
@@ -259,7 +261,7 @@ void CodecIT::processChannel(ITChannel &channel)
     ITVoice &voice = voiceOf(channel);
     if (cell.volume)
         processVolumeColumn(channel, voice, mTick == firstTick);
-    if (mTick == firstTick) // later it may be another one, from the background
+    if (mTick == firstTick) // on later ticks `voice` may be a background voice
     {
         if (cell.note == kITNoteCut)
             voice.update |= MUSIC_STOP;
@@ -272,7 +274,8 @@ void CodecIT::processChannel(ITChannel &channel)
         processCommand(channel, voice);
 }
 
-// Up by the high digit or down by the low one: on each later tick, or once on the first when the other digit is 15.
+// Step of a slide: up by the high digit or down by the low one, on each later tick. If the other digit is 15, the slide
+// only acts once, on the first tick.
 static int slide(uint8_t parameter, bool isFirst)
 {
     const int up = parameter >> 4, down = parameter & 15, other = isFirst ? 15 : 0;
@@ -295,7 +298,7 @@ static void moveVolume(int *volume, int change, int full = kFullVolume)
 void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFirst)
 {
     const int value = channel.cell.volume - 1;
-    // The ranges of ten values behind the volumes, and those behind the pans.
+    // Each effect of the volume column has a range of ten values. Some ranges follow the volumes, others the pans.
     const int range = (value - 65) / 10, amount = (value - 65) % 10;
     const int lateRange = (value - 193) / 10, lateAmount = (value - 193) % 10;
     if (value <= 64)
@@ -348,7 +351,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     }
 }
 
-// What a command brings for later, whoever hears it now.
+// Stores the parameter of a command for later ones that repeat it, even if no voice can use it now.
 void CodecIT::remember(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
@@ -471,7 +474,7 @@ void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
             setOffset(channel, voice);
         break;
     case 'P':
-        // Slides go the other way round, but for those of the first tick.
+        // The high digit moves the pan to the left on later ticks, but to the right on the first.
         if (const int change = slide(channel.panSlide, isFirst))
             setPan(channel, voice, std::clamp(channel.pan + (isFirst ? change : -change), 0, kFullPan));
         break;
@@ -546,7 +549,7 @@ void CodecIT::setPan(ITChannel &channel, ITVoice &voice, int pan)
         voice.pan = pan;
 }
 
-// For the note of this row alone.
+// Sample offset: only a note that starts in this row begins there.
 void CodecIT::setOffset(ITChannel &channel, ITVoice &voice)
 {
     if (!voice.sample)
@@ -593,7 +596,7 @@ void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
         voice.periodDelta -= mPitch.bend(channel.note, 2 * up, voice.sample->mMiddleCRate);
 }
 
-// --- What swings. Positions go from -32 to 31, those of the panbrello from 0 to 255.
+// --- Oscillators. Positions go from -32 to 31, those of the panbrello from 0 to 255.
 
 static void advance(ITChannel::Swing *swing)
 {
@@ -602,7 +605,7 @@ static void advance(ITChannel::Swing *swing)
         swing->position -= 64;
 }
 
-// Half a wave; who asks makes the other one negative.
+// Magnitude of the wave, 0 to 255. In the second half, where the position is negative, the caller negates it.
 static int halfWave(const ITChannel::Swing &swing)
 {
     const int at = swing.position & 31;
@@ -657,7 +660,8 @@ void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
     swing.position = (at + swing.speed) & 255;
 }
 
-// Of the voices that newer notes have pushed aside, and of this one when the next note comes.
+// Command S7x: 0 to 2 end the background voices of the channel, 3 to 6 set what happens to this voice at the next note,
+// 7 and 8 switch its volume envelope off and on.
 void CodecIT::changeNewNote(ITChannel &channel, ITVoice &voice, int kind)
 {
     constexpr ITNoteEnd kPast[] = {ITNoteEnd::CUT, ITNoteEnd::NOTE_OFF, ITNoteEnd::FADE};

@@ -1,15 +1,16 @@
-// What an IT module says of its instruments, and what its player remembers of channels and voices.
+// The records of IT modules: instruments, samples and cells as the file describes them, and what the player keeps for
+// each channel and voice.
 #pragma once
 #include "music/music.h"
 
 constexpr int kITNotes = 120;
-constexpr uint8_t kITOrderSkip = 254; // in the list of orders
+constexpr uint8_t kITOrderSkip = 254; // marks in the list of orders
 constexpr uint8_t kITOrderEnd = 255;
 constexpr int kMaxITNodes = 25;
 
 // --- The file
 
-// What happens to a voice when another note comes.
+// What happens to a channel's voice when the channel starts another note.
 enum class ITNoteEnd : uint8_t
 {
     CUT,
@@ -37,15 +38,15 @@ struct ITEnvelope
     };
     struct Node
     {
-        uint16_t tick = 0; // never before that of the node in front
+        uint16_t tick = 0; // not less than that of the node before
         int8_t value = 0;
     };
 
     bool isOn = false;
-    bool isCarried = false; // a new note goes on where the one before it was
-    bool isFilter = false;  // of the pitch envelope: it moves the filter instead
+    bool isCarried = false; // a new note continues the envelope of the note before
+    bool isFilter = false;  // of the pitch envelope: it moves the filter's cutoff instead
     Loop loop;
-    Loop sustain; // until the note is let go
+    Loop sustain; // only until the note is released
     int nodeCount = 0;
     Node nodes[kMaxITNodes];
 };
@@ -61,9 +62,9 @@ struct ITInstrument
     ITNoteEnd newNote = ITNoteEnd::CUT;
     ITDuplicate duplicate = ITDuplicate::OFF;
     ITNoteEnd duplicateAction = ITNoteEnd::CUT;
-    int fadeout = 0;       // for each tick, of 1024
-    int panSeparation = 0; // how far each note lies from the one before it, in eighths
-    int panCentre = 0;     // the note in the middle
+    int fadeout = 0;       // loss of volume per tick while a note fades, of 1024
+    int panSeparation = 0; // change of pan from one note to the next, in eighths
+    int panCentre = 0;     // the note whose pan stays as it is
     int globalVolume = 128;
     int pan = -1; // 0 to 64; -1: none of its own
     int cutoff = 127;
@@ -93,10 +94,10 @@ constexpr uint8_t kITNoteOff = 255;
 
 struct ITCell
 {
-    uint8_t note = 0;       // from 1 on, and kITNoteFade and others
-    uint8_t instrument = 0; // from 1 on
-    uint8_t volume = 0;     // its column's byte and 1
-    char command = 0;       // a capital letter
+    uint8_t note = 0;       // from 1 on; 0: none; or kITNoteFade, kITNoteCut, kITNoteOff
+    uint8_t instrument = 0; // from 1 on; 0: none
+    uint8_t volume = 0;     // the byte in the volume column plus 1; 0: none
+    char command = 0;       // A to Z; 0: none
     uint8_t parameter = 0;
 
     int high() const { return parameter >> 4; }
@@ -110,23 +111,23 @@ struct ITVoice : MusicVoice
     int instrument = -1; // from 0 on
     int note = 0;
     int sampleIndex = -1;
-    bool isBackground = false; // a newer note has taken its channel: effects don't reach it any more
+    bool isBackground = false; // the channel has started a newer note; most effects don't reach this one any more
     ITNoteEnd newNote = ITNoteEnd::CUT;
     bool hasVolumeEnvelope = false;
     int panDelta = 0;
     bool isBackwards = false;
-    int globalVolume = 64; // of sample and instrument
+    int globalVolume = 64; // of sample and instrument together
     bool isLetGo = false;
     bool isFading = false;
     int vibratoPosition = 0; // of the sample's own vibrato
-    int vibratoSweep = 0;    // how far it has grown, of 65536
-    float level = 0;         // as it was last heard
-    int ticks = 0;           // since it began
+    int vibratoSweep = 0;    // how far its depth has grown, of 65536
+    float level = 0;         // volume in the last tick, without the host's channel volume
+    int ticks = 0;           // since the note began
 };
 
 struct ITChannel : MusicChannel
 {
-    // The speed and depth of something that swings, and where it is.
+    // The low-frequency oscillator of vibrato, tremolo or panbrello.
     struct Swing
     {
         int position = 0;
@@ -136,23 +137,23 @@ struct ITChannel : MusicChannel
     };
 
     ITCell cell;
-    int instrument = 0; // from 0 on, as the next two
+    int instrument = 0; // from 0 on, like the next two
     int note = 0;
     int sampleIndex = 0;
-    int notePeriod = 0;     // where a slide to the note ends
-    bool isReached = false; // it has ended
+    int notePeriod = 0;     // target of a tone portamento
+    bool isReached = false; // the tone portamento has come to its target
     char lastCommand = 0;
 
     int volume = 0;      // 0 to 64
-    int volumeDelta = 0; // until the next row
+    int volumeDelta = 0; // what tremolo or tremor add to the volume, until the next row
     int pan = 0;         // 0 to 64
     int channelVolume = 0;
 
-    // The last parameter that was not 0, for a command that repeats it.
+    // The last parameter of each command that was not 0. The command repeats it when its parameter is 0.
     uint8_t portamento = 0;
     uint8_t tonePortamento = 0;
     uint8_t volumeSlide = 0;
-    uint8_t columnSlide = 0; // of the volume column
+    uint8_t columnSlide = 0; // of slides in the volume column
     uint8_t panSlide = 0;
     uint8_t channelVolumeSlide = 0;
     uint8_t offset = 0;
@@ -160,13 +161,13 @@ struct ITChannel : MusicChannel
     uint8_t arpeggio = 0;
     uint8_t special = 0;
 
-    uint8_t retrigger = 0; // what the volume does, and after how many ticks
+    uint8_t retrigger = 0; // high half: how the volume changes; low half: interval in ticks
     int retriggerCount = 0;
     Swing vibrato;
     bool vibratoIsFine = false;
     Swing tremolo;
     Swing panbrello;
     int tremorCount = 0;
-    int tremorOn = 1; // ticks, as the next
+    int tremorOn = 1; // ticks, like tremorOff
     int tremorOff = 1;
 };

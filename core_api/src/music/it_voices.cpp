@@ -1,5 +1,5 @@
-// Notes of IT modules: which instrument and sample they play, what becomes of the note before, and how envelopes, fades
-// and filters shape each voice from tick to tick.
+// Notes of IT modules: which instrument and sample they play, what happens to the note before, and how envelopes, fades
+// and filters change each voice from tick to tick.
 #include "music/codec_it.h"
 #include "music/it_envelope.h"
 
@@ -54,7 +54,7 @@ void CodecIT::playNote(ITChannel &channel)
     if (instrument && channel.voice)
         endDuplicates(channel, *instrument);
 
-    // A slide to the note keeps the voice as it is.
+    // A tone portamento keeps the voice that plays.
     const ITCell &cell = channel.cell;
     const bool slides = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
     const bool hadVoice = channel.voice, isHeld = slides && hadVoice;
@@ -102,7 +102,7 @@ void CodecIT::endDuplicates(ITChannel &channel, const ITInstrument &instrument)
             end(voice, instrument.duplicateAction);
 }
 
-// For a new note. What the channel plays goes on in the background, when its instrument says so.
+// Returns the voice for a new note. The old voice plays on in the background if its instrument says so.
 ITVoice &CodecIT::takeVoice(ITChannel &channel)
 {
     if (channel.voice)
@@ -130,8 +130,8 @@ void CodecIT::freeBackgroundVoice()
         for (MusicVoice *each = mChannels[i].voice; each; each = each->next)
         {
             ITVoice &voice = static_cast<ITVoice &>(*each);
-            const bool isLess = !least || voice.level < least->level ||
-                                (voice.level == least->level && voice.ticks > least->ticks); // most samples die away
+            const bool isLess =
+                !least || voice.level < least->level || (voice.level == least->level && voice.ticks > least->ticks);
             if (!voice.isBackground || !isLess)
                 continue;
             owner = &channel(i);
@@ -164,7 +164,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     channel.vibrato.position = channel.tremolo.position = channel.panbrello.position = 0;
     channel.tremorCount = channel.retriggerCount = 0;
     voice.period = channel.notePeriod;
-    voice.periodDelta = voice.panDelta = 0; // another note's, when it comes from the pool
+    voice.periodDelta = voice.panDelta = 0; // a reused voice still has those of its last note
     voice.isBackwards = false;
     voice.ticks = 0;
     voice.update = MUSIC_START;
@@ -183,7 +183,7 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
     }
 }
 
-// From their beginning, or from where those of the note before are.
+// Starts the envelopes at their beginning, or, if the instrument carries them over, where those of the note before are.
 void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument)
 {
     voice.isLetGo = voice.isFading = false;
@@ -247,7 +247,7 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
         stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isLetGo, asItIs);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
-        constexpr int kMostPeriods = 16383; // what an envelope can hold
+        constexpr int kMostPeriods = 16383; // leaves 16 bits of an int for the fraction
         const uint32_t rate = voice.sample->mMiddleCRate;
         const auto periods = [&](int value)
         {
@@ -265,7 +265,7 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
     }
 }
 
-// The sample's own, which grows after the note has begun.
+// The vibrato that belongs to the sample. Its depth grows after the note has begun.
 void CodecIT::processAutoVibrato(ITVoice &voice)
 {
     const auto &sample = static_cast<const ITSample &>(*voice.sample);
@@ -280,7 +280,7 @@ void CodecIT::processAutoVibrato(ITVoice &voice)
     voice.vibratoPosition = (at + sample.vibratoSpeed) & 255;
 }
 
-// --- What is heard of it
+// --- The source of a voice
 
 CodecIT::Output &CodecIT::outputOf(const ITVoice &voice)
 {
