@@ -11,7 +11,7 @@ constexpr int kRows = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
 constexpr int kNotes = 108;       // that a cell can name
-constexpr int kOctavesBelow = 24; // table entries between a voice's period and the one in the file
+constexpr int kOctavesBelow = 24; // the notes in a file begin two octaves above those of kMusicPeriods
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
@@ -70,7 +70,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     file.skip(1);
     file.copy(mOrders, kMaxOrders);
     file.skip(4);
-    // Those that no order plays stand in the file as well.
+    // The file also has the patterns that no order plays.
     ZIRK_TRY(createPatterns(1 + *std::max_element(mOrders, mOrders + kMaxOrders)));
     const int lastPlayed = *std::max_element(mOrders, mOrders + mNumOrders);
     for (int i = 0; i < mPatterns.count(); ++i)
@@ -90,7 +90,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     const uint8_t volume = file.get<uint8_t>();
     uint32_t loopStart = file.getBig<uint16_t>();
     const uint32_t loopLength = 2 * file.getBig<uint16_t>();
-    if (2 * loopStart < length) // else some trackers have counted bytes
+    if (2 * loopStart < length) // else the loop start counts bytes, as some trackers have written it
         loopStart *= 2;
 
     if (length)
@@ -101,7 +101,8 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
     return ZIRK_OK;
 }
 
-// The file has periods: the first note that is not above one is meant.
+// Cells of a file have a period in place of a note. Returns the first note whose period is not longer, counted from 1,
+// or 0.
 static uint8_t noteOfPeriod(int period)
 {
     const int *const first = kMusicPeriods + kOctavesBelow;
@@ -126,7 +127,8 @@ ZIRK_RESULT CodecMOD::readPattern(ModuleReader &file, MusicPattern &pattern)
     return ZIRK_OK;
 }
 
-// They end with the file, whatever stands between them and the patterns.
+// The samples follow the patterns. If the rest of the file is too short for them, it has fewer patterns than the orders
+// suggest: the samples are then its last bytes.
 void CodecMOD::readSamples(ModuleReader &file)
 {
     uint32_t total = 0;
@@ -168,7 +170,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
 {
     if (cell.instrument)
         channel.instrument = cell.instrument - 1;
-    const bool slides = slidesToNote(cell) && (hasNote(channel) || !cell.note); // else it begins there
+    const bool slides = slidesToNote(cell) && (hasNote(channel) || !cell.note); // else the note starts at its own pitch
     MusicSample &sample = sampleOf(channel);
     MusicVoice &voice = cell.note ? voiceForNote(channel) : voiceOf(channel);
     const int period = voice.period, volume = voice.volume;

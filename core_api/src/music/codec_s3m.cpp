@@ -8,7 +8,7 @@ constexpr int kRows = 64;
 constexpr int kMaxSamples = 255; // that a cell can name
 constexpr uint8_t kFirstMark = 254;
 constexpr uint8_t kNoteOff = 255;
-constexpr int kSurround = 0xA4; // in place of a pan; heard in the middle
+constexpr int kSurround = 0xA4; // a pan that stands for surround; it plays in the middle
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecS3M::getDescription()
 {
@@ -121,7 +121,7 @@ ZIRK_RESULT CodecS3M::readOrders(ModuleReader &file, int count)
 // each), volume (8), 2 bytes, flags (8), rate (16), 14 bytes, name (28)
 ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
 {
-    constexpr int kSampled = 1; // others are for synthesizer chips
+    constexpr int kSampled = 1; // other types are for synthesizer chips
     enum
     {
         LOOP = 1,
@@ -154,7 +154,7 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     const bool loops = flags & LOOP && loopEnd > loopBegin && loopEnd - loopBegin > 2;
     sample.setLoop(loops ? ZIRK_LOOP_NORMAL : 0, loopBegin, loopEnd - loopBegin);
 
-    // One channel after the other, and unsigned: the top bit is the other way round.
+    // The file has one channel after the other, and unsigned samples: the top bit is inverted.
     for (uint32_t channel = 0; channel < channels; ++channel)
     {
         uint8_t *to = sample.data() + channel * bytes;
@@ -169,7 +169,8 @@ ZIRK_RESULT CodecS3M::readInstrument(ModuleReader &file, int index)
     return ZIRK_OK;
 }
 
-// A length (16 bits), then for each cell that is not empty a byte: its channel, and what follows it. 0 ends a row.
+// A length (16 bits), then the cells that are not empty. Each begins with a byte: the lower five bits are its channel,
+// the upper three say which values follow. A byte of 0 ends the row.
 ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
 {
     file.skip(2);
@@ -251,7 +252,8 @@ static bool isNote(const MusicCell &cell)
     return cell.note && cell.note != kNoteOff;
 }
 
-// What a volume slide does on the first tick, and on the others: up by x0, down by 0y, and once by xF or Fy.
+// Steps of a volume slide, on the first tick and on the later ones. x0 slides up and 0y down on each later tick; xF and
+// Fy only once, on the first.
 static int slideOnce(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
@@ -476,7 +478,7 @@ void CodecS3M::startDelayed(TrackerChannel &channel, const MusicCell &cell)
 
 void CodecS3M::portamento(TrackerChannel &channel, MusicVoice &voice, int direction)
 {
-    if (channel.portamento >= 0xE0) // a fine slide, which is over
+    if (channel.portamento >= 0xE0) // a fine slide: it only acts on the first tick
         return;
     voice.period += direction * kSlideStep * channel.portamento;
     voice.update |= voice.period > 0 ? MUSIC_FREQUENCY : MUSIC_STOP;

@@ -1,8 +1,8 @@
 // S3M modules: up to 32 channels, patterns of 64 rows, and samples of any rate. Numbers are little-endian; pointers
-// count 16 bytes.
+// count in units of 16 bytes.
 //
 //     0     title (28), a byte
-//     32    numbers of orders, instruments and patterns, flags, version; 16 bits each, as what no size is given for
+//     32    numbers of orders, instruments and patterns, flags, version; 16 bits each, like all that have no size here
 //     44    "SCRM", global volume, speed, tempo, master volume, a byte, whether there are pans; 8 bits each
 //     64    channels (32 bytes): 0 to 7 left, 8 to 15 right, others are off
 //     96    orders (8 bits each), pointers to the instruments, pointers to the patterns, pans (32 bytes)
@@ -32,8 +32,8 @@ private:
     void send(TrackerChannel &channel);
 
     static constexpr int kSettings = 32;
-    int mChannelOfSetting[kSettings] = {};          // -1: off
-    uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // the list in the file has marks, which no order is
-    int mNumPositions = 0;
-    bool mFastSlides = false; // volumes move on the first tick too
+    int mChannelOfSetting[kSettings] = {};          // the channel for each of the 32 bytes in the file; -1: off
+    uint8_t mOrderOfPosition[kMaxMusicOrders] = {}; // from the file's list, which has marks too, to mOrders
+    int mNumPositions = 0;                          // length of that list
+    bool mFastSlides = false;                       // volume slides act on the first tick, too
 };

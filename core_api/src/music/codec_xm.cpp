@@ -88,8 +88,9 @@ ZIRK_RESULT CodecXM::load(ModuleReader &file)
     return ZIRK_OK;
 }
 
-// A header of 9 bytes: its size (32 bits), a byte, rows and packed size (16 bits each). Then cells: a byte with the top
-// bit set says which of the five bytes follow, any other is the first of them.
+// A header of 9 bytes: its size (32 bits), a byte, rows and packed size (16 bits each). Then the packed cells. If the
+// top bit of a cell's first byte is set, its lower bits say which of the five values follow; otherwise all five do, and
+// it is the first of them.
 ZIRK_RESULT CodecXM::readPattern(ModuleReader &file, int index, bool isPlayed)
 {
     file.skip(5);
@@ -139,9 +140,9 @@ static void readEnvelope(XMEnvelope &envelope, int count, const uint8_t *marks, 
     envelope.loopEnd = envelope.loopStart < 0 ? -1 : point(marks[2], LOOP);
 }
 
-// size of all this but the samples (32 bits), name (22), type (8 bits), number of samples (16 bits). With samples: size
-// of their headers (32 bits), the sample of each key (96 bytes), two envelopes of 12 points (tick and value, 16 bits
-// each), then what the code reads.
+// An instrument: size of all this but the samples (32 bits), name (22), type (8 bits), number of samples (16 bits).
+// With samples: size of their headers (32 bits), the sample of each key (96 bytes), two envelopes of 12 points (tick
+// and value, 16 bits each), then the values that are read below.
 ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
 {
     constexpr uint32_t kSampleHeader = 40;
@@ -204,7 +205,7 @@ ZIRK_RESULT CodecXM::readInstrument(ModuleReader &file, int index)
     return ZIRK_OK;
 }
 
-// Each value is the step from the one before.
+// Decodes values that are stored as differences from the one before.
 template <class Value> static void sumUp(uint8_t *to, std::span<const uint8_t> data)
 {
     Value sum = 0;

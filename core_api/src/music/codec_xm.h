@@ -9,14 +9,14 @@
 #pragma once
 #include "music/tracker.h"
 
-constexpr uint8_t kKeyOff = 255; // a cell's note that lets the one before go
+constexpr uint8_t kKeyOff = 255; // in place of a cell's note: releases the note that sounds
 
 struct XMSample : MusicSample
 {
     uint8_t mPan = 128;
     int mRelativeNote = 0; // semitones
-    int mFinetune = 0;     // 1/128 of one; commands change it
-    int mFileFinetune = 0;
+    int mFinetune = 0;     // 1/128 semitones; effects change it
+    int mFileFinetune = 0; // mFinetune at the start of the song
 };
 template <> inline constexpr bool isBitwiseMovable<XMSample> = true;
 
@@ -29,20 +29,20 @@ struct XMEnvelope
         uint16_t value;
     };
 
-    // One tick. It stays at the sustain point until the key is off.
+    // Moves the envelope on by one tick. It stops at the sustain point until the key is off.
     void step(MusicEnvelope &state, bool keyOff) const;
     void goTo(MusicEnvelope &state, int tick) const;
 
     bool isOn = false;
     Point points[kMaxPoints] = {};
     int count = 0;
-    // -1: none.
+    // Indices of points; -1: none.
     int sustain = -1;
     int loopStart = -1;
     int loopEnd = -1;
 
 private:
-    int delta(int point) const; // for each tick on the way to the next one
+    int delta(int point) const; // change per tick between this point and the next
     int value(int point) const { return std::min<int>(points[point].value, 64) << 16; }
 };
 
@@ -50,7 +50,7 @@ struct XMInstrument
 {
     static constexpr int kMaxSamples = 16;
 
-    int firstSample = 0; // of the song's
+    int firstSample = 0; // in mXMSamples
     int numSamples = 0;
     uint8_t sampleOfKey[96] = {};
     XMEnvelope volumeEnvelope;
@@ -59,7 +59,7 @@ struct XMInstrument
     uint8_t vibratoSweep = 0; // ticks until its full depth
     uint8_t vibratoDepth = 0;
     uint8_t vibratoRate = 0;
-    int fadeout = 0; // of kFullFadeout, for each tick after the key is off
+    int fadeout = 0; // loss of volume per tick once the key is off, of kFullFadeout
 };
 
 struct XMChannel : TrackerChannel
@@ -79,7 +79,7 @@ struct XMVoice : MusicVoice
 {
     bool keyOff = false;
     uint8_t vibratoPosition = 0; // of the instrument's vibrato
-    uint8_t vibratoTicks = 0;    // since it began, up to its sweep
+    uint8_t vibratoTicks = 0;    // since the note began, but no more than the sweep
 };
 
 class CodecXM final : public TrackerSong
@@ -104,7 +104,7 @@ private:
     void reset(bool newSeed) override;
     void startCell(TrackerChannel &channel, const MusicCell &cell, bool heard) override;
     void continueCell(TrackerChannel &channel, const MusicCell &cell) override;
-    // What a cell acts on.
+    // A cell with all that it may change.
     struct Note
     {
         XMChannel &channel;
@@ -132,7 +132,7 @@ private:
     int arpeggio(const Note &note, int semitones) const;
     float frequency(int period) const;
 
-    bool mIsLinear = false; // periods: 64 to a semitone, or those of the first modules
+    bool mIsLinear = false; // periods are linear, 64 to a semitone; else as in MOD files
     DynamicArray<XMInstrument> mInstruments;
     DynamicArray<XMSample> mXMSamples;
     XMInstrument mNoInstrument;

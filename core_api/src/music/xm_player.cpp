@@ -8,7 +8,7 @@
 constexpr uint8_t kSkippedOrder = 254;
 constexpr uint8_t kLastOrder = 255;
 
-// Beyond those of MOD modules: letters from G on.
+// Effects that MOD modules do not have: letters from G on.
 enum
 {
     GLOBAL_VOLUME = 16,
@@ -105,7 +105,7 @@ int CodecXM::periodOf(int note, int finetune) const
 {
     if (mIsLinear)
         return (120 - note) * 64 - finetune / 2;
-    // On the way to a neighbour, in 128 steps.
+    // Finetune goes towards the period of a neighbouring note, in 128 steps.
     note = std::clamp(note, 0, kMusicNotes - 1);
     const bool isBelow = (finetune < 0 && note) || note == kMusicNotes - 1;
     const int *const next = &kMusicPeriods[isBelow ? note : note + 1];
@@ -136,7 +136,7 @@ void CodecXM::reset(bool newSeed)
 
 void CodecXM::skipMarks()
 {
-    int left = mNumOrders; // a list of nothing but marks has no end
+    int left = mNumOrders; // without a limit a list of nothing but marks would never end
     while (mOrders[mOrder] >= kSkippedOrder && left--)
     {
         const bool isEnd = mOrders[mOrder] == kLastOrder;
@@ -167,7 +167,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
                         cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
-    const bool holds = slides && hasNote(channel); // the note that sounds goes on
+    const bool holds = slides && hasNote(channel); // the note that sounds slides to the new pitch
     if (cell.instrument && !holds)
         channel.instrument = cell.instrument - 1;
     if (isNote(cell) && !holds)
@@ -259,7 +259,7 @@ void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
     stepEnvelopes(note);
     continueVolumeColumn(note);
     continueEffect(note);
-    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have taken a voice
+    const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have taken a free voice
     instrumentVibrato(sounding);
     send(sounding);
 }
@@ -568,7 +568,7 @@ void CodecXM::multiRetrigger(const Note &note)
     note.voice.update |= MUSIC_START;
 }
 
-// The other way round than in older modules: the pitch rises first.
+// Inverts the vibrato of the older formats: the pitch rises first.
 void CodecXM::vibrato(const Note &note)
 {
     note.voice.periodDelta = -vibratoDelta(note.channel.vibrato, false);
@@ -591,10 +591,10 @@ void CodecXM::instrumentVibrato(const Note &note)
     case 1:
         wave = position < 128 ? 64 : -64;
         break;
-    case 2: // falls
+    case 2: // falling ramp
         wave = (128 - ((position + 128) & 255)) >> 1;
         break;
-    case 3: // rises
+    case 3: // rising ramp
         wave = (128 - ((384 - position) & 255)) >> 1;
         break;
     }
