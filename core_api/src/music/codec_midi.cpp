@@ -10,9 +10,9 @@
 #include <cstdlib>
 
 constexpr uint32_t kHeaderBytes = 14;
-constexpr uint32_t kUsualTempo = 500000; // microseconds of a quarter note
+constexpr uint32_t kUsualTempo = 500000; // microseconds per quarter note
 constexpr int kUsualVoices = 64;
-constexpr int kMostVoices = 2048; // a key of each channel
+constexpr int kMostVoices = 2048; // one for each key of each channel
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMIDI", __func__, __VA_ARGS__)
 
@@ -70,7 +70,7 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
     return ZIRK_OK;
 }
 
-// The host's, or the one that comes with some operating systems.
+// Opens the bank that the host names, or the one that comes with Windows.
 ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
 {
     const bool ignoreFileSystem = exinfo && exinfo->ignoresetfilesystem;
@@ -89,7 +89,7 @@ ZIRK_RESULT CodecMIDI::acquireBank(const ZIRK_CREATESOUNDEXINFO *exinfo)
     return result;
 }
 
-// One that is cut off plays as far as it goes.
+// A track that is cut off plays as far as it goes.
 ZIRK_RESULT CodecMIDI::readTracks()
 {
     mData.seek(kHeaderBytes);
@@ -149,7 +149,7 @@ ZIRK_RESULT CodecMIDI::scan()
     mWaveFormat.lengthpcm = uint32_t(std::clamp(samples, 1.0, double(kUnknownLength - 1)));
     mBank->loadWaves(mNeededWaves.get());
     mNeededWaves.reset();
-    int index = 0; // a song that asks for others is silent
+    int index = 0; // the log lists what the bank has: notes for other instruments are silent
     for (const DLSInstrument &each : mBank->instruments())
         CODEC_LOG(ZIRK_DEBUG_LEVEL_LOG, "%3d: %-20s: Bank %08x Program %4d\n", index++, each.getName(), each.bank,
                   int(each.program));
@@ -188,7 +188,7 @@ ZIRK_RESULT CodecMIDI::closeInternal()
 
 // --- Time
 
-// The step in which it comes has gone on at the old tempo.
+// The last step was counted at the old tempo. Its ticks behind `tick` are converted to the new one.
 void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
@@ -208,14 +208,13 @@ void CodecMIDI::calculateTiming()
     mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
     if (mTimedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
-    const int frames = -int8_t(mDivision >> 8); // a second; 29 stands for 29.97
+    const int frames = -int8_t(mDivision >> 8); // per second; 29 stands for 29.97
     const double ticksPerSecond =
         isFilm() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
     mMsPerTick = 1000 / (ticksPerSecond * double(mTimedSpeed));
     mSamplesPerTick = mSystem->mDSPSampleRate * mMsPerTick * 0.001;
 }
 
-// The host's speed and volumes stay.
 void CodecMIDI::reset()
 {
     for (CodecMIDITrack &track : mTracks)
@@ -281,7 +280,8 @@ void CodecMIDI::update(MIDIPass pass)
 {
     if (mTimedSpeed != mSpeed)
         calculateTiming();
-    // As samples are whole, up to half of one too early. An event may change the tempo for those behind.
+    // An event may come up to half a sample early, as steps end on whole samples. Each event may change the tempo, and
+    // so the time of those behind it.
     const auto nearestTick = [this] { return tick() + 0.5 / mSamplesPerTick; };
     while (nextTick() <= nearestTick())
         processNextTrack(pass);
@@ -309,7 +309,7 @@ template <class Visit> void CodecMIDI::forEachNote(Visit visit)
         for (auto at = channel.mVoices.begin(); at != channel.mVoices.end();)
         {
             CodecMIDIVoice *const voice = *at;
-            ++at; // it may leave the list
+            ++at; // `visit` may take the voice out of the list
             visit(voice);
         }
 }
@@ -318,7 +318,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
 {
     std::fill_n(mix, 2 * frames, 0.0f);
     forEachNote([&](CodecMIDIVoice *voice) { voice->mix(mix, mScratch, frames); });
-    // Those that ended with the last step may still fade.
+    // Notes that ended with the last step may still fade out.
     if (mSamplesOfStep - mSamplesLeft < MusicSource::kRampFrames)
         for (CodecMIDIVoice *voice : mFreeVoices)
             voice->mix(mix, mScratch, frames);
@@ -332,7 +332,7 @@ void CodecMIDI::keepTail()
         voice->mix(tail, mScratch, MusicTail::kFrames);
 }
 
-// A song whose length in samples is known is ended by who reads it.
+// Whoever reads the song stops at its length, if that is exact. Otherwise the end is reported here.
 ZIRK_RESULT CodecMIDI::advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done)
 {
     for (*done = 0; samples;)
@@ -388,7 +388,7 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
     const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK, &skipped);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->endFades();
-    if (goesBack && isLoop) // what sounds there already comes while the tail goes
+    if (goesBack && isLoop) // notes that sound at the target fade in while the tail fades out
         forEachNote([](CodecMIDIVoice *voice) { voice->fadeIn(); });
     return result;
 }
@@ -401,7 +401,7 @@ ZIRK_RESULT CodecMIDI::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT
     return ZIRK_OK;
 }
 
-// --- What hosts ask of music
+// --- Calls of the host
 
 ZIRK_RESULT CodecMIDI::getMusicNumChannels(int *count)
 {

@@ -1,10 +1,10 @@
-// MIDI files, played with the instruments of a bank. Events are carried out in steps of so many samples, or of a tick
-// where that is longer; between two steps the voices only sound.
+// Plays MIDI files with the instruments of a DLS bank. The song advances in steps of mGranularity samples, or of a tick
+// where that is longer. Events are carried out and envelopes move only between two steps.
 //
-//     "MThd" size, then big-endian: format, tracks, ticks of a quarter note (16 bits each)
+//     "MThd" size, then big-endian: format, tracks, ticks per quarter note (16 bits each)
 //     "MTrk" size, then events: ticks since the one before, status, data
 //
-// Opening goes through the whole song once: that gives its length and its tags, and tells which waves to load.
+// openInternal scans the whole song once: for its length, its tags, and the waves that have to be loaded.
 #pragma once
 #include "music/dls_bank.h"
 #include "music/midi_voice.h"
@@ -15,7 +15,7 @@ class CodecMIDI final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The codec's callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT closeInternal();
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
@@ -30,16 +30,16 @@ public:
 
     // --- For the tracks.
     CodecMIDIChannel &channel(int index) { return mChannels[index]; }
-    // Microseconds of a quarter note, from that tick on.
+    // `tempo` is in microseconds per quarter note, and counts from `tick` on.
     void setTempo(uint32_t tempo, double tick);
     void addText(const char *name, std::span<const uint8_t> text, bool withTime);
 
     // --- For the channels.
     const DLSBank &bank() const { return *mBank; }
-    // Null when the bank has none.
+    // Null if the bank has no such instrument.
     const DLSInstrument *findInstrument(uint32_t bank, uint32_t program) const;
     void needWave(uint32_t index) { mNeededWaves[index] = true; }
-    // An idle one, or else the one that is missed least.
+    // Returns a free voice, or else steals one: released notes first, of these the quietest.
     CodecMIDIVoice *takeVoice();
     void freeVoice(CodecMIDIVoice *voice);
 
@@ -52,49 +52,49 @@ private:
     ZIRK_RESULT createVoices(int count);
     ZIRK_RESULT scan();
     ZIRK_RESULT addChannelTags();
-    // To the start of the song.
+    // Rewinds to the start of the song. Keeps the speed and the channel volumes that the host has set.
     void reset();
     void calculateTiming();
-    // At the end of this step.
+    // The song's position at the end of the current step, in ticks.
     double tick() const { return mTickOfTempo + double(mSamplesOfTempo) / mSamplesPerTick; }
-    // One step.
+    // Begins a step: carries out the events that are due, and updates all voices.
     void update(MIDIPass pass);
-    // When the next event comes; infinite at the end of the song.
+    // The tick of the next event; infinite at the end of the song.
     double nextTick() const { return mNextTracks.first()->nextTick(); }
-    // All that its track has at that tick.
+    // Carries out what the track with the next event has at nextTick().
     void processNextTrack(MIDIPass pass);
     void keepTail();
-    // Null moves on without a sound.
+    // Renders up to `samples` frames. With a null `out` the song only advances.
     ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done);
     void render(float *mix, uint32_t frames);
     template <class Visit> void forEachNote(Visit visit);
 
     ModuleReader mData;
     DynamicArray<CodecMIDITrack> mTracks;
-    DynamicArray<CodecMIDITrack *> mNextTracks; // a heap: the one whose event is next comes first
+    DynamicArray<CodecMIDITrack *> mNextTracks; // a heap: the track with the next event comes first
     CodecMIDIChannel mChannels[kChannels];
     DynamicArray<Owned<CodecMIDIVoice>> mVoices;
-    IntrusiveList<CodecMIDIVoice> mFreeVoices; // the last one freed first
+    IntrusiveList<CodecMIDIVoice> mFreeVoices; // the most recently freed first
     DLSBank *mBank = nullptr;
-    OwnedArray<bool> mNeededWaves; // while it opens
-    double mScannedMs = 0;
-    double mEndTick = 0;
+    OwnedArray<bool> mNeededWaves; // for each wave of the bank; only while the song is opened
+    double mScannedMs = 0;         // time that the scan has reached
+    double mEndTick = 0;           // tick of the last event
 
-    // Files for film count in parts of a frame instead of a quarter note.
+    // Ticks of files for film are fractions of a film frame instead of a quarter note.
     bool isFilm() const { return mDivision & 0x8000; }
     uint16_t mDivision = 0;
-    uint32_t mGranularity = 512; // samples of a step, at least
-    uint32_t mTempo = 0;
-    Relaxed<float> mSpeed = 1.0f; // the host's
-    float mTimedSpeed = 1;        // that the next two go by
+    uint32_t mGranularity = 512;  // minimum length of a step, in samples
+    uint32_t mTempo = 0;          // microseconds per quarter note
+    Relaxed<float> mSpeed = 1.0f; // as the host has set it; 1: the speed of the file
+    float mTimedSpeed = 1;        // the speed with which the next two and mPosition are calculated
     double mMsPerTick = 0;
     double mSamplesPerTick = 1;
 
-    double mTickOfTempo = 0; // when it was last set
-    uint64_t mSamplesOfTempo = 0;
-    uint32_t mSamplesOfStep = 0;
-    uint32_t mSamplesLeft = 0; // of this step
-    uint32_t mPosition = 0;    // samples, at mTimedSpeed from the start on
+    double mTickOfTempo = 0;      // position in ticks at the last change of tempo or speed
+    uint64_t mSamplesOfTempo = 0; // since that change
+    uint32_t mSamplesOfStep = 0;  // length of the current step
+    uint32_t mSamplesLeft = 0;    // of the current step
+    uint32_t mPosition = 0;       // in samples, as if the whole song had played at mTimedSpeed
     MusicTail mTail;
     float mMix[2 * kBlockFrames];
     float mScratch[2 * kBlockFrames];

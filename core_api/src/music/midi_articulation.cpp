@@ -6,10 +6,10 @@
 #include <optional>
 
 constexpr float kSilentDb = -96;
-constexpr float kShortestReleaseMs = 50; // or it clicks
+constexpr float kShortestReleaseMs = 50; // a shorter release clicks
 constexpr double kUnit = 65536;          // scales have 16 bits of fraction
 
-enum Source : uint16_t // and controls
+enum Source : uint16_t // of a connection, or what scales it
 {
     SOURCE_NONE = 0,
     SOURCE_WAVE = 1,
@@ -38,11 +38,11 @@ enum Destination : uint16_t
     TO_PITCH_SUSTAIN = 0x30E
 };
 
-constexpr uint16_t kConcave = 1; // a transform: such a connection counts, but adds nothing
+constexpr uint16_t kConcave = 1; // a transform: such a connection only marks its destination as set
 
 // --- The envelope
 
-// Of a note that is past its attack.
+// The level of a note after its attack.
 float MIDIEnvelope::decibels() const
 {
     if (mReleased)
@@ -51,7 +51,7 @@ float MIDIEnvelope::decibels() const
     return time < double(decayMs) ? std::max(sustainDb, float(kSilentDb * time / double(decayMs))) : sustainDb;
 }
 
-// In steps of half a decibel.
+// Levels after the attack come in steps of half a decibel.
 float MIDIEnvelope::gain() const
 {
     if (!mReleased && mTime < double(attackMs))
@@ -90,7 +90,8 @@ static float factorOf(uint16_t source, const MIDIControls &controls)
     }
 }
 
-// Nothing when no connection leads there from a source that `takes` accepts.
+// Adds up what the connections to a destination contribute. Only those count whose source `takes` accepts; without any
+// the result is empty.
 template <class Takes>
 static std::optional<int32_t> sum(std::span<const DLSConnection> connections, Destination destination,
                                   const MIDIControls &controls, Takes takes)
@@ -121,7 +122,7 @@ template <Source wanted> static bool isSource(uint16_t source)
     return source == wanted;
 }
 
-// Times are logarithms, and come in 128 steps between 1 ms and 42 s.
+// Times are logarithmic: 128 steps between 1 ms and 42 s.
 static float milliseconds(int32_t timecents)
 {
     if (timecents == INT32_MIN)
@@ -135,7 +136,7 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
     *this = {};
     connections = blocks;
     const auto value = [&](Destination destination) { return sum(blocks, destination, controls, isFixed); };
-    // What only changes a time that the bank does not give changes nothing.
+    // A time is only set if a connection without a source gives it. Others can change it, but not replace it.
     const auto setTime = [&](Destination destination, float *ms, auto takes)
     {
         if (sum(blocks, destination, controls, isSource<SOURCE_NONE>))
@@ -145,7 +146,7 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
     setTime(TO_VOLUME_DECAY, &volume.decayMs, isFixed);
     setTime(TO_VOLUME_RELEASE, &volume.releaseMs, isFixed);
     volume.releaseMs = std::max(volume.releaseMs, kShortestReleaseMs);
-    if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // in a thousandth of the whole
+    if (const auto sustain = value(TO_VOLUME_SUSTAIN)) // in thousandths: 1000 is full volume
         volume.sustainDb = float(std::clamp(kSilentDb * (1 - *sustain / (1000 * kUnit)), double(kSilentDb), 0.0));
 
     if (const auto depth = sum(blocks, TO_PITCH, controls, isSource<SOURCE_PITCH_ENVELOPE>))
@@ -157,7 +158,7 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
             pitchSustain = float(std::clamp(*sustain / (1000 * kUnit), 0.0, 1.0));
     }
 
-    if (const auto frequency = value(TO_WAVE_FREQUENCY)) // cents, from key 0 on
+    if (const auto frequency = value(TO_WAVE_FREQUENCY)) // cents above the frequency of key 0
         waveFrequency = float(440 * std::exp2(*frequency / kUnit / 1200 - 5.75));
     if (const auto delay = value(TO_WAVE_DELAY))
         waveDelayMs = milliseconds(*delay);

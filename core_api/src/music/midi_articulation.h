@@ -1,11 +1,11 @@
-// How a note of a MIDI song sounds over time. The connections of its instrument say how fast it comes and goes and how
-// it trembles; all of this is arithmetic on milliseconds, cents and decibels.
+// The envelopes and the vibrato and tremolo of a MIDI note, as the connections of its instrument in the DLS bank
+// describe them. All of this is arithmetic on milliseconds, cents and decibels.
 #pragma once
 #include "music/codec_dls.h"
 
 #include <span>
 
-// What can change the strength of a connection. As MIDI has them: 0 to 127.
+// What can scale a connection. All are MIDI values, 0 to 127.
 struct MIDIControls
 {
     uint8_t velocity = 0;
@@ -16,8 +16,8 @@ struct MIDIControls
     uint8_t expression = 127;
 };
 
-// The volume of a note. It rises in a straight line, falls by so many decibels a second to its sustain level, and stays
-// there until the note is released; then it falls to the end.
+// The volume envelope of a note. The attack is a straight line. The decay falls by so many decibels a second to the
+// sustain level, which lasts until the note is released; then the volume falls to the end in the same way.
 class MIDIEnvelope
 {
 public:
@@ -25,13 +25,13 @@ public:
     void release();
     bool isReleased() const { return mReleased; }
     bool hasEnded() const { return mReleased && mTime >= releaseMs; }
-    // Has no time passed of a note that begins in silence?
+    // Has the attack not begun yet, so that the note was not heard so far?
     bool isStillSilent() const { return !mReleased && attackMs > 0 && mTime <= 0; }
-    // Has its level still to come?
+    // Is the note in its attack?
     bool isRising() const { return !mReleased && mTime < double(attackMs); }
     float gain() const;
 
-    // Each fall is one by 96 dB.
+    // Decay and release are the times of a fall by 96 dB.
     float attackMs = 0;
     float decayMs = 0;
     float releaseMs = 50;
@@ -40,7 +40,7 @@ public:
 private:
     float decibels() const;
 
-    double mTime = 0; // ms; of a released note, in a fall from full volume
+    double mTime = 0; // ms since the start; once released, the time into a fall from full volume
     bool mReleased = false;
 };
 
@@ -49,21 +49,22 @@ struct MIDIArticulation
     // `controls` are those of the moment at which the note starts.
     void set(std::span<const DLSConnection> connections, const MIDIControls &controls);
 
-    // In cents, so long after the start of a note that is still held.
+    // The change of pitch in cents, `ms` after the start of a note that is still held.
     float pitchEnvelope(double ms) const;
-    // The slow wave by which volume and pitch tremble: -1 to 1.
+    // The low-frequency oscillator of vibrato and tremolo: -1 to 1, `ms` after the start of the note.
     float tremble(double ms) const;
-    // How far it goes, by what the controls are now: of the volume, and in cents.
+    // The depth of that oscillator with the present controls: for the volume as a fraction of it, for the pitch in
+    // cents.
     float tremoloDepth(const MIDIControls &controls) const;
     float vibratoDepth(const MIDIControls &controls) const;
 
     std::span<const DLSConnection> connections;
-    bool trembles = false;
+    bool trembles = false; // the note has vibrato or tremolo
     MIDIEnvelope volume;
     float pitchAttackMs = 0;
     float pitchDecayMs = 0;
-    float pitchSustain = 0; // 0 to 1
-    float pitchDepth = 0;   // cents
-    float waveDelayMs = 0;
+    float pitchSustain = 0;  // 0 to 1
+    float pitchDepth = 0;    // cents
+    float waveDelayMs = 0;   // of the oscillator, like its frequency
     float waveFrequency = 0; // Hz
 };

@@ -14,7 +14,7 @@ enum Controller : uint8_t
     BANK_LOW = 32,
     DATA_LOW = 38,
     PEDAL = 64,
-    OTHER_PARAMETER_LOW = 98, // those of makers
+    OTHER_PARAMETER_LOW = 98, // parameters that are not registered have no effect
     OTHER_PARAMETER_HIGH = 99,
     PARAMETER_LOW = 100,
     PARAMETER_HIGH = 101
@@ -135,7 +135,7 @@ void CodecMIDIChannel::noteOff(uint8_t key)
             return voice->release();
 }
 
-// Variations of an instrument that the bank lacks are played by the instrument itself.
+// If the bank lacks a variation of an instrument, the instrument itself, in bank 0, plays instead.
 const DLSInstrument *CodecMIDIChannel::findInstrument() const
 {
     if (isDrums())
@@ -144,7 +144,7 @@ const DLSInstrument *CodecMIDIChannel::findInstrument() const
     return found ? found : mSong->findInstrument(0, mProgram);
 }
 
-// Once for each note of the song, when it opens.
+// Called for each note without a sample, but only while the song is scanned.
 static void logMissing(const char *sample, const DLSInstrument &instrument, int channel, uint8_t key)
 {
     static constexpr const char *kPitches[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
@@ -195,7 +195,6 @@ void CodecMIDIChannel::noteOn(uint8_t key, uint8_t velocity, MIDIPass pass)
     voice->start(*this, note);
 }
 
-// Which velocities a region is for doesn't matter.
 const DLSRegion *CodecMIDIChannel::getSound(const DLSInstrument &instrument, uint8_t key)
 {
     for (const DLSRegion &region : instrument.regions)

@@ -7,7 +7,7 @@
 
 class CodecMIDIVoice;
 
-// A message's status without its channel.
+// The upper half of a status byte. The lower half is the channel.
 enum MIDIMessage : uint8_t
 {
     MIDI_NOTE_OFF = 0x8,
@@ -21,9 +21,9 @@ class CodecMIDIChannel
 {
 public:
     void init(CodecMIDI *song, int number);
-    // To where every song starts. Nothing sounds any more.
+    // Sets all controllers to their initial values. The channel's voices were freed before.
     void reset();
-    // Data bytes are below 128.
+    // Carries out a message. Its data bytes are below 128.
     void processEvent(uint8_t message, uint8_t data1, uint8_t data2, MIDIPass pass);
 
     bool isDrums() const { return mNumber == 10; }
@@ -31,26 +31,26 @@ public:
     // Cents.
     float pitchBend() const;
 
-    MIDIControls mControls; // without those of a note
+    MIDIControls mControls; // without velocity and key, which each note has
     bool mPedal = false;
     IntrusiveList<CodecMIDIVoice> mVoices; // the newest first
-    Relaxed<float> mVolume = 1;            // the host's
+    Relaxed<float> mVolume = 1;            // as the host has set it
 
 private:
     void control(uint8_t controller, uint8_t value);
     void noteOn(uint8_t key, uint8_t velocity, MIDIPass pass);
-    // The newest note of this key is released.
+    // Releases the newest note of this key.
     void noteOff(uint8_t key);
     const DLSInstrument *findInstrument() const;
-    // Null when none is for this key.
+    // The first region for this key, whatever the velocity; null if there is none.
     static const DLSRegion *getSound(const DLSInstrument &instrument, uint8_t key);
 
     CodecMIDI *mSong = nullptr;
     int mNumber = 0; // 1 to 16
     bool mInUse = false;
-    uint16_t mBank = 0; // two controllers
+    uint16_t mBank = 0; // from two controllers: high << 8 | low
     uint8_t mProgram = 0;
-    uint16_t mParameter = 0; // that data entry sets
+    uint16_t mParameter = 0; // the registered parameter that data entry changes
     uint16_t mBendRange = 0; // semitones, 8 bits of fraction
     int mBend = 0;           // -8192 to 8191
 };

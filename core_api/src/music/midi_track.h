@@ -1,5 +1,5 @@
-// The events of one track of a MIDI file, each when its time has come. Messages go to the song's channels, tempo and
-// texts to the song.
+// Reads the events of one track of a MIDI file, and carries each out when its tick has come: messages go to the
+// channels of the song, tempo and texts to the song itself.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_common.h"
@@ -9,11 +9,11 @@
 
 class CodecMIDI;
 
-// What a walk through the events is for.
+// Why the events are read.
 enum class MIDIPass
 {
     SCAN, // to learn the length, the tags and which waves are needed
-    SEEK, // to what would sound at a later time, without drums
+    SEEK, // to reach another position: notes start as in PLAY, but drums are left out
     PLAY
 };
 
@@ -23,13 +23,13 @@ public:
     // The song keeps the data.
     void init(CodecMIDI *song, int index, std::span<const uint8_t> data);
     void reset();
-    // All events at the next tick that has any.
+    // Carries out all events at nextTick().
     void process(MIDIPass pass);
-    // Infinite at the end of the track.
+    // The tick of the next event; infinite at the end of the track.
     double nextTick() const { return mFinished ? INFINITY : mNextTick; }
 
 private:
-    // A failure is the end of the track.
+    // If one of these fails, the track ends.
     ZIRK_RESULT readDelta();
     ZIRK_RESULT readByte(uint8_t *value);
     ZIRK_RESULT readNumber(uint32_t *value);
@@ -42,7 +42,7 @@ private:
     int mIndex = 0;
     std::span<const uint8_t> mData;
     uint32_t mPosition = 0;
-    double mNextTick = 0; // of the next event
+    double mNextTick = 0;
     bool mFinished = true;
-    uint8_t mStatus = 0; // goes on for events that bring none
+    uint8_t mStatus = 0; // running status: that of the last message, for those that have none of their own
 };

@@ -6,7 +6,7 @@
 
 constexpr float kInaudible = 1.0f / 1024;
 constexpr double kHighestHz = 1e9;
-constexpr float kUnitsOfTenfold = 200 * 65536; // of the attenuation of a wave
+constexpr float kUnitsOfTenfold = 200 * 65536; // of a wave's attenuation, for a factor of 10
 
 void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note)
 {
@@ -24,7 +24,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     source().setFrequency(note.wave->mDefaultFrequency);
     mPitch = 0;
     const DLSSampleInfo &info = note.sampleInfo;
-    if (!info.numLoops) // the wave may have one for other regions
+    if (!info.numLoops) // another region may loop the same wave
         source().mMode = 0;
     else if (info.loopLength > 1 && uint64_t(info.loopStart) + info.loopLength <= note.wave->mLength)
     {
@@ -57,7 +57,7 @@ bool CodecMIDIVoice::update(double ms)
 {
     followControllers();
     MIDIEnvelope &envelope = mArticulation.volume;
-    // A note that was over within one step is heard all the same.
+    // A note that was released before its attack has begun lasts one more step, or it would never be heard.
     if (mReleased && !mChannel->mPedal && !envelope.isReleased() && !envelope.isStillSilent())
         envelope.release();
     const float gain = level(envelope.gain());
@@ -82,7 +82,7 @@ void CodecMIDIVoice::mix(float *sum, float *scratch, uint32_t frames)
             each.mix(sum, scratch, frames);
 }
 
-// What MIDI says counts by its square.
+// The MIDI values act by the square of their product.
 float CodecMIDIVoice::level(float envelope) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);

@@ -1,5 +1,5 @@
-// One note of a MIDI song: a wave of the bank whose volume, pitch and place follow its articulation and the controllers
-// of its channel. They move once in each step of the song.
+// Plays a note of a MIDI song: a wave of the bank whose volume, pitch and pan follow its articulation and the
+// controllers of its channel. They are updated once in each step of the song.
 #pragma once
 #include "music/midi_channel.h"
 #include "music/music_source.h"
@@ -22,25 +22,25 @@ public:
     explicit CodecMIDIVoice(const SystemCore *system) : mSources{MusicSource(system), MusicSource(system)} {}
 
     void start(const CodecMIDIChannel &channel, const MIDINote &note);
-    // The end of it fades while the next note sounds already.
+    // Fades the note out. The voice can start its next note at once, on the other source.
     void stop() { source().fadeOut(); }
     void fadeIn() { source().fadeIn(); }
-    void endFades();
-    void silence();
-    // It stays until the pedal is up, and then fades away.
+    void endFades(); // stops the sources that fade out
+    void silence();  // stops both sources at once
+    // Called when the key is released. The note lasts until the pedal is up, and then fades out.
     void release() { mReleased = true; }
-    // For a step of `ms`. False when the note has ended.
+    // Updates level and pitch for a step of `ms` milliseconds. False when the note has ended.
     bool update(double ms);
-    // Adds it to a stereo mix. `scratch` has room for as many frames.
+    // Adds the next frames to a stereo mix. `scratch` has room for `frames` stereo frames.
     void mix(float *sum, float *scratch, uint32_t frames);
-    // The same without a sound.
+    // Advances without a sound.
     void skip(uint32_t frames) { source().play(nullptr, frames); }
 
     // Is this key still held?
     bool plays(uint8_t key) const { return !mReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
-    // How much it would be missed: a note that rises counts as risen.
+    // The level by which voices are stolen. A note in its attack counts with its full level.
     float importance() const
     {
         const MIDIEnvelope &envelope = mArticulation.volume;
@@ -49,7 +49,7 @@ public:
 
 private:
     MusicSource &source() { return mSources[mCurrent]; }
-    // Before the host's volume of its channel.
+    // The volume, without the channel volume that the host has set.
     float level(float envelope) const;
     void followControllers();
     float pitch() const;
@@ -58,10 +58,10 @@ private:
     MIDINote mNote;
     MIDIControls mControls; // of the channel and of this note
     MIDIArticulation mArticulation;
-    float mGain = 1;  // of the wave
-    float mPitch = 0; // cents from the wave's own
+    float mGain = 1;  // from the attenuation of the wave
+    float mPitch = 0; // cents above the wave's own pitch
     bool mReleased = false;
     double mAge = 0; // ms
     MusicSource mSources[2];
-    int mCurrent = 0; // the other one may still fade
+    int mCurrent = 0; // index of the source that plays; the other one may still fade out
 };
