@@ -36,15 +36,16 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     return ZIRK_OK;
 }
 
-// --- Chunks. The numbers of instruments, regions and waves that a file states are not needed: what is there counts.
+// --- Chunks. The numbers of instruments, regions and waves that a file states are ignored: those in it are counted.
 
 template <class T> static ZIRK_RESULT readRecord(File *file, uint32_t size, T *record)
 {
-    *record = {}; // an old writer's may be shorter
+    *record = {}; // records of old files may be shorter
     return file->read(record, 1, std::min<uint32_t>(size, sizeof(T)), nullptr);
 }
 
-// A header that tells its own size and the number of elements behind it. Only the first table of a kind counts.
+// Reads a table: a header with its own size and the number of elements, then the elements. Only the first table of a
+// kind counts.
 template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, DynamicArray<T> *table)
 {
     struct
@@ -63,7 +64,7 @@ template <class T> static ZIRK_RESULT readTable(File *file, uint32_t size, Dynam
     return file->read(table->data(), sizeof(T), count, nullptr);
 }
 
-// The chunks between two positions of the file.
+// Reads the chunks between two positions of the file.
 ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t end, int depth)
 {
     while (position + kChunkHeader <= end)
@@ -89,7 +90,8 @@ ZIRK_RESULT CodecDLS::parseList(const Owner &owner, uint64_t position, uint64_t 
     return ZIRK_OK;
 }
 
-// Each list of these kinds brings something new, but never inside another of its kind.
+// Begins an instrument, a region or a wave with each list of that kind, but not with one that lies in another of its
+// kind.
 ZIRK_RESULT CodecDLS::enterList(const char *type, uint64_t position, Owner *owner)
 {
     if (hasId(type, "ins ") && !owner->instrument)
@@ -159,8 +161,8 @@ ZIRK_RESULT CodecDLS::readName(uint32_t size, OwnedArray<char> *name)
     return mFile->read(name->get(), 1, size, nullptr);
 }
 
-// Regions name links, and links name waves by their place. Where one leads nowhere, none is to be trusted: most banks
-// link their waves in order.
+// A region names its wave by a link, and the link says where the wave lies in the pool. If one link leads nowhere, all
+// are ignored, and the regions' numbers count as indices of waves: most banks link their waves in order.
 void CodecDLS::followLinks()
 {
     for (uint32_t &link : mLinks)
@@ -219,7 +221,7 @@ ZIRK_RESULT CodecDLS::getWaveFormatInternal(int subsound, ZIRK_CODEC_WAVEFORMAT 
     return ZIRK_OK;
 }
 
-// The decoder for plain samples reads the part of the file that the last seek gave it.
+// mDecoder reads plain samples from the wave's data, to which the last seek has set it.
 ZIRK_RESULT CodecDLS::readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead)
 {
     ZIRK_ASSERT(mDecoder && mSubSoundIndex >= 0, ZIRK_ERR_INTERNAL_FAULT);

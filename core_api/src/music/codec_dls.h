@@ -1,5 +1,5 @@
-// Banks of instruments: waves, and for each instrument the keys that play them. A bank opens as a sound whose subsounds
-// are its waves; MIDI songs take their instruments from it.
+// DLS banks: waves, and instruments, which say what wave each key plays. A bank opens as a sound whose subsounds are
+// its waves. MIDI songs take their instruments from it.
 //
 //     "RIFF" size "DLS ", then chunks: id (4 characters), size (32 bits), data, a pad byte when the size is odd
 //     "colh"   instruments
@@ -15,7 +15,7 @@
 #include "codec/codec.h"
 #include "codec/riff_wave.h"
 
-// Something that changes a note: `scale` of the source goes to the destination. As in the file.
+// A connection changes one property of a note, the destination, by `scale` times the source. Laid out as in the file.
 struct DLSConnection
 {
     uint16_t source;
@@ -26,7 +26,7 @@ struct DLSConnection
 };
 static_assert(sizeof(DLSConnection) == 12);
 
-// How a wave is played, "wsmp". As in the file.
+// Pitch, volume and loop of a wave: "wsmp", laid out as in the file.
 struct DLSSampleInfo
 {
     uint32_t size; // 0: the chunk is missing
@@ -42,7 +42,7 @@ struct DLSSampleInfo
 };
 static_assert(sizeof(DLSSampleInfo) == 36);
 
-// The keys that one wave serves, "rgnh". As in the file.
+// The keys that one wave plays: "rgnh", laid out as in the file.
 struct DLSRegionHeader
 {
     uint16_t keyLow;
@@ -50,7 +50,7 @@ struct DLSRegionHeader
     uint16_t velocityLow;
     uint16_t velocityHigh;
     uint16_t options;
-    uint16_t keyGroup; // a note ends others of its group; 0 is none
+    uint16_t keyGroup; // a note stops the others of its group; 0: none
 };
 static_assert(sizeof(DLSRegionHeader) == 12);
 
@@ -59,7 +59,7 @@ struct DLSRegion
     static constexpr uint32_t kNoWave = 0xFFFFFFFF;
 
     DLSRegionHeader header = {};
-    DLSSampleInfo sampleInfo = {}; // in place of the wave's
+    DLSSampleInfo sampleInfo = {}; // replaces the wave's, if the file has it
     uint32_t wave = kNoWave;
     DynamicArray<DLSConnection> articulation;
 };
@@ -72,21 +72,22 @@ struct DLSInstrument
     const char *getName() const { return name ? name.get() : ""; }
 
     OwnedArray<char> name;
-    uint32_t bank = 0; // kDrums, or the numbers of the controllers: high << 8 | low
+    uint32_t bank = 0; // kDrums, or the values of the two bank controllers: high << 8 | low
     uint32_t program = 0;
     DynamicArray<DLSRegion> regions;
-    DynamicArray<DLSConnection> articulation; // in place of the regions'
+    DynamicArray<DLSConnection> articulation; // replaces those of the regions, unless it is empty
 };
 template <> inline constexpr bool isBitwiseMovable<DLSInstrument> = true;
 
 struct DLSWave
 {
-    // One that can't be played is a moment of silence: the others of its bank still serve.
+    // A wave that can't be played gets the format of a single silent frame, so that the other waves of its bank can
+    // still be used.
     ZIRK_CODEC_WAVEFORMAT getFormat() const;
     bool isPlayable() const;
 
     OwnedArray<char> name;
-    uint32_t poolOffset = 0; // of its list, from the first one on
+    uint32_t poolOffset = 0; // of its chunk, from that of the first wave on
     WaveFormat format = {};
     uint32_t dataOffset = 0; // in the file
     uint32_t dataBytes = 0;
@@ -99,7 +100,7 @@ class CodecDLS final : public Codec
 public:
     static const ZIRK_CODEC_DESCRIPTION_EX *getDescription();
 
-    // The callbacks.
+    // The codec's callbacks.
     ZIRK_RESULT openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo);
     ZIRK_RESULT readInternal(void *buffer, unsigned int samples, unsigned int *samplesRead);
     ZIRK_RESULT setPositionInternal(int subsound, unsigned int position, ZIRK_TIMEUNIT unit);
@@ -109,7 +110,7 @@ public:
     DynamicArray<DLSWave> mWaves;
 
 private:
-    // What the chunks at hand belong to.
+    // What the current chunks belong to; null: to none.
     struct Owner
     {
         DLSInstrument *instrument = nullptr;
@@ -123,6 +124,6 @@ private:
     ZIRK_RESULT readName(uint32_t size, OwnedArray<char> *name);
     void followLinks();
 
-    uint64_t mPool = 0;            // where the waves begin in the file
-    DynamicArray<uint32_t> mLinks; // from the numbers that regions have to places in the pool
+    uint64_t mPool = 0;            // offset of the first wave in the file
+    DynamicArray<uint32_t> mLinks; // the links of "ptbl"; followLinks turns them into indices of waves
 };

@@ -34,7 +34,7 @@ ZIRK_RESULT DLSBank::join(SystemCore *system, const char *name, DLSBank **joined
 
 ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank)
 {
-    const MemoryTracking::ThreadOwnerScope shared(nullptr); // none of the songs is charged for it
+    const MemoryTracking::ThreadOwnerScope shared(nullptr); // the memory counts for none of the songs
     DLSBank *joined = nullptr;
     ZIRK_TRY(join(system, name, &joined));
     const ZIRK_RESULT result = joined->openOnce(ignoreFileSystem);
@@ -73,7 +73,7 @@ DLSBank::~DLSBank()
 
 ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
 {
-    const DiskLoan loan; // whoever has the lock may be reading
+    const DiskLoan loan; // another thread may hold the lock while it reads
     const CritScope loading(mLoading);
     if (!std::exchange(mTried, true))
         mResult = open(ignoreFileSystem);
@@ -125,7 +125,7 @@ Owned<MusicSample> DLSBank::loadWave(int index)
     uint32_t got = 0; // a file that is cut off has less
     if (mCodec->setPosition(index, 0, ZIRK_TIMEUNIT_PCM) == ZIRK_OK)
         mCodec->read(sample->data(), format.lengthpcm, &got);
-    if (format.format == ZIRK_SOUND_FORMAT_PCMFLOAT) // what is no number would silence the mix for good
+    if (format.format == ZIRK_SOUND_FORMAT_PCMFLOAT) // a NaN or an infinity would silence the mix for good
         std::replace_if(
             reinterpret_cast<float *>(sample->data()),
             reinterpret_cast<float *>(sample->data()) + size_t(got) * size_t(format.channels),
