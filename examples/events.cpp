@@ -1,8 +1,8 @@
-// Plays an event by its path, out of a bank.
+// Plays an event of a bank by its path.
 //
 //     zirk_events [EVENT [PARAMETER VALUE]...]
 //
-// Without an event it names those that there are. The bank is the one that the build has made beside this program.
+// Without an event it lists those in the bank. The bank is Master.bank, which the build writes beside this program.
 // Without an audio device the sound goes to zirkoutput.wav.
 #include <zirk_quorin.hpp>
 #include <zirk_result.h>
@@ -47,7 +47,7 @@ static void play(Quorin::System *system, const char *path, char **settings)
     check(event->isOneshot(&endsByItself), "Asking whether it ends");
     check(instance->start(), "Starting it");
 
-    constexpr int kFrames = 250; // five seconds of what would go on for ever
+    constexpr int kFrames = 250; // events that have no end are stopped after five seconds
     for (int frame = 0;; ++frame)
     {
         check(system->update(), "Updating"); // once for each frame of a game

@@ -43,7 +43,7 @@ public:
         check(system->init(64, ZIRK_INIT_NORMAL, nullptr), "Starting the engine");
         std::printf(toFile ? "No audio device: writing zirkoutput.wav\n" : "Playing through the default device\n");
 
-        // The last unit of the mix says how loud it is.
+        // The head of the master group measures the level of the whole mix.
         ZIRK::ChannelGroup *master;
         check(system->getMasterChannelGroup(&master), "Reaching the master group");
         check(master->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &meter), "Reaching the mix");
@@ -51,7 +51,8 @@ public:
     }
     ~Player() { system->release(); }
 
-    // Once for each frame of a game; here fifty times a second, or for each block of a file.
+    // A game calls this once per frame. Here it is called fifty times a second, or without a pause when the sound goes
+    // to a file.
     void update()
     {
         check(system->update(), "Updating");
@@ -74,7 +75,7 @@ public:
             peak = std::fmax(peak, level.peaklevel[channel]);
         const int bars = peak > 0 ? int(std::fmax(0, 20 + std::log10(peak) * 10)) : 0; // 2 dB each
         char length[16] = "--:--";
-        if (lengthMs != ~0u) // as a radio station has it
+        if (lengthMs != ~0u) // else unknown, as for radio stations
             std::snprintf(length, sizeof length, "%2u:%02u", lengthMs / 60000, lengthMs / 1000 % 60);
         std::printf("\r%-40.40s %2u:%02u / %s  %-20.*s", title, ms / 60000, ms / 1000 % 60, length, bars,
                     "####################");
@@ -84,7 +85,7 @@ public:
     ZIRK::System *system = nullptr;
 
 private:
-    bool waits = false; // else each update mixes a block
+    bool waits = false; // false: the output computes a block in each update, as fast as it can
     ZIRK::DSP *meter = nullptr;
     unsigned int shownMs = ~0u;
 };
