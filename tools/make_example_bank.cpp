@@ -11,7 +11,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// A struck bar: partials that are no harmonics, the higher the shorter.
+// A struck bar: inharmonic partials, of which the higher ones decay faster.
 Samples bell(float frequency)
 {
     Samples sound(size_t(1.8f * kRate));
@@ -28,7 +28,7 @@ Samples bell(float frequency)
     return sound;
 }
 
-// Soft noise whose end meets its beginning.
+// Low-passed noise that loops without a click: its end is crossfaded into its beginning.
 Samples wind()
 {
     constexpr int kLength = 4 * kRate, kSeam = kRate / 2;
@@ -51,7 +51,7 @@ Samples wind()
     return sound;
 }
 
-// A foot on gravel.
+// A footstep on gravel.
 Samples step(int seed)
 {
     std::mt19937 random(seed);
@@ -62,7 +62,7 @@ Samples step(int seed)
     return sound;
 }
 
-// A soft chord that swells and meets its beginning: whole periods of each tone.
+// A soft chord that beats slowly. It loops without a click, as it has whole periods of each tone.
 Signal chord()
 {
     constexpr int kLength = 4 * kRate;
@@ -96,7 +96,7 @@ Samples bird()
     return sound;
 }
 
-// A parameter of an effect's unit, for those that are numbers.
+// The bytes of a parameter of an effect: its kind and its value.
 std::string number(float value)
 {
     return bytes(0u, value);
@@ -122,7 +122,7 @@ void addChimes(EventBank &bank, uint32_t bus)
     bank.names["event:/Chimes"] = chimes.number;
 }
 
-// Blows until it is stopped; "Storm", 0 to 1, makes it louder and higher.
+// A wind that blows until it is stopped. "Storm", 0 to 1, makes it louder and higher.
 void addWind(EventBank &bank, uint32_t bus)
 {
     EventItem wind{.number = 200, .inputBus = bus};
@@ -131,12 +131,12 @@ void addWind(EventBank &bank, uint32_t bus)
     wind.trackProperties = {{.index = 0, .curves = {louder}}, {.index = 1, .curves = {higher}}};
     wind.parameters = {bank.parameter({.name = "Storm", .value = 0.2f}, {louder, higher})};
     wind.triggered = {{bank.instrument(bank.waveform(::wind()), wind, {.loopCount = -1}), 0, 48000}};
-    wind.sustainPoints = {480}; // it stays there
+    wind.sustainPoints = {480}; // the playhead waits here
     bank.add(wind);
     bank.names["event:/Wind"] = wind.number;
 }
 
-// Plays until it is stopped; "Tension", 0 to 1, opens its low-pass.
+// A chord that plays until it is stopped. "Tension", 0 to 1, opens its low-pass filter.
 void addPad(EventBank &bank, uint32_t bus)
 {
     EventItem pad{.number = 400, .inputBus = bus};
@@ -153,7 +153,7 @@ void addPad(EventBank &bank, uint32_t bus)
     bank.names["event:/Pad"] = pad.number;
 }
 
-// Rings where the host places it.
+// A bell in 3D, which rings where the host places it.
 void addBell(EventBank &bank, uint32_t bus)
 {
     EventItem bell{.number = 500, .inputBus = bus};
@@ -163,7 +163,7 @@ void addBell(EventBank &bank, uint32_t bus)
     bank.names["event:/Bell"] = bell.number;
 }
 
-// Turns the world down as long as it plays.
+// A snapshot that turns the bus "World" down while it plays.
 void addCalm(EventBank &bank, uint32_t world)
 {
     constexpr uint32_t kVolume = 0, kHostMayStart = 1, kDoesNotEnd = 2;
@@ -173,7 +173,7 @@ void addCalm(EventBank &bank, uint32_t world)
     bank.names["snapshot:/Calm"] = calm.number;
 }
 
-// One bird, somewhere between left and right.
+// One call of a bird, at a random place between left and right.
 void addBird(EventBank &bank, uint32_t bus)
 {
     EventItem bird{.number = 700, .inputBus = bus};
@@ -189,7 +189,8 @@ void addBird(EventBank &bank, uint32_t bus)
     bank.names["event:/Bird"] = bird.number;
 }
 
-// Music between birds. From "Danger" 0.5 on it changes to its second part with the next beat, and back below.
+// Music with calls of birds at random intervals. At "Danger" 0.5 and above it changes to its second part on the next
+// beat, and below that back to the first.
 void addJourney(EventBank &bank, uint32_t bus)
 {
     EventItem journey{.number = 800, .inputBus = bus};
@@ -234,7 +235,7 @@ void addJourney(EventBank &bank, uint32_t bus)
     bank.names["event:/Journey"] = journey.number;
 }
 
-// Each start is another step.
+// A footstep. Each start plays another one.
 void addStep(EventBank &bank, uint32_t bus)
 {
     EventItem walk{.number = 300, .inputBus = bus};
@@ -264,7 +265,7 @@ int main(int argc, char **argv)
         bank.returnBus("bus:/Hall", {.effects = {bank.effect(kReverb, {number(2500.0f)}, {.wetLevel = 0})}});
     const uint32_t music = bank.groupBus("bus:/Music", {.effects = {bank.send(hall, -9)}, .vcas = {all}});
     const uint32_t world =
-        bank.groupBus("bus:/World", {.vcas = {all}, .properties = {{.index = 0, .type = 1}}}); // for the snapshot
+        bank.groupBus("bus:/World", {.vcas = {all}, .properties = {{.index = 0, .type = 1}}}); // for addCalm
     constexpr uint32_t kMusicInput = 10, kWorldInput = 11;
     bank.inputBus(kMusicInput, music);
     bank.inputBus(kWorldInput, world);

@@ -1,4 +1,4 @@
-// A whole bank, whose lists are empty where a test lays nothing.
+// Writes a whole bank file. Lists that the caller does not fill are empty.
 //
 //     BankBytes bank;
 //     bank.lists["MPGS"] = {chunk("MAP ", id(7), array({}))};
@@ -12,7 +12,7 @@
 
 struct BankBytes
 {
-    // In the order of the file, with the version that brought them.
+    // In the order of the file, each with the first version that has it.
     static constexpr std::pair<const char *, uint32_t> kLists[] = {
         {"IBSS", 0},   {"GBSS", 0},   {"RBSS", 0},  {"PRTS", 140}, {"MBSS", 0}, {"BEFX", 0}, {"PEFX", 0}, {"SEFX", 0},
         {"SCFX", 0},   {"SSFX", 145}, {"VCAS", 0},  {"EVTS", 0},   {"TLNS", 0}, {"PMLS", 0}, {"PRMS", 0}, {"CTRS", 0},
@@ -44,7 +44,7 @@ struct BankBytes
             (version >= 98 ? chunk("REFI", updated(refreshed)) : "") + (version >= 120 ? chunk("PLAT") : "");
         const size_t offsetsSize = sampleBanks.empty() ? 0 : 4 + 8 * sampleBanks.size();
         const size_t bodySize = 4 + body.size() + 8 + offsetsSize + tail.size();
-        size_t at = 12 + 16 + 8 + bodySize + 8; // behind the heads of the file, its version and the body
+        size_t at = 12 + 16 + 8 + bodySize + 8; // behind the headers of the file, the version and the body
         std::vector<std::string> places;
         std::string data;
         for (const std::string &bank : sampleBanks)
@@ -59,15 +59,15 @@ struct BankBytes
     }
 
     uint32_t version = kNewestVersion;
-    uint32_t compatVersion = 0; // 0: the version
+    uint32_t compatVersion = 0; // 0: the same as `version`
     uint32_t bankID = 1;
     uint32_t flags = 0;
     std::map<std::string, std::vector<std::string>> lists = {};
     std::vector<std::string> sampleBanks = {};
-    std::string paths = ""; // as they stand in the file
-    Paths names = {};       // or for the writer to store
+    std::string paths = ""; // bytes of the tree of paths
+    Paths names = {};       // or the paths from which that tree is written
     std::string soundTable = "";
-    // For live updates, as they stand in the file. The first needs its flag, the others need theirs.
+    // Chunks for live updates, as bytes. `hashes` needs the flag kHasHashes, the others need kHasLiveUpdate.
     static constexpr uint32_t kHasHashes = 0x4, kHasLiveUpdate = 0x8;
     std::string hashes = "", deleted = "", muted = "", refreshed = "";
 

@@ -1,4 +1,4 @@
-// Bytes of bank files, laid by hand.
+// Builds the bytes of bank files from their parts.
 //
 //     chunk("MAP ", id(7), array({bytes(0.0f, -80.0f), bytes(1.0f, 0.0f)}))
 #pragma once
@@ -46,7 +46,8 @@ template <class... T> std::string element(const T &...each)
     const std::string data = bytes(each...);
     return bytesOf(uint16_t(data.size())) + data;
 }
-// Elements of one size have it once, in front; others have one each.
+// An array states the size of its elements once, in front, if all have the same (`isShared`). Otherwise each element
+// states its own.
 inline std::string array(const std::vector<std::string> &elements, bool isShared = true)
 {
     std::string all = bytesOf(uint16_t(elements.size() * 2 + (isShared && !elements.empty())));

@@ -1,4 +1,4 @@
-// A bank with events.
+// Writes a bank with events.
 //
 //     EventBank bank;
 //     EventItem bell{.number = 100};
@@ -6,7 +6,7 @@
 //     bank.add(bell);
 //     bank.names["event:/Bell"] = bell.number;
 //
-// A model's number is the first field of its ID; items.h has what can be said of each.
+// Models are named by numbers: a model's number is the first field of its ID. items.h has the settings of each model.
 #pragma once
 #include "bank_writer/bank.h"
 #include "bank_writer/items.h"
@@ -17,7 +17,7 @@ struct EventBank : BankBytes
 {
     static constexpr uint32_t kMasterBus = 2, kInputBus = 3;
 
-    // Of any version from 69 on; before 130 without transitions.
+    // `fileVersion` is 69 or later. Before 130 there are no transitions.
     explicit EventBank(uint32_t fileVersion = kNewestVersion)
     {
         version = fileVersion;
@@ -27,8 +27,9 @@ struct EventBank : BankBytes
         names["bus:/"] = kMasterBus;
     }
 
-    // Several banks share a model when its number is the same in all of them. What they share stands in sections of one
-    // name and comes in the same order there; what only one has stands in a section that no other bank has.
+    // Starts a section of model numbers. Banks share a model if it has the same number in all of them. Shared models
+    // are added in the same order to sections of the same name; models of a single bank go to a section that no other
+    // bank has.
     void section(const std::string &name) { mNext = (1 + uint32_t(keyOf(name) % 0xFFFE)) << 16; }
 
     // --- Sounds.
@@ -41,7 +42,7 @@ struct EventBank : BankBytes
         return number;
     }
     uint32_t waveform(const Samples &samples, uint32_t mode = 1) { return waveform(mono(samples), mode); }
-    // A file beside the bank.
+    // A waveform in a file of its own, beside the bank.
     uint32_t looseWaveform(const std::string &path, uint32_t mode = 1)
     {
         const uint32_t number = next();
@@ -49,7 +50,7 @@ struct EventBank : BankBytes
         lists["LWVS"].push_back(chunk("LWAV", id(number), text(path), mode, 0u));
         return number;
     }
-    // Which the host finds by its key, for programmer instruments.
+    // A sound that the host finds by its key, for programmer instruments.
     void sound(const std::string &key, const Signal &signal, int rate = 48000)
     {
         mKeys[keyOf(key)] = addSound(signal, rate);
@@ -125,7 +126,7 @@ struct EventBank : BankBytes
     }
 
     // --- Values.
-    // With the use of it in one event, whose number it returns.
+    // Adds a parameter and its use in one event. Returns the number of that use, for EventItem::parameters.
     uint32_t parameter(const ParameterItem &item, const std::vector<uint32_t> &curves = {},
                        const std::vector<uint32_t> &instruments = {}, const RangeItem &range = {})
     {
@@ -144,7 +145,7 @@ struct EventBank : BankBytes
                  properties(item.properties)));
         return use(number, curves, instruments, range);
     }
-    // Another event's use of a parameter that is there.
+    // Adds the use of an existing parameter in another event.
     uint32_t use(uint32_t parameter, const std::vector<uint32_t> &curves, const std::vector<uint32_t> &instruments,
                  const RangeItem &range = {})
     {
@@ -168,7 +169,8 @@ struct EventBank : BankBytes
         return ::bytes(uint32_t(program.size()), program);
     }
 
-    // From a parameter or timeline to a property of some model. Returns the number of the controller.
+    // Adds a curve by which a parameter or the timeline controls a property of the model `target`. Returns the number
+    // of the controller.
     uint32_t curve(uint32_t target, uint32_t property, const std::vector<CurvePointItem> &points,
                    bool isTimeline = false)
     {
@@ -187,7 +189,7 @@ struct EventBank : BankBytes
         lists["CRVS"].push_back(chunk("CURV", id(number), id(0), array(stored)));
         return number;
     }
-    // From stored values to those that the author saw.
+    // A mapping from stored values to those that the sound designer saw.
     uint32_t mapping(const std::vector<std::pair<float, float>> &points)
     {
         std::vector<std::string> stored;
@@ -198,8 +200,8 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds. `own` stands
-    // as its version has it.
+    // Amounts and levels are in units of the property; times are milliseconds, before version 117 seconds. `own` has
+    // the bytes for this kind of modulator, as the file's version lays them out.
     uint32_t modulator(uint32_t target, uint32_t property, uint32_t kind, const std::string &own,
                        const ModulatorItem &item = {})
     {
@@ -220,7 +222,7 @@ struct EventBank : BankBytes
     {
         return modulator(target, property, 1, ::bytes(amount));
     }
-    // Of a side chain's level, in decibels.
+    // Follows the level of a side chain, from `minimum` to `maximum` decibels.
     uint32_t follower(uint32_t target, uint32_t property, float amount, float minimum, float maximum, float attack,
                       float release, bool usesRMS = false)
     {
@@ -267,7 +269,7 @@ struct EventBank : BankBytes
     {
         return groupBus(path, BusItem{.output = output, .volume = volume, .effects = effects, .vcas = vcas});
     }
-    // Where sends lead.
+    // A bus that receives sends.
     uint32_t returnBus(const std::string &path, const BusItem &item)
     {
         const uint32_t number = names[path] = numberOf(item);
@@ -290,7 +292,7 @@ struct EventBank : BankBytes
         event.tracks.push_back(number);
         return number;
     }
-    // Before the buses that name it, and behind the VCAs that control it.
+    // Add a VCA before the buses that name it, and after the VCAs that control it.
     uint32_t vca(const std::string &path, const std::vector<uint32_t> &controlledBy = {})
     {
         const uint32_t number = next();
@@ -302,8 +304,8 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // `type` as banks number them; each parameter is its kind and its value: bytes(0u, 0.5f). The unit's own values
-    // stand in for those that are missing at the end.
+    // `type` is the number that banks have for the effect. Each parameter is its kind and its value: bytes(0u, 0.5f).
+    // Parameters that are missing at the end keep the unit's defaults.
     uint32_t effect(uint32_t type, const std::vector<std::string> &parameters, const EffectItem &item = {})
     {
         const uint32_t number = numberOf(item);
@@ -313,8 +315,8 @@ struct EventBank : BankBytes
                  unitParameters(parameters, item), effectEnd(item)));
         return number;
     }
-    // Places an event in the world: on its master track, whose sound it gets in mono. Up to `minimum` it is as loud as
-    // it can be, from `maximum` on silent.
+    // Places an event in the 3D world. For the master track of an event, whose sound the panner gets in mono. Up to the
+    // distance `minimum` the event has its full volume; from `maximum` on it is silent.
     uint32_t panner(float minimum = 1, float maximum = 20, const EffectItem &item = {.speakerMode = 2})
     {
         constexpr uint32_t kType = 27;
@@ -348,7 +350,7 @@ struct EventBank : BankBytes
             effectEnd(item)));
         return number;
     }
-    // Feeds other effects, and the modulators that follow it.
+    // Feeds the side chains of other effects, and the modulators that follow this one.
     uint32_t sideChain(const std::vector<uint32_t> &effects, const std::vector<uint32_t> &modulators, float level = 0,
                        const EffectItem &item = {})
     {
@@ -370,9 +372,10 @@ struct EventBank : BankBytes
         return number;
     }
 
-    // It reaches the properties that its targets list, even if nothing else moves them: {.index = 0, .type = 1} for the
-    // volume of a bus.
-    // For an event that holds it while it plays: {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}.
+    // A snapshot only changes properties that its targets list, even if nothing else changes them. For the volume of a
+    // bus that is {.index = 0, .type = 1}. An event holds its snapshot while it plays:
+    //
+    //     {.flags = 3, .inputBus = 0, .snapshot = bank.snapshot(...)}
     uint32_t snapshot(const SnapshotItem &item)
     {
         const uint32_t number = next();
@@ -418,7 +421,7 @@ struct EventBank : BankBytes
         addTimeline(event);
     }
 
-    // With the VCAs, which know by now what they control.
+    // The bank with its VCAs. They are written last, when all that they control is known.
     BankBytes complete() const
     {
         BankBytes bank = *this;
@@ -439,7 +442,7 @@ struct EventBank : BankBytes
 private:
     static constexpr uint32_t kBypassed = 1; // of effects
 
-    // What files have from a version on, or had before it.
+    // Bytes that files only have from version `first` on, or only before it.
     template <class... T> std::string since(uint32_t first, const T &...each) const
     {
         return version >= first ? ::bytes(each...) : "";
@@ -523,7 +526,7 @@ private:
     {
         constexpr uint32_t kEveryTrigger = 1;
         std::vector<std::string> stored;
-        for (uint32_t entry : entries) // one that comes later has no weight of its own
+        for (uint32_t entry : entries) // an entry that is added later has the weight 1
             stored.push_back(::bytes(id(entry), mWeights.contains(entry) ? mWeights.at(entry) : 1.0f));
         return chunk("PLST", playMode, kEveryTrigger, array(stored), version > 100 ? before(104, false) : "");
     }
@@ -591,11 +594,11 @@ private:
     }
 
     SampleBank mSounds{SampleBank::PCM16};
-    std::map<uint64_t, uint32_t> mKeys;                     // subsounds
-    std::map<uint32_t, std::vector<uint32_t>> mStrips;      // of each VCA
-    std::map<uint32_t, std::vector<uint32_t>> mControllers; // of each VCA
-    std::map<uint32_t, uint32_t> mParameters;               // by the layouts that use them
-    std::map<uint32_t, uint32_t> mSpeakerModes;             // of what reaches an effect
+    std::map<uint64_t, uint32_t> mKeys;                     // subsounds by the keys of their sounds
+    std::map<uint32_t, std::vector<uint32_t>> mStrips;      // what each VCA controls
+    std::map<uint32_t, std::vector<uint32_t>> mControllers; // the VCAs that control each VCA
+    std::map<uint32_t, uint32_t> mParameters;               // by the numbers of their uses in events
+    std::map<uint32_t, uint32_t> mSpeakerModes;             // of the sound that reaches each effect
     std::map<uint32_t, float> mWeights;                     // of instruments
     std::map<uint32_t, uint32_t> mModes;                    // of waveforms
     uint32_t mNext = 10000;

@@ -1,16 +1,17 @@
-// What an author says about each thing in a bank with events. Models go by their numbers; 0 is none, or for `number`
-// the next free one. Positions and lengths are ticks of 48 kHz, volumes are decibels, pitches semitones.
+// The settings of all models in a bank with events. Models are named by their numbers. 0 stands for none; as `number`
+// it stands for the next free one. Positions and lengths are in ticks of 48 kHz, volumes in decibels, pitches in
+// semitones.
 #pragma once
 #include "bank_writer/bytes.h"
 
 #include <climits>
 
-// What moves a property: curves and modulators by their numbers.
+// A property, with the numbers of the curves and modulators that change it.
 struct PropertyItem
 {
     uint32_t index;
     std::vector<uint32_t> curves = {}, modulators = {};
-    uint32_t method = 2; // they add up
+    uint32_t method = 2; // 2: their values are added
     uint32_t type = 0;
     uint32_t mapping = 0;
 };
@@ -25,7 +26,7 @@ struct BusItem
     std::vector<uint32_t> vcas = {};
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
-    uint32_t speakerMode = 0; // the mixer's
+    uint32_t speakerMode = 0; // 0: the mixer's
     std::vector<PropertyItem> properties = {};
     uint32_t number = 0;
 };
@@ -38,7 +39,7 @@ struct EffectItem
     bool hasSideChain = false;
     std::vector<PropertyItem> properties = {};
     uint32_t number = 0;
-    uint32_t speakerMode = 0; // of the sound that reaches it; the mixer's
+    uint32_t speakerMode = 0; // of the sound that reaches the effect; 0: the mixer's
 };
 
 struct SnapshotItem
@@ -51,7 +52,7 @@ struct SnapshotItem
     std::vector<Entry> entries;
     uint32_t priority = 0;
     bool scalesVolumes = false;
-    uint32_t blendMethod = 5; // the last one has the say
+    uint32_t blendMethod = 5; // 5: the value of the last snapshot counts
     float intensity = 100;
     std::vector<PropertyItem> properties = {}; // entry n is property 1000 + n
 };
@@ -71,8 +72,8 @@ struct SustainItem
     std::string conditions;
 };
 
-// What plays on the way to the destination. Fades are pairs of a track and a curve, the others of a controller and the
-// curve that stands in for its own.
+// What plays between a transition and its destination. The pairs of fades are a track and a curve. Those of automations
+// are a controller and the curve that replaces its own.
 struct TransitionTimelineItem
 {
     using Pairs = std::vector<std::pair<uint32_t, uint32_t>>;
@@ -121,19 +122,19 @@ struct EventItem
     std::vector<TransitionItem> transitions = {};
     std::vector<MarkerItem> markers = {};
     std::vector<TempoItem> tempos = {};
-    std::vector<uint32_t> curves = {};     // that follow the timeline
+    std::vector<uint32_t> curves = {};     // that the timeline controls
     std::vector<uint32_t> parameters = {}; // see EventBank::parameter
     std::vector<PropertyItem> trackProperties = {};
     float trackVolume = 0, trackPitch = 0;
     std::vector<uint32_t> effects = {};
     int maxInstances = 32;
-    uint32_t stealingMode = 1; // virtual ones
-    uint32_t flags = 1;        // the host may start it
+    uint32_t stealingMode = 1; // 1: the least audible ones become virtual
+    uint32_t flags = 1;        // 1: the host may start the event
     float cooldown = 0;
     uint32_t inputBus = 3;
     uint32_t snapshot = 0;
     std::vector<uint32_t> tracks = {};      // see EventBank::track
-    std::vector<uint32_t> instruments = {}; // that start with it, wherever the timeline is
+    std::vector<uint32_t> instruments = {}; // that start with the event, wherever its timeline is
     std::vector<std::pair<std::string, float>> userNumbers = {};
     std::vector<std::pair<std::string, std::string>> userTexts = {};
     uint32_t priority = 128;
@@ -154,11 +155,11 @@ struct InstrumentItem
     uint32_t flags = 0;
     float probability = 100;
     uint32_t startOffset = 0;
-    bool isEntry = false; // of a playlist, whose track it shares
+    bool isEntry = false; // an entry of a playlist plays on the track of that playlist
     std::string conditions = ::bytes(0u);
     std::vector<PropertyItem> properties = {};
-    float weight = 1;   // of an entry
-    uint32_t track = 0; // the master track
+    float weight = 1;   // as an entry of a playlist
+    uint32_t track = 0; // 0: the master track
     float distance = 0;
     float minimumDelay = 0, maximumDelay = 0; // ms
     uint32_t quantizationUnit = 0;
@@ -174,7 +175,7 @@ struct InstrumentItem
 struct ScattererItem
 {
     float minimumInterval, maximumInterval; // seconds
-    int count = 33;                         // without end
+    int count = 33;                         // 33: without end
     int maxPolyphony = INT_MAX;
     uint32_t stealingMode = 0;
     float rate = 100; // percent
@@ -194,17 +195,17 @@ struct ParameterItem
 {
     std::string name;
     float minimum = 0, maximum = 1;
-    float value = 3.4028235e38f; // the minimum
+    float value = 3.4028235e38f; // stands for the minimum
     uint32_t kind = 0;
     uint32_t flags = 0;
     std::vector<std::string> labels = {};
     std::vector<PropertyItem> properties = {};
-    float velocity = 0; // a second
+    float velocity = 0; // per second
     uint32_t number = 0;
-    float seekSpeed = 0, seekSpeedDown = 0; // a second; before version 143
+    float seekSpeed = 0, seekSpeedDown = 0; // per second; only before version 143
 };
 
-// Of a parameter, in which instruments play; before version 130.
+// The range of a parameter in which instruments play. Only before version 130.
 struct RangeItem
 {
     float start = 0, end = 1;

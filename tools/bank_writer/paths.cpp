@@ -16,8 +16,8 @@ struct Entry
 
 struct Node
 {
-    size_t first, last; // of the entries below it
-    size_t depth;       // characters of them that are said by now
+    size_t first, last; // range of the entries below this node
+    size_t depth;       // length of the path up to the end of this node
     uint32_t parent;
     std::string part;
     uint32_t below = 0, children = 0;
@@ -44,11 +44,11 @@ std::string pathTree(const Paths &paths)
     std::vector<Entry> entries;
     for (const auto &[path, number] : paths)
         entries.push_back({path, lowered(path), number});
-    std::vector<Entry> byNumber = entries; // IDs stand in the order of their fields
+    std::vector<Entry> byNumber = entries; // the file sorts IDs by their fields
     std::sort(byNumber.begin(), byNumber.end(), [](const Entry &a, const Entry &b) { return a.number < b.number; });
     std::sort(entries.begin(), entries.end(), [](const Entry &a, const Entry &b) { return a.lower < b.lower; });
 
-    // Siblings side by side, and behind their parents.
+    // Siblings are stored side by side, and behind their parents.
     std::vector<Node> nodes = {{0, entries.size(), 0, kNone, ""}};
     std::vector<uint32_t> leaves(entries.size());
     for (size_t at = 0; at < nodes.size(); ++at)

@@ -1,4 +1,5 @@
-// The paths of a bank: a tree in which each node has a part of a path, and a leaf for each whole one.
+// Writes the paths of a bank, which the file stores as a tree: each node has a part of a path, and each leaf ends a
+// whole one.
 #pragma once
 #include <cstdint>
 #include <map>

@@ -23,7 +23,7 @@ struct BankSound
     std::string data;
     std::vector<Chunk> chunks = {};
     std::string name = "";
-    Signal decoded = {}; // what another decoder makes of the data
+    Signal decoded = {}; // the data as another decoder decodes it
 };
 
 struct SampleBank
@@ -54,6 +54,6 @@ template <class T> std::string bytesOf(T value)
 int16_t sample16(float value);
 
 BankSound pcmBankSound(const Signal &signal, int rate);
-// These two need test packages: tests/support/coded_bank_sounds.cpp.
+// The encoders of these two need test packages: see tests/support/coded_bank_sounds.cpp.
 BankSound zadpcmBankSound(const Signal &signal, int rate);
 BankSound vorbisBankSound(const Signal &signal, int rate, float quality);

@@ -1,4 +1,4 @@
-// A piece of sound: interleaved floats, and what one compares them with.
+// A piece of sound as interleaved floats, with functions that make test signals and compare signals.
 #pragma once
 #include <cmath>
 #include <vector>
@@ -39,7 +39,7 @@ inline Samples sine(float frequency, float rate, int count, float level = 1.0f)
     return out;
 }
 
-// How often a tone has swung: its rises through zero.
+// Counts the periods of a tone: how often it rises through zero.
 inline int periods(const Samples &samples)
 {
     int rises = 0;
@@ -48,7 +48,7 @@ inline int periods(const Samples &samples)
     return rises;
 }
 
-// Each frame tells its own number: times 2^18. Exact for as many frames.
+// A ramp whose values tell the number of their frame, divided by 2^18. Exact for up to 2^18 frames.
 inline Samples count(int frames)
 {
     Samples out;
@@ -83,7 +83,7 @@ inline float peak(const Samples &samples)
 {
     return difference(samples, silence(int(samples.size())));
 }
-// From one sample to the next, of those from `from` on.
+// The largest difference between neighbouring samples, from sample `from` on.
 inline float largestStep(const Samples &samples, size_t from = 1)
 {
     float largest = 0.0f;

@@ -19,20 +19,21 @@ struct BankVorbis
 
     uint32_t setupHash() const;
     std::string data() const; // the packets, each behind its length
-    // What a sound's codec data holds: the hash, an unused word, and a place for each second after the first.
+    // The codec data of a sound: the hash of its setup, an unused word, and a SeekEntry for each second after the
+    // first.
     std::string codecData(int frequency, int length) const;
 };
 
 uint32_t hashOfSetup(const std::string &setup);
 
-// Of a stream with this quality, 0 to 1. `channels` and `rate` are the encoder's: below 32000 Hz it would use other
-// block sizes, so take 44100 there and give the sound its own frequency.
+// The setup header of a stream with this quality, 0 to 1. `channels` and `rate` are the encoder's: below 32000 Hz it
+// would use other block sizes, so take 44100 there and give the sound its own frequency.
 std::string vorbisSetup(int channels, int rate, float quality);
 
 // `samples` are interleaved.
 BankVorbis encodeBankVorbis(const std::vector<float> &samples, int channels, int rate, float quality);
 
-// Has read the headers.
+// Decodes the packets of a sound. The constructor reads its headers.
 class LibvorbisDecoder
 {
 public:
@@ -41,7 +42,7 @@ public:
     LibvorbisDecoder(const LibvorbisDecoder &) = delete;
     LibvorbisDecoder &operator=(const LibvorbisDecoder &) = delete;
 
-    // Interleaved, behind what is there.
+    // Appends the samples of a packet, interleaved.
     void decode(const std::string &packet, std::vector<float> &samples);
     long blockSize(const std::string &packet);
 

@@ -13,12 +13,12 @@ constexpr size_t kLongestPatch = 64;
 struct Record
 {
     std::string setup;
-    int base = -1; // a record that has all of it but the patch
+    int base = -1; // the record that has the same bytes but for the patch; -1: none
     size_t patchOffset = 0;
     size_t patchLength = 0;
 };
 
-// Where two setups of the same length differ.
+// Finds where two setups of the same length differ. False if that is too much for a patch.
 bool findPatch(const std::string &base, const std::string &setup, Record &record)
 {
     if (base.size() != setup.size())
