@@ -1,4 +1,4 @@
-// Bytes that a test has laid, read as a bank file.
+// Reads bytes that a test has put together, as if they came from a bank file.
 //
 //     MappingModel mapping;
 //     EXPECT_EQ(BankReader(chunk("MAP ", id(7), array({}))).read(mapping), ZIRK_OK);
@@ -31,5 +31,5 @@ struct BankReader
 
     const std::string bytes;
     MemoryFile file;
-    BankStream stream; // for what isn't a model
+    BankStream stream; // also for reading what isn't a model
 };

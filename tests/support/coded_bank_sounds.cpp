@@ -1,4 +1,4 @@
-// Sounds for sample banks in the formats that need an encoder.
+// Encodes sounds for sample banks, in the formats that need an encoder.
 #include "bank_writer/sample_bank.h"
 
 #include "vorbis_setups/bank_vorbis.h"
@@ -7,7 +7,7 @@
 
 namespace
 {
-// One group of 32 samples, tried with one way to foretell them. The decoder must come to the same samples.
+// A group of 32 samples, encoded with one predictor and one shift. `decoded` is what the decoder must get from it.
 struct Group
 {
     Group(const int16_t *wanted, int first, int second, int shift, int last, int before)

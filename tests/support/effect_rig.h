@@ -1,4 +1,4 @@
-// One built-in unit in the chain of a channel: what goes in, and what comes out.
+// Runs signals through one of the built-in effects, in the chain of a channel.
 //
 //     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
 //     rig->setParameterFloat(ZIRK_DSP_DISTORTION_LEVEL, 0.5f);
@@ -25,7 +25,7 @@ public:
     ZIRK::DSP *operator->() const { return mUnit; }
     OfflineEngine &engine() { return mEngine; }
 
-    // Plays a signal into the unit, which starts afresh but for its parameters; render() goes on with it.
+    // Plays a signal into the unit. The unit starts afresh, but keeps its parameters. render() continues the playback.
     void play(const Signal &signal)
     {
         if (mChannel)
@@ -41,7 +41,7 @@ public:
         play(signal);
         return render(signal.frames());
     }
-    // The same signal on both channels; the left one comes back.
+    // Processes the signal on both channels, and returns the left one.
     Samples process(const Samples &samples) { return process(stereo(samples, samples)).left(); }
 
 private:
@@ -51,7 +51,7 @@ private:
     ZIRK::Channel *mChannel = nullptr;
 };
 
-// How loud a frequency comes through, measured with an impulse: the sum of the response times a turning pointer.
+// The gain at a frequency, from an impulse response: the magnitude of its Fourier transform there.
 inline float gainAt(const Samples &impulseResponse, double frequency, double rate = 48000)
 {
     double real = 0, imaginary = 0;

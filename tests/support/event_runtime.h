@@ -1,4 +1,4 @@
-// A whole event runtime that mixes only when a test asks, block by block, and hands over exactly what it mixed.
+// An event runtime that only mixes when a test asks for it, block by block, and returns exactly what it has mixed.
 #pragma once
 #include "bank_writer/event_bank.h"
 #include "support/offline_engine.h"
@@ -10,7 +10,7 @@ public:
     explicit EventRuntime(ZIRK_QUORIN_INITFLAGS flags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE |
                                                         ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                           const EngineSetup &engine = {});
-    // A test fails when memory stays behind.
+    // The test fails if memory has leaked.
     ~EventRuntime();
     EventRuntime(const EventRuntime &) = delete;
 
@@ -19,12 +19,13 @@ public:
 
     ZIRK::Quorin::Bank *load(const EventBank &bank, ZIRK_RESULT expected = ZIRK_OK);
     ZIRK::Quorin::EventDescription *event(uint32_t number);
-    // Of an event of the host's own.
+    // A new instance of an event, by the number of the event.
     ZIRK::Quorin::EventInstance *create(uint32_t event);
 
-    // One System::update for each block.
+    // Calls System::update once for each block, and returns what was mixed.
     Signal renderBlocks(int count);
-    // Of all updates since then, without the first ones; also while a thread of the runtime's own renders more.
+    // All that was mixed since the last renderBlocks, but for the first `without` samples. May be called while a thread
+    // of the runtime mixes more.
     Samples rendered(size_t without = 0);
 
 private:

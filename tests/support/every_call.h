@@ -1,5 +1,5 @@
-// The exported methods that random tests call with any values, as CALL(class, method), for a table or a switch. Those are
-// missing that read what only a careful host can give.
+// The exported methods that random tests call with any values, as CALL(class, method), for a table or a switch. Left
+// out are methods whose arguments only a careful host can get right.
 // clang-format off
 CALL(System, update), CALL(System, getVersion), CALL(System, getOutput), CALL(System, getOutputByPlugin),
 CALL(System, getOutputHandle), CALL(System, getNumDrivers), CALL(System, getDriverInfo), CALL(System, getDriver),

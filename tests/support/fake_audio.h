@@ -1,5 +1,5 @@
-// Sound devices that a test plugs in and out, and whose clock it turns by hand. All but `run` may be called from any
-// thread.
+// Fake sound devices, which a test plugs in and out and whose clock it controls. All functions but `run` may be called
+// from any thread.
 //
 //     FakeAudio audio;
 //     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {44100, 2}});
@@ -23,11 +23,11 @@ struct FakeDevice
     std::string id;
     AudioFormat format;
     bool input = false;
-    Signal signal;                 // what it has played; of an input what it hears, again and again
-    ZIRK_RESULT answer = ZIRK_OK;  // when it is opened
-    AudioRequest request = {};     // how it was opened last
-    AudioStream *stream = nullptr; // while it is open
-    int position = 0;              // of an input
+    Signal signal;                 // what the device has played; of an input what it records, in a loop
+    ZIRK_RESULT answer = ZIRK_OK;  // the result of opening the device
+    AudioRequest request = {};     // with which the device was last opened
+    AudioStream *stream = nullptr; // null unless the device is open
+    int position = 0;              // of an input, in `signal`
 };
 
 class FakeAudio final : public AudioDevices
@@ -61,7 +61,8 @@ public:
         }
     }
 
-    // All open devices play or hear so many frames. A player waits until the engine has filled it again.
+    // Lets all open devices play or record `frames` frames. An output waits until the engine has filled its buffer
+    // again.
     void run(int frames)
     {
         for (FakeDevice *device : mDevices)
@@ -71,7 +72,7 @@ public:
                 play(*device, frames);
     }
 
-    // The same without waiting for the engine: from a thread that is the devices' clock.
+    // Does the same without waiting for the engine. For a thread that serves as the clock of the devices.
     void runFreely(int frames)
     {
         std::lock_guard lock(mMutex);
@@ -87,19 +88,19 @@ public:
             }
     }
 
-    // Between two steps of that clock.
+    // Calls `change` between two steps of that clock.
     template <class Change> void change(Change change)
     {
         std::lock_guard lock(mMutex);
         change();
     }
 
-    ZIRK::System *engine = nullptr;         // that plays on them
-    std::atomic<bool> answers = true;       // else it seems that there are no devices
-    std::atomic<bool> keepsWaiting = false; // who asks for the devices
-    std::atomic<bool> isLate = false;       // who asks for microphones gets no answer in time
-    std::atomic<bool> opensSlowly = false;  // as long as this is so
-    std::atomic<int> opening = 0;           // threads that wait for that
+    ZIRK::System *engine = nullptr;         // the one that plays on these devices
+    std::atomic<bool> answers = true;       // false: the list of devices is empty
+    std::atomic<bool> keepsWaiting = false; // asking for the list of devices blocks
+    std::atomic<bool> isLate = false;       // asking for the list of inputs times out
+    std::atomic<bool> opensSlowly = false;  // opening a device blocks
+    std::atomic<int> opening = 0;           // number of threads that are opening a device
 
 private:
     struct Stream final : AudioStream
@@ -198,5 +199,5 @@ private:
 
     std::mutex mMutex;
     std::list<FakeDevice> mAll;
-    std::vector<FakeDevice *> mDevices; // that are plugged in
+    std::vector<FakeDevice *> mDevices; // those that are plugged in
 };

@@ -1,4 +1,4 @@
-// FLAC files from the encoder of libFLAC.
+// Makes FLAC files with the encoder of libFLAC.
 #pragma once
 #include <FLAC/metadata.h>
 #include <FLAC/stream_encoder.h>
@@ -14,7 +14,7 @@ struct FlacOptions
     int bits = 16;
     int rate = 44100;
     int blockSize = 4096;
-    bool knowsLength = true; // else as from a pipe
+    bool knowsLength = true; // false: the header has no length, as if written to a pipe
     std::vector<std::string> comments = {};
 };
 

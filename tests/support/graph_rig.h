@@ -45,7 +45,7 @@ public:
         mDSPLevelsPool.close();
     }
 
-    // Active and in the running graph. The description must outlive the rig.
+    // Makes a unit that is active and belongs to the running graph. The description must outlive the rig.
     DSPI *unit(const ZIRK_DSP_DESCRIPTION *description, int type = 0)
     {
         DSPI *made = make<DSPI>().release();
@@ -56,7 +56,7 @@ public:
         mUnits.push_back(made);
         return made;
     }
-    // One of the engine's own units.
+    // Makes one of the engine's own units.
     template <class Unit> Unit *builtIn(const DSPRegistration *registration = Unit::getDescription())
     {
         DSPI *made = nullptr;
@@ -65,13 +65,13 @@ public:
         mUnits.push_back(made);
         return static_cast<Unit *>(made);
     }
-    // Passes its input on.
+    // Makes a unit that passes its input on.
     DSPI *effect(const char *name = "pass")
     {
         mDescriptions.push_back(describe(name));
         return unit(&mDescriptions.back());
     }
-    // Plays the signal once, then is silent.
+    // Makes a unit that plays the signal once, and then is silent.
     DSPI *source(const Signal &signal)
     {
         mPlaying.push_back({signal});
@@ -91,7 +91,7 @@ public:
         return description;
     }
 
-    // What the mixer thread does for each block. `use` gets the samples.
+    // Does what the mixer thread does for each block. `use` gets the samples.
     template <class Use> void renderBlock(DSPI *head, Use use)
     {
         SystemCrit user(this, CRIT_DSP_USER), premix(this, CRIT_DSP_PREMIX);

@@ -1,4 +1,4 @@
-// Waits for an event, with patience for a busy machine: only what never happens makes a test fail.
+// Waits for an event, up to a minute, so that a busy machine makes no test fail. False if it did not happen.
 #pragma once
 #include "runtime/os.h"
 

@@ -1,5 +1,5 @@
-// The bytes of a bank as hosts hand them over: in a file, in memory that is copied or used in place, or through
-// callbacks.
+// A bank in all the ways in which a host can pass it to the runtime: in a file, in memory that is copied or used in
+// place, or through callbacks.
 #pragma once
 #include "zirk_quorin.h"
 
@@ -13,12 +13,13 @@
 #include <thread>
 #include <unistd.h>
 
-// Callbacks that read a text. Their user data is the address of a pointer to it, so that a copy serves as well.
+// File callbacks that read from a string. The user data is the address of a pointer to that string, so that a copy of
+// the user data works as well.
 struct HostFile
 {
     static inline std::atomic<int> opened = 0;
     static inline std::atomic<unsigned> reads = 0;
-    static inline std::atomic<unsigned> failing = 0; // each read of that number fails; 0: none
+    static inline std::atomic<unsigned> failing = 0; // n: each n-th read fails; 0: none
     static inline std::atomic<int> delayMs = 0;      // of each read
     const std::string *text;
     size_t position = 0;
@@ -55,7 +56,7 @@ struct HostFile
     }
 };
 
-// It has to outlive the runtimes that load it.
+// Has to outlive the runtimes that load the bank.
 class HostBank
 {
 public:

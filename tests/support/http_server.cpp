@@ -43,8 +43,8 @@ void HttpConnection::fallSilent()
 HttpServer::HttpServer(std::vector<HttpAnswer> answers) : mAnswers(std::move(answers))
 {
     mListener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    // Packets as on a real net. Those of 64 KB that the machine sends to itself wait until a slow reader has room for a
-    // whole one, and the kernel looks for that with longer and longer pauses.
+    // Packets of the size that real networks have. On the loopback address they would have 64 KB, and each would wait
+    // until a slow reader has room for all of it, for which the kernel looks at longer and longer intervals.
     const int bytes = 1460;
     EXPECT_EQ(setsockopt(mListener, IPPROTO_TCP, TCP_MAXSEG, &bytes, sizeof bytes), 0);
     sockaddr_in address = {};
@@ -101,7 +101,7 @@ void HttpServer::answer(int socket, size_t index)
     }
     mAnswers[std::min(index, mAnswers.size() - 1)](connection);
     shutdown(socket, SHUT_WR);
-    connection.fallSilent(); // a close with unread data would take back what was sent
+    connection.fallSilent(); // closing with unread data would discard what was sent
     close(socket);
 }
 

@@ -1,4 +1,4 @@
-// A web server on the loopback address that answers just as a test says: slowly, in part, with lies.
+// A web server on the loopback address that answers just as a test wants: slowly, in part, or with false headers.
 //
 //     HttpServer server{respond("HTTP/1.0 200 OK", "", bytes)};
 //     file.open(server.url("/song").c_str(), ...);
@@ -16,9 +16,9 @@ class HttpConnection
 public:
     HttpConnection(int socket, const std::atomic<bool> &ending) : mSocket(socket), mEnding(ending) {}
 
-    // False when the client has gone.
+    // False if the client has disconnected.
     bool send(const std::string &bytes);
-    // Says nothing more, until the client goes or the test ends.
+    // Sends nothing more, and waits until the client disconnects or the test ends.
     void fallSilent();
     void pause(int ms);
 
@@ -44,7 +44,7 @@ public:
     std::string url(const std::string &path, const std::string &login = "") const;
 
     int numRequests() const;
-    // Waits for it; the test fails when it does not come.
+    // Waits for the request with this index. The test fails if it does not come.
     std::string request(int index) const;
 
 private:
@@ -60,11 +60,11 @@ private:
     std::thread mThread;
 };
 
-// One whole answer. Headers end in "\r\n" each; the length of the body is not among them.
+// Sends a whole response. Each header must end in "\r\n"; the length of the body is not added.
 HttpAnswer respond(const std::string &status, const std::string &headers = "", const std::string &body = "");
-// A file as a good server has it, with ranges.
+// Serves a file as a good server does, with ranges.
 HttpAnswer serveFile(const std::string &bytes);
 
-// Audio with titles between it, as radio stations send it: one behind each `interval` bytes. Empty ones, and all behind
-// the last of `titles`, say "as before".
+// Inserts a title behind each `interval` bytes of audio, as radio stations do. An empty title means that the last one
+// still holds; so do all behind the last of `titles`.
 std::string withTitles(const std::string &audio, size_t interval, const std::vector<std::string> &titles);

@@ -1,5 +1,5 @@
-// IT modules as a tracker would save them. Patterns are written like on its screen: each channel has a note,
-// instrument, byte of the volume column and command, with dots for what stays empty and bars between the channels.
+// Makes IT modules as a tracker would save them. Patterns are written as trackers show them: each channel has a note,
+// an instrument, the byte of the volume column and a command. Dots stand for empty fields, bars separate the channels.
 //
 //     ITFile file;
 //     file.samples = {{.frames = {...}}};
@@ -18,13 +18,13 @@ struct ITFile
     {
         std::vector<int16_t> frames; // channel by channel
         int channels = 1;
-        int bits = 16; // or 8: the upper half
+        int bits = 16; // or 8, which stores the upper half
         int loopBegin = 0, loopEnd = 0;
-        int flags = 0; // besides those for what stands here
+        int flags = 0; // added to those that follow from the other fields
         int rate = 8363;
         int volume = 64;
         int globalVolume = 64;
-        int pan = 0;             // with 128 its own
+        int pan = 0;             // plus 128 if the sample has its own
         int vibrato[4] = {};     // speed, depth, rate, wave
         std::string packed = {}; // instead of plain frames
         int convert = 1;
@@ -44,8 +44,8 @@ struct ITFile
         int panSeparation = 0, panCentre = 60;
         int globalVolume = 128;
         int pan = 128;
-        int cutoff = 0, resonance = 0; // with 128
-        int effectSlot = 0;            // with 128
+        int cutoff = 0, resonance = 0; // plus 128 if they are set
+        int effectSlot = 0;            // plus 128 if there is one
         Envelope volumeEnvelope = {}, panEnvelope = {}, pitchEnvelope = {};
     };
     using Pattern = std::vector<std::string>; // rows
@@ -58,10 +58,10 @@ struct ITFile
     std::vector<Sample> samples;
     std::vector<Instrument> instruments = {};
     std::vector<Pattern> patterns;
-    std::string extensions = {}; // behind the tables
+    std::string extensions = {}; // bytes behind the tables of offsets
     std::string message = {};
     std::vector<std::pair<int, int>> pans = {}; // of some channels; the others are in the middle
-    int emptySamples = 0;                       // behind the others
+    int emptySamples = 0;                       // number of empty samples behind the others
 
     std::string bytes() const
     {

@@ -1,4 +1,4 @@
-// Everything that is logged while it lives, as "function: message", in place of standard error.
+// Collects all log messages as long as the object exists, as "function: message". They don't go to standard error then.
 #pragma once
 #include "runtime/debug.h"
 #include "runtime/global.h"
@@ -22,7 +22,7 @@ public:
     }
     ~LogCapture() { logWarningsOnly(); }
 
-    // Since the last clear.
+    // All messages since the last clear().
     std::string text() const
     {
         std::lock_guard lock(mutex());

@@ -1,4 +1,4 @@
-// A sound in any engine, with the samples of a signal as they are.
+// Makes a sound in any engine, with exactly the samples of a signal.
 #pragma once
 #include "bank_writer/signal.h"
 #include "zirk.hpp"

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// Everything is at its tick; the order of the calls counts only for events at the same one.
+// Events are sorted by their ticks. The order of the calls only matters for events at the same tick.
 class MidiTrack
 {
 public:
@@ -94,6 +94,6 @@ private:
         return out;
     }
 
-    std::deque<MidiTrack> mTracks; // references stay good
+    std::deque<MidiTrack> mTracks; // a deque, so that references stay valid
     int mDivision;
 };

@@ -1,12 +1,12 @@
-// The mixer fills the buffer of some outputs on a thread of its own. A device whose time a test drives must wait for
-// it.
+// For some outputs a thread of its own mixes ahead into a buffer. A fake device, whose time a test controls, must wait
+// for that thread.
 #pragma once
 #include "output/outputringbuffer.h"
 #include "system/systemi.h"
 
 #include <gtest/gtest.h>
 
-// Has the mixer got as far ahead of the output as it should be?
+// Has the mixer filled that buffer?
 inline bool isMixerAhead(ZIRK::System *system)
 {
     SystemI *inside = nullptr;

@@ -1,4 +1,4 @@
-// Modules as trackers would save them, the same song in three formats.
+// Makes modules as trackers would save them: the same song as MOD, S3M or XM.
 //
 //     ModuleFile file;
 //     file.patterns = {{{.row = 0, .note = kMiddleC, .instrument = 1}, {.row = 8, .effect = 0xD}}};
@@ -31,8 +31,8 @@ struct ModuleSample
     int loopStart = 0;
     int loopLength = 0;
     int volume = 64;
-    // XM alone.
-    std::vector<std::pair<int, int>> envelope = {}; // ticks and volumes, which stay at the second until the key is off
+    // Only for XM modules.
+    std::vector<std::pair<int, int>> envelope = {}; // ticks and volumes; the second is the sustain point
     int fadeout = 0;
 };
 

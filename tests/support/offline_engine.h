@@ -1,4 +1,4 @@
-// A whole engine that mixes only when a test asks, block by block, and hands over exactly what it mixed.
+// An engine that only mixes when a test asks for it, block by block, and returns exactly what it has mixed.
 //
 //     OfflineEngine engine;
 //     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1.0f, 512))));
@@ -15,23 +15,23 @@ struct EngineSetup
 {
     int rate = 48000;
     ZIRK_SPEAKERMODE speakermode = ZIRK_SPEAKERMODE_STEREO;
-    int rawSpeakers = 0; // with ZIRK_SPEAKERMODE_RAW
-    int deviceRate = 0;  // of the output, when it is not the mixer's
+    int rawSpeakers = 0; // number of channels with ZIRK_SPEAKERMODE_RAW
+    int deviceRate = 0;  // of the output; 0: the mixer's
     ZIRK_SPEAKERMODE deviceMode = ZIRK_SPEAKERMODE_DEFAULT;
     unsigned int blockLength = 512;
     int maxChannels = 32;
     int softwareChannels = 64;
-    int resamplerMethod = 2;                             // of ZIRK_ADVANCEDSETTINGS
-    int convolutionThreads = 0;                          // the usual number
-    int profilePort = 0;                                 // like that
-    bool hasPace = false;                                // as a device has: the mixer does not wait for its helpers
-    ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // nothing depends on the speed of another thread
+    int resamplerMethod = 2;    // of ZIRK_ADVANCEDSETTINGS
+    int convolutionThreads = 0; // 0: the default
+    int profilePort = 0;        // 0: the default
+    bool hasPace = false;       // as with a device, the mixer does not wait for its helper threads
+    ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // so that nothing depends on the speed of other threads
 };
 
-// What the library has allocated, without what only waits to be freed.
+// Bytes that the library has allocated, without those that only wait to be freed.
 int memoryInUse();
 
-// The output that does it.
+// The output plugin that collects what the engine mixes.
 struct OfflineOutput
 {
     void select(ZIRK::System *system);
@@ -39,7 +39,7 @@ struct OfflineOutput
 
     EngineSetup setup = {};
     Signal rendered = {};
-    std::mutex isRendering = {}; // where the library updates itself
+    std::mutex isRendering = {}; // guards `rendered` if a thread of the library calls update
     int blockLength = 0;
 };
 
@@ -47,7 +47,7 @@ class OfflineEngine
 {
 public:
     explicit OfflineEngine(const EngineSetup &setup = {});
-    // Releases its sounds and itself; a test fails when memory stays behind.
+    // Releases the sounds and the engine. The test fails if memory has leaked.
     ~OfflineEngine();
     OfflineEngine(const OfflineEngine &) = delete;
     OfflineEngine &operator=(const OfflineEngine &) = delete;
@@ -55,10 +55,10 @@ public:
     ZIRK::System *operator->() const { return mSystem; }
     ZIRK::System *system() const { return mSystem; }
 
-    // One System::update for each block.
+    // Calls System::update once for each block, and returns what was mixed.
     Signal renderBlocks(int count);
 
-    // A sample with just these values; the engine releases it at the end.
+    // Makes a sample with exactly these values. The destructor releases it.
     ZIRK::Sound *sound(const Signal &signal, int rate = 48000, ZIRK_MODE mode = ZIRK_DEFAULT);
     ZIRK::Channel *play(ZIRK::Sound *sound, bool paused = false);
     ZIRK::Channel *playPaused(ZIRK::Sound *sound) { return play(sound, true); }

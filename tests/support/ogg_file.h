@@ -1,4 +1,4 @@
-// Ogg Vorbis files from libvorbisenc, and what libvorbisfile makes of them. Channels stand in the order of Vorbis.
+// Makes Ogg Vorbis files with libvorbisenc, and decodes files with libvorbisfile. Channels are in the order of Vorbis.
 #pragma once
 #define OV_EXCLUDE_STATIC_CALLBACKS
 #include "bank_writer/signal.h"
@@ -76,7 +76,7 @@ inline std::string makeOgg(const Signal &signal, int rate, const std::vector<std
     return pages.bytes;
 }
 
-// Empty when the library refuses the file.
+// Returns an empty signal if the library refuses the file.
 inline Signal decodeOgg(const std::string &file)
 {
     struct Source

@@ -1,4 +1,4 @@
-// What the engine notes while all is well would hide what a failed test says.
+// Test programs only log warnings and errors: other messages of the engine would hide those of failed tests.
 #include "support/log_capture.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
-// Tests of threads and of chance last a second or two. ZIRK_STRESS_SECONDS in the environment gives them a longer look,
-// ZIRK_STRESS_SEED other chances.
+// Duration and seeds of stress tests. Tests with threads or random input last a second or two. In the environment,
+// ZIRK_STRESS_SECONDS lets them run longer, and ZIRK_STRESS_SEED sets their first seed.
 #pragma once
 #include <chrono>
 #include <cstdlib>
@@ -11,7 +11,7 @@ inline std::chrono::seconds stressTime(int usualSeconds)
     return std::chrono::seconds(wanted ? atoi(wanted) : usualSeconds);
 }
 
-// So many seeds, and then new ones until the time is up or one has failed:
+// The first `usual` seeds, and then new ones until the time is up or a test has failed:
 //
 //     for (const int seed : Seeds(10))
 class Seeds

@@ -1,10 +1,11 @@
-// Each test program has a folder of its own for testing::TempDir(), since many run at once; it goes with the program.
+// Gives each test program its own folder for testing::TempDir(), as many of them run at once. The folder is deleted
+// when the program ends.
 #include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <unistd.h>
 
-// Made before all other globals, which may hold paths in it.
+// Constructed before all other globals, which may hold paths in this folder.
 [[gnu::init_priority(101)]] static const struct TemporaryFolder
 {
     TemporaryFolder()

@@ -58,7 +58,7 @@ Tool::Tool(int port, std::function<void()> update) : mUpdate(std::move(update))
         socklen_t size = sizeof own;
         return connect(mSocket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0 &&
                getsockname(mSocket, reinterpret_cast<sockaddr *>(&own), &size) == 0 &&
-               own.sin_port != address.sin_port; // where nobody listens, a socket may meet itself
+               own.sin_port != address.sin_port; // without a listener a socket may connect to itself
     };
     EXPECT_TRUE(happens(connects));
 }
@@ -86,7 +86,7 @@ void Tool::sendBytes(const std::string &bytes)
     {
         const ssize_t count = ::send(mSocket, bytes.data() + sent, bytes.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
         if (count < 0 && errno != EAGAIN)
-            return true; // the game has hung up
+            return true; // the game has closed the connection
         sent += size_t(std::max(count, ssize_t(0)));
         if (sent < bytes.size())
             mUpdate();
@@ -125,7 +125,7 @@ std::deque<ToolPacket>::iterator Tool::find(uint8_t type, uint8_t subtype)
 
 bool Tool::has(uint8_t type, uint8_t subtype)
 {
-    const auto found = find(type, subtype); // which may move the end
+    const auto found = find(type, subtype); // may add packets, and so move the end
     return found != mPackets.end();
 }
 

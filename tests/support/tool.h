@@ -1,4 +1,4 @@
-// A tool that connects to a running game and speaks the protocol of the profiler link from its own side.
+// The other side of the profiler link: a tool that connects to a running game and speaks its protocol.
 //
 //     OfflineEngine engine(withLink());
 //     Tool tool(engine.system());
@@ -12,10 +12,10 @@
 #include <functional>
 #include <string>
 
-// Places count from the start of the header.
+// A packet with its header. `place` is an offset in bytes from the start of the header.
 struct ToolPacket
 {
-    std::string bytes; // empty when none came
+    std::string bytes; // empty if no packet has come
 
     uint8_t type() const { return at<uint8_t>(8); }
     uint8_t subtype() const { return at<uint8_t>(9); }
@@ -29,7 +29,7 @@ struct ToolPacket
     }
 };
 
-// The bytes of numbers one after the other, and of text without its end.
+// Joins the bytes of numbers and texts. Texts have no terminating zero.
 template <class... Values> std::string bytesOf(Values... values)
 {
     std::string all;
@@ -44,14 +44,15 @@ template <class... Values> std::string bytesOf(Values... values)
     return all;
 }
 
+// A TCP port on which nobody listens.
 int freePort();
-// An engine with the link, on such a port.
+// Settings for an engine with the profiler link, on a free port.
 EngineSetup withLink(ZIRK_INITFLAGS flags = 0);
 
 class Tool
 {
 public:
-    // The game goes on by `update` while the tool waits.
+    // While the tool waits, it calls `update`, so that the game goes on.
     Tool(int port, std::function<void()> update);
     explicit Tool(ZIRK::System *system);
     ~Tool() { disconnect(); }
@@ -60,12 +61,12 @@ public:
     void ask(uint8_t type, uint8_t subtype = 255, uint32_t intervalMs = 0xFFFFFFFF);
     void send(uint8_t type, uint8_t subtype, const std::string &payload = "", uint8_t version = 0);
     void sendBytes(const std::string &bytes);
-    // The next packet of this kind; what comes before it is kept. The test fails when none comes.
+    // Waits for a packet of this kind and returns it. Packets of other kinds are kept. The test fails if none comes.
     ToolPacket next(uint8_t type, uint8_t subtype = 255);
-    // Has one come by now?
+    // Has a packet of this kind come by now?
     bool has(uint8_t type, uint8_t subtype = 255);
-    void dropAll(); // that has come
-    // Waits until the game has hung up.
+    void dropAll(); // discards all packets that have come
+    // Waits until the game has closed the connection.
     bool isCutOff();
     void disconnect();
 
@@ -76,6 +77,6 @@ private:
     const std::function<void()> mUpdate;
     int mSocket = -1;
     bool mIsCutOff = false;
-    std::string mReceived; // of a packet that is not complete
+    std::string mReceived; // bytes of a packet that is not complete yet
     std::deque<ToolPacket> mPackets;
 };

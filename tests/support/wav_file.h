@@ -17,7 +17,7 @@ struct WavFile
     bool complete = false; // all sizes fit the file
 };
 
-// 16-bit integers and 32-bit floats.
+// Reads 16-bit integers and 32-bit floats.
 inline WavFile readWav(const std::string &path)
 {
     std::ifstream file(path, std::ios::binary);
@@ -57,7 +57,7 @@ inline WavFile readWav(const std::string &path)
     return wav;
 }
 
-// A file of 16-bit integers.
+// Makes a file of 16-bit integers.
 inline std::string makeWav(const Signal &signal, int rate)
 {
     std::string out;
