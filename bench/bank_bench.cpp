@@ -1,5 +1,5 @@
-// Sample banks: Vorbis in the time of libvorbis, and what it costs to open one sound of a bank that is open already.
-// `ratio` is what counts; the smallest times are compared.
+// Sample banks: the time to decode Vorbis, as a `ratio` to that of libvorbis, and what it costs to open one sound of a
+// bank that is open already. The smallest times are compared.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
@@ -12,7 +12,7 @@
 
 namespace
 {
-// Chords with drums: ten seconds.
+// Ten seconds of chords with drums.
 Signal music(int channels)
 {
     std::mt19937 random(1);
@@ -63,7 +63,7 @@ void decodeVorbis(benchmark::State &state)
     state.counters["ratio"] = ours / theirs;
 }
 
-// Of banks with 10 and with 10,000 sounds.
+// Opens a sound of a bank with 10 and of one with 10,000 sounds.
 void openOneSound(benchmark::State &state)
 {
     GraphRig system;

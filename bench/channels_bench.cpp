@@ -1,5 +1,5 @@
-// What playing channels cost a host: the pass that each update makes over them, and the block that the mixer makes of
-// them, when all but 64 are virtual. Blocks of 1,024 frames at 48 kHz: 21.3 ms.
+// The cost of playing channels when all but 64 are virtual: in each update, which passes over all of them, and in each
+// block of the mixer. Blocks have 1,024 frames at 48 kHz: 21.3 ms.
 #include "mixing_output.h"
 
 #include <benchmark/benchmark.h>
@@ -54,7 +54,7 @@ struct Scene
         output.seconds = 0;
     }
 
-    // Counts what update and mixer take for themselves, each per pass.
+    // Reports the time of an update without mixing, and that of a block.
     void measure(benchmark::State &state, auto beforeUpdate)
     {
         double updating = 0;
@@ -88,7 +88,7 @@ void still3D(benchmark::State &state)
     scene.measure(state, [] {});
 }
 
-// The listener goes round, so that every channel's place changes.
+// The listener moves in a circle, so that the position of every channel relative to it changes.
 void moving3D(benchmark::State &state)
 {
     Scene scene(int(state.range(0)));
@@ -103,7 +103,7 @@ void moving3D(benchmark::State &state)
                   });
 }
 
-// The host fades all that plays.
+// The host changes the volume of the master group before each update.
 void fading3D(benchmark::State &state)
 {
     Scene scene(int(state.range(0)));
@@ -119,7 +119,7 @@ void fading3D(benchmark::State &state)
                   });
 }
 
-// A short effect that plays while all others go on: from the call to the free slot.
+// A channel is started and stopped while all others play: the time from the call until its slot is free again.
 void playAndStop(benchmark::State &state)
 {
     const int others = int(state.range(0)) - 1;

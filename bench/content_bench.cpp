@@ -1,5 +1,5 @@
-// What plays in events: 500 sounds in 100 of them, and what one more sound costs to start. `allocated` counts blocks of
-// memory.
+// The cost of sounds in events: of 500 that play in 100 events, and of each one that starts. `allocated` counts blocks
+// of memory.
 #include "cpu_time.h"
 #include "support/event_runtime.h"
 
@@ -9,7 +9,7 @@ namespace
 {
 std::atomic<long> gAllocated;
 
-// Counts while it is there; before the runtime, and until after it.
+// Counts allocations as long as it exists. Constructed before the runtime, and destroyed after it.
 struct CountingMemory
 {
     CountingMemory()
@@ -26,7 +26,7 @@ struct CountingMemory
     ~CountingMemory() { ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF); }
 };
 
-// `moves`: an oscillator swings its volume.
+// `moves`: an oscillator modulates the volume of the instrument.
 uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool moves, int loopCount)
 {
     InstrumentItem item = {.loopCount = loopCount, .number = bank.next()};
@@ -37,7 +37,7 @@ uint32_t instrument(EventBank &bank, uint32_t wave, const EventItem &event, bool
 
 constexpr int kEvents = 100, kSoundsOfEach = 5;
 
-// The pass alone: an update, without what the engine takes for the same sounds.
+// The event runtime's part of an update: the time of the engine's own update is subtracted.
 void playingEvents(benchmark::State &state)
 {
     const CountingMemory memory;

@@ -10,7 +10,7 @@
 
 constexpr int kSeconds = 5, kLength = kSeconds * UnitRig::kRate, kBlock = UnitRig::kBlock;
 
-// For a second of sound, on all threads.
+// Processor time for a second of sound, on all threads.
 template <class Process> static double cost(Process process)
 {
     const double begin = cpuSeconds(CLOCK_PROCESS_CPUTIME_ID);
@@ -43,7 +43,7 @@ int main()
     check(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, response.data(),
                                 (unsigned int)(response.size() * 2)));
 
-    // In turn; the smallest times count, since whatever else the machine does only adds to them.
+    // Both run in turn. The smallest times count, as other work of the machine only adds to them.
     double ours = 1e9, theirs = 1e9;
     for (int attempt = 0; attempt < 20; ++attempt)
     {

@@ -1,4 +1,4 @@
-// Processor time, which a busy machine stretches least.
+// Measures processor time, on which other work of the machine has the least effect.
 #pragma once
 #include <ctime>
 

@@ -1,5 +1,5 @@
-// What a host pays for events: a call that waits for the next update, an update, and one more event among many.
-// `allocated` counts blocks of memory, which calls and updates in play don't need.
+// The cost of events for a host: a call that waits for the next update, an update, and one more event among many.
+// `allocated` counts blocks of memory, which calls and updates don't need during play.
 #include "host/event_host.h"
 #include "mixing_output.h"
 
@@ -76,7 +76,8 @@ void queuedCall(benchmark::State &state)
 }
 BENCHMARK(queuedCall);
 
-// Both mix a block; the difference is the event runtime's. The whole of it should stay below 2 us.
+// The engine's update alone, and that of the event runtime, which includes it. Both mix a block, so the difference is
+// the event runtime's own. Its update should stay below 2 us.
 void idleUpdate(benchmark::State &state)
 {
     Runtime runtime;
@@ -91,7 +92,7 @@ void idleUpdate(benchmark::State &state)
 }
 BENCHMARK(idleUpdate)->ArgName("events")->Arg(false)->Arg(true);
 
-// Microseconds for each of 64 that are made and started in one update, beside so many others.
+// Microseconds per event when 64 are created and started in one update, while `others` exist.
 void createAndStart(benchmark::State &state)
 {
     Runtime runtime;
@@ -121,7 +122,7 @@ BENCHMARK(createAndStart)->ArgName("others")->Arg(0)->Arg(10000)->Unit(benchmark
 
 // --- Many events that play, with an output that mixes a block within each update.
 
-// Of one event, a tone that never ends.
+// Many instances of one event: a tone that never ends.
 struct Crowd
 {
     explicit Crowd(int voices)
@@ -170,7 +171,7 @@ struct Crowd
         for (int i = 0; i < 16; ++i)
             check(ZIRK_Quorin_System_Update(system));
     }
-    // Of one update without its block, and of the block.
+    // The times of one update without mixing, and of its block.
     std::pair<double, double> update()
     {
         const double mixedBefore = output.seconds, begin = cpuSeconds();
@@ -185,7 +186,7 @@ struct Crowd
     ZIRK_QUORIN_EVENTDESCRIPTION *event = nullptr;
 };
 
-// The smallest of all updates: what else the machine does only adds to them.
+// The smallest time of all updates counts, as other work of the machine only adds to it.
 void pass(benchmark::State &state)
 {
     Crowd crowd(int(state.range(0)));
@@ -205,7 +206,7 @@ BENCHMARK(pass)
     ->Args({0, 10000})
     ->Iterations(1000);
 
-// The same sounds as events, and as channels with a group each.
+// The mixer's time for the same sounds as events, and as channels with a group each.
 void mixerOfEvents(benchmark::State &state)
 {
     const int voices = int(state.range(0));
@@ -247,7 +248,7 @@ BENCHMARK(mixerOfEvents)->Arg(500)->Iterations(1000);
 
 const std::string kCapture = "/tmp/zirk_bench_" + std::to_string(getpid()) + ".txt";
 
-// An update in which 500 instances move, each to another place. The difference is what the capture costs.
+// An update in which 500 instances move. The difference between the two runs is the cost of the capture.
 void moveInstances(benchmark::State &state)
 {
     Runtime runtime;
@@ -272,7 +273,7 @@ void moveInstances(benchmark::State &state)
 }
 BENCHMARK(moveInstances)->ArgName("captured")->Arg(false)->Arg(true)->Unit(benchmark::kMicrosecond);
 
-// What a game of an hour says: mostly places and parameters.
+// Loads what an hour of a game captures: mostly positions and parameters.
 void loadReplay(benchmark::State &state)
 {
     Runtime runtime;

@@ -1,4 +1,5 @@
-// A line through a world of walls: the time must grow far slower than their number, also while some of them move.
+// Tests a line for occlusion in a world of walls. The time must grow far slower than the number of walls, also while
+// some of them move.
 #include "zirk.hpp"
 
 #include <benchmark/benchmark.h>

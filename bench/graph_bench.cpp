@@ -1,4 +1,4 @@
-// What a block costs the mixer apart from the units' own work. Blocks of 512 frames in stereo at 48 kHz: 10.7 ms.
+// The mixer's cost of a block without the work of the units. Blocks have 512 frames in stereo at 48 kHz: 10.7 ms.
 #include "runtime/global.h"
 #include "support/graph_rig.h"
 
@@ -8,7 +8,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// Plays a constant for ever, or answers that it is silent.
+// Outputs a constant without end, or reports silence.
 ZIRK_RESULT play(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *, ZIRK_DSP_BUFFER_ARRAY *out,
                  bool, ZIRK_DSP_PROCESS_OPERATION operation)
 {
@@ -26,7 +26,7 @@ struct Graph
 {
     explicit Graph(int sources, int groups = 1) : rig(kBlock), head(rig.effect())
     {
-        gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // the job list says when it grows
+        gGlobal.mDebugFlags = ZIRK_DEBUG_LEVEL_ERROR; // the job list logs when it grows
         generator = GraphRig::describe("source");
         generator.numinputbuffers = 0;
         generator.process = play;
@@ -50,7 +50,7 @@ struct Graph
     std::vector<DSPConnectionI *> connections;
 };
 
-// Renders and says what one unit costs.
+// Renders blocks, and reports the time per unit.
 void run(benchmark::State &state, Graph &graph, int units, auto beforeBlock)
 {
     for (auto _ : state)
@@ -104,7 +104,7 @@ void inactive(benchmark::State &state)
     run(state, graph, int(state.range(0)));
 }
 
-// One unit that will end some day makes the mixer look at the whole graph again in each block.
+// One unit that will end at some time makes the mixer prepare the whole graph anew in each block.
 void rebuilt(benchmark::State &state)
 {
     Graph graph(int(state.range(0)));

@@ -1,4 +1,4 @@
-// What a host pays for a call: handle, lock and frame around work that is next to nothing.
+// The overhead of a call of the host: handle check, lock and call frame, around next to no work.
 #include "zirk.h"
 #include "zirk.hpp"
 
@@ -58,7 +58,7 @@ static ZIRK_RESULT ignore(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void
     return ZIRK_OK;
 }
 
-// Argument: whether the host wants to hear of failures.
+// Argument: whether the host has a callback for errors.
 static void callThatFails(benchmark::State &state)
 {
     Playing playing;

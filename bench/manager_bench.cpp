@@ -1,5 +1,6 @@
-// How long banks hold up the game: the longest update while one with 20,000 models comes, and while it goes. Another
-// thread reads its file; the rest has to happen between two blocks of sound, in less than 5 ms.
+// How long loading and unloading a bank holds up the game: the longest update while a bank with 20,000 models comes,
+// and while it goes. Another thread reads the file; the rest has to happen between two blocks of sound, in less than 5
+// ms.
 #include "host/event_host.h"
 
 #include <benchmark/benchmark.h>
@@ -7,7 +8,7 @@
 
 namespace
 {
-constexpr uint32_t kEvents = 3334; // with five other models each
+constexpr uint32_t kEvents = 3334; // each with five other models
 
 std::string bankOf(uint32_t number, uint32_t shared)
 {
@@ -26,7 +27,8 @@ std::string bankOf(uint32_t number, uint32_t shared)
     return bank.bytes();
 }
 
-// Milliseconds; of each the smallest of all rounds, as the machine may do other things, too.
+// The longest updates in milliseconds. The smallest values of all rounds count, as other work of the machine only adds
+// to them.
 struct Longest
 {
     double come = 1e9, go = 1e9;
@@ -34,7 +36,7 @@ struct Longest
 
 double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool comes)
 {
-    using Clock = std::chrono::steady_clock; // waits for others count, too
+    using Clock = std::chrono::steady_clock; // real time, as waits for other threads count, too
     std::chrono::duration<double, std::milli> longest = {};
     ZIRK_QUORIN_LOADING_STATE state = ZIRK_QUORIN_LOADING_STATE_LOADING;
     while (comes ? state == ZIRK_QUORIN_LOADING_STATE_LOADING : ZIRK_Quorin_Bank_IsValid(bank))
@@ -47,7 +49,7 @@ double longestUpdate(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK *bank, bool co
     return longest.count();
 }
 
-// `shared`: so many events are in a second bank, too, which is there all the time.
+// `shared`: the number of events that are also in a second bank, which stays loaded.
 void longestUpdateWithBankOf20000Models(benchmark::State &state)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);

@@ -9,7 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
-// A few hundred blocks live at a time, as in a running engine; each step gives one back and takes another.
+// Keeps a few hundred blocks allocated, as a running engine does. Each step frees one and allocates another.
 template <class Alloc, class Free> static void replaceBlocks(benchmark::State &state, Alloc alloc, Free free)
 {
     constexpr int kLive = 256;
@@ -38,7 +38,7 @@ static void poolReplace(benchmark::State &state)
         state, [](size_t size) { return MemPool::global().alloc(size); },
         [](void *block) { MemPool::global().free(block); });
 }
-// One block for all, nine tenths full.
+// The pool works in a single fixed block of memory, which is nine tenths full.
 static void fixedBlockReplace(benchmark::State &state)
 {
     constexpr uint32_t kSize = 4 << 20;

@@ -1,4 +1,5 @@
-// An output that mixes a block within each update, so that a benchmark can tell the two apart.
+// An output that mixes a block within each update and measures the time of that, so that a benchmark can tell mixing
+// and updating apart.
 #pragma once
 #include "cpu_time.h"
 #include "zirk.hpp"
@@ -15,7 +16,7 @@ struct MixingOutput
 {
     static constexpr int kRate = 48000, kBlock = 1024; // 21.3 ms
 
-    // Before the system's init, which gets this output as its driver data.
+    // Called before the system's init, which gets this output as its driver data.
     void select(ZIRK::System *system, int voices)
     {
         ZIRK_OUTPUT_DESCRIPTION output = {};
@@ -44,5 +45,5 @@ struct MixingOutput
         check(system->setSoftwareChannels(voices));
     }
 
-    double seconds = 0; // that mixing has taken
+    double seconds = 0; // processor time of all mixing so far
 };

@@ -1,5 +1,5 @@
-// Decoding MPEG audio in the time of libmpg123: `ratio` is what counts. Both decode the same file in turn, into 16
-// bits, and the smallest times are compared.
+// The time to decode MPEG audio, as a `ratio` to that of libmpg123. Both decode the same file in turn, to 16 bits, and
+// the smallest times are compared.
 #include "codec/codec_mpeg.h"
 #include "codec/codec_test_support.h"
 #include "codec/mpeg_files.h"

@@ -1,6 +1,6 @@
-// Playing modules and MIDI songs in the time that libopenmpt takes for a module of as many voices, all with linear
-// interpolation: `ratio` is what counts. They play in turn, in the blocks that streams ask for, and the smallest times
-// are compared.
+// The time to play modules and MIDI songs, as a `ratio` to that of libopenmpt for a module with as many voices. All use
+// linear interpolation. They play in turn, in blocks of the size that streams ask for, and the smallest times are
+// compared.
 #include "codec/codec_test_support.h"
 #include "cpu_time.h"
 #include "music/codec_xm.h"
@@ -23,7 +23,7 @@ constexpr int kVoices = 64;
 constexpr uint32_t kBlock = 256;
 constexpr uint32_t kRate = 48000;
 
-// Each channel holds a note of its own for all of the song.
+// A module in which each channel holds one note for the whole song.
 std::string chord(int minutes)
 {
     constexpr int kPatternMs = 64 * 6 * 20;
@@ -50,7 +50,7 @@ template <class Read> double secondsOfPlaying(Read read)
     return cpuSeconds() - start;
 }
 
-// `open` makes what `read` then plays.
+// Compares a song with a module in libopenmpt. `read` plays what `open` returns.
 template <class Open, class Read> void besideAModule(benchmark::State &state, Open open, Read read)
 {
     const std::string file = chord(1);
@@ -120,7 +120,7 @@ void playMidi(benchmark::State &state)
 }
 BENCHMARK(playMidi)->Name("music/64_midi_voices");
 
-// Forwards with all voices moving on, and back from the start again.
+// Seeks forwards, which moves all voices on, or backwards, which does so from the start of the song.
 void seek(benchmark::State &state, bool back)
 {
     constexpr uint32_t kTarget = 600 * kRate;

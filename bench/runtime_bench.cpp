@@ -1,4 +1,4 @@
-// What the ground floor costs: log calls that nobody wants, locks without rivals, clocks.
+// The cost of the lowest layer: log calls below the log level, locks that no other thread wants, and clocks.
 #include "runtime/debug.h"
 #include "runtime/lock.h"
 #include "runtime/timestamp.h"
@@ -39,7 +39,7 @@ static ZIRK_OS_CRITICALSECTION *theLock()
     return crit;
 }
 
-// Alone, then against rivals.
+// On one thread, and with others that want the same lock.
 static void lockAndUnlock(benchmark::State &state)
 {
     for (auto _ : state)
@@ -55,7 +55,7 @@ static void lockThatIsHeld(benchmark::State &state)
 }
 BENCHMARK(lockThatIsHeld);
 
-// The yardstick for both: the standard library's plain and recursive locks.
+// For comparison: the plain and the recursive lock of the standard library.
 template <class Mutex> static void standardLock(benchmark::State &state)
 {
     static Mutex mutex;

@@ -1,5 +1,6 @@
-// What tools cost a game with 500 events: in each update, and in each block of the mixer. Processor time, taken in
-// turns with and without a tool that has everything switched on, so that the machine's moods meet both.
+// What connected tools cost a game with 500 events: in each update, and in each block of the mixer. The processor time
+// is measured in turns with and without a tool that has everything switched on, so that other work of the machine
+// affects both alike.
 #include "cpu_time.h"
 #include "support/event_runtime.h"
 #include "support/tool.h"
@@ -36,7 +37,8 @@ public:
 
     void render(int blocks) { mRuntime.renderBlocks(blocks); }
 
-    // Seconds for one update and one block: the least of several stretches, each with a few pictures of the graph.
+    // Seconds for one update and for one block. The smallest of several runs counts; each run is long enough for
+    // several snapshots of the graph.
     struct Times
     {
         double update = 1, block = 1;
@@ -51,7 +53,7 @@ public:
             mMixing = mAway = 0;
             for (int i = 0; i < kUpdates; ++i)
             {
-                render(0); // forgets the sound
+                render(0); // discards the sound so far
                 if (tool)
                     tool->dropAll();
                 const double start = cpuSeconds();
@@ -65,7 +67,8 @@ public:
     }
 
 private:
-    // The mixer finds cold caches, whoever has used them: elsewhere it has a thread of its own.
+    // Empties the caches before each block, as usually the mixer has a thread of its own: with and without a tool it
+    // then finds them cold.
     static ZIRK_RESULT onMix(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *game)
     {
         Game &self = *static_cast<Game *>(game);
@@ -87,10 +90,10 @@ private:
 
     std::vector<char> mOther = std::vector<char>(4 << 20);
     double mMixing = 0, mAway = 0;
-    EventRuntime mRuntime; // whose end mixes once more
+    EventRuntime mRuntime; // the last member, as its destructor mixes once more
 };
 
-// Asks for all there is.
+// Asks for all data that a tool can get.
 void watch(Tool &tool)
 {
     for (const uint8_t type : {1, 7, 8, 9})

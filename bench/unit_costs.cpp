@@ -1,6 +1,6 @@
-// What each built-in unit costs the mixer: nanoseconds for a stereo frame, its worst block, and allocations once it has
-// warmed up. The input is a noise; parameters stand at their defaults, unless the unit would then do nothing. A send
-// without a return passes its input on, and so does a return.
+// The mixer's cost of each built-in unit: nanoseconds per stereo frame, the slowest block, and allocations after a
+// warm-up. The input is noise. Parameters have their defaults, unless the unit would do nothing then. A send without a
+// return passes its input on, and so does a return.
 #include "effect/units.h"
 #include "unit_rig.h"
 #include "zirk_units.h"
@@ -53,7 +53,8 @@ static void prepare(UnitRig &rig, ZIRK_DSP_TYPE type)
 
 int main()
 {
-    // The loudness meter looks back every 75 blocks, windows of units with spectra move by a power of two.
+    // The loudness meter evaluates its history every 75 blocks; the windows of units with spectra advance by a power of
+    // two.
     constexpr int kPeriod = 75 * 16, kRounds = 6;
     check(ZIRK_Memory_Initialize(nullptr, 0, countedAlloc, countedRealloc, countedFree, 0xFFFFFFFF));
     UnitRig rig;
@@ -67,7 +68,7 @@ int main()
         for (int i = 0; i < 100; ++i)
             rig.process();
         gAllocations = 0;
-        // Threads that work for the mixer need their time, which does not count here.
+        // Units with helper threads need pauses between the blocks, which are not measured.
         const bool hasThreads = type == ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
         work->mSystem->mMixesInUpdate = !hasThreads;
         const BlockTimes times = measureBlocks(

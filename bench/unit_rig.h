@@ -1,4 +1,5 @@
-// One unit at a time, without the graph around it: an engine that mixes when nobody asks, and the unit's own work.
+// Runs one unit at a time without the graph around it, so that a benchmark measures only the work of the unit. The
+// engine itself only mixes in update().
 #pragma once
 #include "dsp/dspi.h"
 #include "zirk.hpp"
@@ -53,14 +54,14 @@ public:
         return mWork;
     }
     ZIRK::DSP *operator->() const { return mUnit; }
-    // Lets the engine apply what it was told: one update posts it, the next one's block takes it in.
+    // Lets the engine apply changes: the first update queues them, and the block of the second takes them over.
     void update()
     {
         check(mSystem->update());
         check(mSystem->update());
     }
 
-    // What the graph asks of the unit for a stereo block.
+    // Calls the unit for a stereo block, as the graph would.
     void process()
     {
         int inChannels = 2, outChannels = 2;
@@ -88,8 +89,8 @@ struct BlockTimes
     double mean = 0, worst = 0; // microseconds
 };
 
-// The work repeats itself after `period` blocks. Of each place in there the fastest round counts: whatever else the
-// machine does only adds to it. `between` runs outside of the measurement.
+// Measures work that repeats itself after `period` blocks. For each block of the period the fastest round counts, as
+// other work of the machine only adds to the time. `between` runs outside of the measurement.
 template <class Process, class Between>
 BlockTimes measureBlocks(int period, int rounds, Process process, Between between)
 {

@@ -1,4 +1,5 @@
-// How long ZIRK takes to mix N looping mono voices at 44.1 kHz into 48 kHz stereo float: the work of openal_voices.cpp.
+// How long ZIRK takes to mix N looping mono voices at 44.1 kHz into 48 kHz stereo float: the same work as in
+// openal_voices.cpp.
 // usage: zirk_voices VOICES SECONDS   prints: seconds of CPU per second of audio
 #include "zirk.hpp"
 
@@ -20,7 +21,7 @@ static void check(ZIRK_RESULT result)
     }
 }
 
-// An output that takes a block whenever the system is updated.
+// An output that takes a block from the mixer in each update of the system.
 static float block[kBlock * 2];
 static ZIRK_RESULT init(ZIRK_OUTPUT_STATE *, int, ZIRK_INITFLAGS, int *, ZIRK_SPEAKERMODE *, int *,
                         ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
