@@ -82,7 +82,7 @@ public:
             else if (device->stream)
             {
                 Samples &played = device->signal.samples;
-                played.resize(size_t(frames) * size_t(device->signal.channels)); // the last ones are enough
+                played.resize(size_t(frames) * size_t(device->signal.channels)); // only the last frames are kept
                 played.resize(device->stream->ring.read(played.data(), uint32_t(frames)) * device->signal.channels);
                 device->stream->moved.signal();
             }

@@ -8,7 +8,7 @@
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecIT", __func__, __VA_ARGS__)
 
-constexpr int kMaxRecords = 256; // instruments, samples or patterns: cells have a byte for them
+constexpr int kMaxRecords = 256; // of instruments, of samples and of patterns: one byte names each
 constexpr int kVoices = 64;
 constexpr int kMostVoices = 4096;
 

@@ -39,7 +39,7 @@ public:
     // Null if the bank has no such instrument.
     const DLSInstrument *findInstrument(uint32_t bank, uint32_t program) const;
     void needWave(uint32_t index) { mNeededWaves[index] = true; }
-    // Returns a free voice, or else steals one: released notes first, of these the quietest.
+    // Returns a free voice, or else steals the quietest one, released notes before held ones.
     CodecMIDIVoice *takeVoice();
     void freeVoice(CodecMIDIVoice *voice);
 

@@ -79,7 +79,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     for (int i = 0; i <= lastPlayed; ++i)
     {
         ZIRK_TRY(createCells(mPatterns[i], kRows));
-        if (i < patterns && goTo(instruments + i)) // else it is empty
+        if (i < patterns && goTo(instruments + i)) // else the pattern is empty
             ZIRK_TRY(readPattern(file, mPatterns[i]));
     }
     return ZIRK_OK;

@@ -20,7 +20,7 @@ enum class MIDIPass
 class CodecMIDITrack
 {
 public:
-    // The song keeps the data.
+    // The song owns `data`.
     void init(CodecMIDI *song, int index, std::span<const uint8_t> data);
     void reset();
     // Carries out all events at nextTick().

@@ -194,7 +194,8 @@ protected:
     virtual void updateRow(bool heard) = 0;
     // Carries out a later tick of the row.
     virtual void updateEffects() = 0;
-    // Moves mOrder on to the next entry that names a pattern, in formats whose list of orders also has marks.
+    // Moves mOrder on from a mark in the list of orders to the next entry that names a pattern, in formats with such
+    // marks.
     virtual void skipMarks() {}
     // Carries out one tick.
     virtual void update(bool heard);

@@ -134,7 +134,7 @@ protected:
     // volume that the host has set.
     void sendVoice(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
 
-    // Hz of a period, rounded down as the first trackers did; 0 for none.
+    // The frequency of a period in Hz, rounded down as in the first trackers; 0 for a period of 0.
     static float frequencyOf(int period) { return period ? float(kMusicClock / uint32_t(std::max(period, 1))) : 0.0f; }
 
     // --- Effects
