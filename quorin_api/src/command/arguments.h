@@ -1,4 +1,5 @@
-// Arguments of calls: the fields of a record or a command in their order, their text, and the way back.
+// Reads and writes the arguments of a call as text, for captures and error reports. The fields of a plain struct are
+// listed in their order of declaration; the struct needs no code of its own for that.
 #pragma once
 #include "command/parsearg.h"
 #include "runtime/debug.h"
@@ -10,7 +11,7 @@
 #include <tuple>
 #include <type_traits>
 
-// Becomes whatever a field is.
+// Converts to any type, so that countFields can initialise a field whose type it doesn't know. Has no definition.
 struct AnyField
 {
     template <class T> operator T() const;
@@ -22,7 +23,8 @@ concept IsCommand = requires
     R::kName;
 };
 
-// As many as may stand in its braces, where the base of a command takes a place, too.
+// Counts the fields of an aggregate: as many as its braces accept initialisers. The base class of a command takes one
+// of them and is subtracted.
 template <class R, class... Fields> consteval int countFields()
 {
     if constexpr (requires { R{Fields()..., AnyField()}; })
@@ -68,13 +70,13 @@ requires std::is_class_v<R> && std::is_aggregate_v<R> ZIRK_RESULT ZIRK_ParseArg(
     return result;
 }
 
-// Less than Size characters. The queue does without what a text or a list at the end of a command doesn't use.
+// A text of up to Size - 1 characters. Where it is the last field of a command, the queue stores only the bytes in use.
 template <int Size> class Text
 {
 public:
     operator const char *() const { return mText; }
     const char *text() const { return mText; }
-    void operator=(const char *text) { ZIRK_strcpy_safe(mText, text, Size); } // as much as fits
+    void operator=(const char *text) { ZIRK_strcpy_safe(mText, text, Size); } // truncated to what fits
     bool set(const char *text)
     {
         if (!text || std::strlen(text) >= Size)
@@ -99,7 +101,7 @@ template <int Size> ZIRK_RESULT ZIRK_ParseArg(char *&cursor, Text<Size> &text)
     return ZIRK_OK;
 }
 
-// A text that may hold commas, quotes or braces, with so many fields behind it.
+// Parses a text that may itself contain commas, quotes or braces. `fieldsBehind` more fields follow it in the line.
 template <int Size> ZIRK_RESULT parseOnlyText(char *&cursor, int fieldsBehind, Text<Size> &text)
 {
     char *field;
@@ -113,7 +115,8 @@ constexpr int countTexts<std::tuple<Text<Size> &, Fields...>> = 1 + countTexts<s
 template <class Field, class... Fields>
 constexpr int countTexts<std::tuple<Field, Fields...>> = countTexts<std::tuple<Fields...>>;
 
-// Up to 32 parameters. As text "2, {{1,2},{3,4}}, {0.5,1}": their number, what names them, their values.
+// Up to 32 event parameters. As text "2, {{1,2},{3,4}}, {0.5,1}": their number, their keys (IDs or names), their
+// values.
 template <class Key> struct ParameterList
 {
     struct Item
@@ -130,7 +133,7 @@ template <class Key> struct ParameterList
     const Item *end() const { return items + count; }
     uint32_t unusedBytes() const { return uint32_t(size_t(32 - count) * sizeof(Item)); }
     int32_t bytes() const { return count * int32_t(sizeof(Item)); }
-    // Leaves the first half here, and gives the second one to `rest`. False when there is none.
+    // Moves the second half of the items to `rest`. False if that half is empty.
     bool split(ParameterList &rest)
     {
         rest.count = count / 2;

@@ -7,11 +7,11 @@
 #include "system/systemi.h"
 #include "zirk.hpp"
 
-// Whose pass the calling thread runs, and for which runtimes it is in a callback that must not wait.
+// The manager whose pass the calling thread runs, and a bit for each runtime in whose non-blocking callback it is.
 static constinit thread_local const AsyncManager *gPassOf = nullptr;
 static constinit thread_local uint32_t gMustNotWait = 0;
 
-constexpr uint32_t kIdleMs = 50; // without a block the host's updates wake the thread
+constexpr uint32_t kIdleMs = 50; // after this time without a mixed block, the host's updates wake the thread instead
 
 // --- Life
 
@@ -111,7 +111,7 @@ ZIRK_RESULT APILockScope::enterLock(Runtime &runtime)
     AsyncManager *manager = runtime.mAsyncManager.get();
     if (!manager)
         return ZIRK_OK;
-    if (manager->isInPass()) // a callback's commands are carried out at once, and call the engine
+    if (manager->isInPass()) // commands from a callback are executed at once, and may call the engine
         ZIRK_TRY(mEngine.lockSystem(runtime.mCore));
     ZIRK_TRY(manager->enterLock());
     mManager = manager;
@@ -170,7 +170,7 @@ void AsyncManager::hurry()
 ZIRK_RESULT AsyncManager::threadLoop(void *manager)
 {
     AsyncManager *self = static_cast<AsyncManager *>(manager);
-    gPassOf = self; // also when it tells the host of an error between two passes
+    gPassOf = self; // also between two passes, as reportFailure below may call the host
     while (!self->mRuntime.isInitialized() && !self->mWantsStop)
         ZIRK_OS_Time_Sleep(5);
     while (!self->mWantsStop)
@@ -221,10 +221,10 @@ ZIRK_RESULT AsyncManager::flush(bool waitForSamples)
 {
     ZIRK_REQUIRE(mayWait(), ZIRK_ERR_WRONG_THREAD);
     FirstFailure first;
-    mLastResult = ZIRK_OK; // what happened before is not this flush's
+    mLastResult = ZIRK_OK; // errors from before this flush don't count
     first.note(update());
     const TimeStop stop(*this);
-    // The pass that runs now may have begun before all was committed.
+    // A pass that runs now may have started before the commit, so wait for two.
     for (const uint32_t before = mPasses; mIsAsynchronous && mPasses - before < 2; ZIRK_OS_Time_Sleep(1))
         hurry();
     first.note(mLastResult);
@@ -250,7 +250,7 @@ void AsyncManager::deliverCallbacks()
         }
         const HostScope scope(*this);
         CallbackTarget *target = scope.result() == ZIRK_OK ? findObject<CallbackTarget>(callback->instance) : nullptr;
-        if (target) // else it has gone meanwhile
+        if (target) // null if the instance was released meanwhile
             target->executeCallback(callback->type, &callback->marker);
     }
 }
@@ -265,7 +265,7 @@ ZIRK_RESULT AsyncManager::defer(Owned<DeferredCallback> callback)
 
 // --- The pass
 
-// One failure doesn't keep the rest from being done.
+// Carries on after a failure, and returns the first one.
 ZIRK_RESULT AsyncManager::runPass()
 {
     const CritScope pass(mPassLock);
@@ -294,7 +294,7 @@ ZIRK_RESULT AsyncManager::processCommands()
     usage.peakusage = std::max(usage.peakusage, int(bytes));
     usage.capacity = int(mQueue.capacity());
     leaveLock();
-    for (int i = 0; i < mPrinters.count(); ++i) // a callback may add one
+    for (int i = 0; i < mPrinters.count(); ++i) // by index: a callback may add a printer
         mPrinters[i]->startFrame(bytes > 0);
     if (bytes > 0)
     {
@@ -364,7 +364,7 @@ ZIRK_RESULT runCommand(QueuedCommand &command)
     AsyncManager &manager = *runtimeOf(command.object)->mAsyncManager;
     const bool isQueued = !command.type->isQuestion || manager.isCaptured();
     if (isQueued)
-        ZIRK_TRY(manager.makeRoom(command.size)); // refused before anything has changed
+        ZIRK_TRY(manager.makeRoom(command.size)); // fails before onCall has changed anything
     const ZIRK_RESULT result = command.type->onCall(command);
     if (result != ZIRK_OK || !isQueued)
         return result == kNothingLeft ? ZIRK_OK : result;
@@ -386,7 +386,7 @@ ZIRK_RESULT AsyncManager::addPrinter(Owned<CommandPrinter> printer)
 
 Owned<CommandPrinter> AsyncManager::removePrinter(const CommandPrinter *printer)
 {
-    const HostScope lock(*this); // hosts ask whether there is one
+    const HostScope lock(*this); // the host's threads read the list in isCaptured
     Owned<CommandPrinter> removed;
     for (int i = 0; i < mPrinters.count() && !removed; ++i)
         if (mPrinters[i].get() == printer)

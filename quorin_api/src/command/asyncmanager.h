@@ -1,9 +1,9 @@
-// The two sides of a runtime. The host's threads queue commands, the update pass carries them out: on a thread of its
-// own that the mixer wakes, or in the host's System::update.
+// Carries the host's commands to the update pass. The host's threads queue commands, and the pass executes them: on its
+// own thread, which the mixer wakes, or inside the host's System::update.
 //
-// Locks, in the order in which a thread may take them: those of an update and of the pass, the engine's API lock, the
-// runtime's API lock, that of the registry. Whoever calls the host or the engine while he holds the runtime's takes the
-// engine's first (HostScope).
+// Locks, in the order in which a thread may take them: mUpdateLock, mPassLock, the engine's API lock, the runtime's API
+// lock (mLock), the registry's lock. A thread that calls the host or the engine while it holds the runtime's API lock
+// must have taken the engine's API lock before (HostScope).
 #pragma once
 #include "command/commandqueue.h"
 #include "command/runtime.h"
@@ -15,7 +15,7 @@
 
 #include <optional>
 
-// An event instance as the host knows it, for callbacks that wait until the host's next update.
+// The host's view of an event instance. Receives the callbacks that were deferred to the host's next System::update.
 class CallbackTarget : public Handled<Kind::EventInstance>
 {
 public:
@@ -31,15 +31,16 @@ struct DeferredCallback
     uint32_t type;
     union
     {
-        ZIRK_QUORIN_MARKER marker; // its name is the copy
+        ZIRK_QUORIN_MARKER marker; // marker.name points into `name`
         ZIRK_QUORIN_BEAT beat;
         ZIRK_QUORIN_NESTED_BEAT nestedBeat;
     };
     OwnedArray<char> name;
 };
 
-// Sees each command before it is carried out, also between the frames, which are the passes. What fails is its own
-// affair: the commands go on.
+// Receives each command before it is executed: a capture does. A frame is the part of a pass that reads the queue;
+// commands from event callbacks come after it, between two frames. Nothing is returned, as a printer that fails must
+// not keep commands from being executed.
 class CommandPrinter
 {
 public:
@@ -49,14 +50,14 @@ public:
     virtual void finishFrame() = 0;
 };
 
-// Gives commands in each pass, as a host would in a callback.
+// Issues commands in each pass, as a host would from a callback: a replay does.
 class CommandSource
 {
 public:
     virtual ~CommandSource() = default;
     virtual ZIRK_RESULT update() = 0;
-    virtual ZIRK_RESULT finishUpdate() = 0; // the events have moved on
-    virtual bool isReleased() const = 0;    // it goes after the update
+    virtual ZIRK_RESULT finishUpdate() = 0; // called after each phase of the events' update
+    virtual bool isReleased() const = 0;    // if true, deleted after update()
 };
 
 class AsyncManager
@@ -65,17 +66,18 @@ public:
     explicit AsyncManager(Runtime &runtime) : mRuntime(runtime) {}
     ~AsyncManager();
     ZIRK_RESULT init(bool asynchronous, float updatePeriodSeconds, uint32_t queueSize);
-    void stop(); // no pass runs any more
+    void stop(); // when it returns, no pass runs any more
 
-    // --- The API lock. ZIRK_ERR_WRONG_THREAD on a thread that must not wait.
+    // --- The API lock. ZIRK_ERR_WRONG_THREAD on a thread that must not block.
     ZIRK_RESULT enterLock();
     void leaveLock() { ZIRK_OS_CriticalSection_Leave(mLock.get()); }
 
-    // --- The host's side. ZIRK_ERR_WRONG_THREAD where nobody may wait.
+    // --- For the host. ZIRK_ERR_WRONG_THREAD where the caller must not block (mayWait).
     ZIRK_RESULT update();
-    // Returns when all that was asked for is done, with the first error of a pass.
+    // Returns when all queued commands are executed and all banks, and on request all samples, are loaded. The result
+    // is the first error of any pass until then.
     ZIRK_RESULT flush(bool waitForSamples);
-    // Passes follow each other until that is so.
+    // Runs updates until isDone() returns true.
     template <class Condition> void updateUntil(Condition isDone)
     {
         update();
@@ -85,32 +87,38 @@ public:
             ZIRK_OS_Time_Sleep(1);
         }
     }
-    // A pass waits for nobody, nor does a callback, be it one that reads a file.
+    // False in a pass and in every callback, file callbacks included: the thread that would have to do the work may be
+    // waiting for the caller.
     bool mayWait() const;
 
-    // --- Commands, under the API lock. In a pass they are carried out at once: a callback can't wait for the next one.
+    // --- Commands, under the API lock. In a pass they are executed at once: a host callback can't wait for the next
+    // pass.
     bool isInPass() const;
     ZIRK_RESULT makeRoom(uint32_t size);
     void add(const QueuedCommand &command) { mQueue.add(command); }
     void execute(QueuedCommand &command);
-    static void report(const QueuedCommand &command, ZIRK_RESULT result); // a failure, to the host
+    // Passes a failure to the host's error callback.
+    static void report(const QueuedCommand &command, ZIRK_RESULT result);
 
-    // --- Captures and replays. They change while no pass runs, or in one: inside a PassScope.
+    // --- Captures and replays. Add and remove them only in a pass, or inside a PassScope.
     bool isCaptured() const { return !mPrinters.isEmpty(); }
     ZIRK_RESULT addPrinter(Owned<CommandPrinter> printer);
-    Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null when it isn't there
-    CommandPrinter *mPrimaryPrinter = nullptr;                          // the host's own capture, if there is one
+    Owned<CommandPrinter> removePrinter(const CommandPrinter *printer); // null if it isn't registered
+    CommandPrinter *mPrimaryPrinter = nullptr; // the capture that the host has started, or null
     ZIRK_RESULT addSource(Owned<CommandSource> source);
     ZIRK_RESULT finishSources();
     void removeSources();
 
     // --- The pass.
     ZIRK_RESULT defer(Owned<DeferredCallback> callback);
-    bool isInHostCallback() const; // of the pass, be it one of the engine: the thread has the engine's lock
-    float updatePeriod() const { return mUpdatePeriod; }              // seconds, in whole blocks of the mixer
+    // True in a host callback that the pass made, directly or through the engine.
+    bool isInHostCallback() const;
+    // In seconds, rounded to whole mixer blocks; 0 without an update thread.
+    float updatePeriod() const { return mUpdatePeriod; }
     ZIRK_RESULT getCPUUsage(float *usage) const { return mTimer.getCPUUsage(usage); }
 
-    // Around every call of the host from the pass, or from what belongs to it.
+    // Holds the API locks of the engine and of the runtime. Needed around each host callback that the pass makes, and
+    // around changes to what the host's threads can see.
     class HostScope
     {
     public:
@@ -125,8 +133,8 @@ public:
         ZIRK_RESULT mResult;
     };
 
-    // Waits for the end of a pass that runs, and takes the other locks, too. ZIRK_ERR_WRONG_THREAD where nobody may
-    // wait.
+    // Waits for a running pass to end and keeps the next one from starting. Holds the API locks, too.
+    // ZIRK_ERR_WRONG_THREAD where the caller must not block.
     class PassScope
     {
     public:
@@ -149,8 +157,8 @@ public:
     };
 
 private:
-    // A call is an update, and then it waits. Meanwhile a mixer that works in updates stands still: how long the wait
-    // takes is nothing that an offline render should tell.
+    // Stops an offline mixer, which renders in System::update, while a call waits. flush and updateUntil repeat updates
+    // until they are done; without this stop, the length of the rendered sound would depend on how long that takes.
     class TimeStop
     {
     public:
@@ -175,7 +183,7 @@ private:
 
     Runtime &mRuntime;
     OwnedCrit mLock;       // the API lock
-    OwnedCrit mUpdateLock; // one host thread updates at a time
+    OwnedCrit mUpdateLock; // lets only one host thread update at a time
     OwnedCrit mPassLock;
     CommandQueue mQueue;
 
@@ -183,9 +191,10 @@ private:
     Thread mThread;
     ZIRK_OS_SEMAPHORE *mWork = nullptr;
     std::atomic<bool> mWantsStop = false;
-    std::atomic<bool> mIsWaiting = false; // the thread, for work
-    std::atomic<uint32_t> mLastWake = 0;  // ms: the last block, or the last time that a host helped out
-    int mBlockCount = 0;                  // the mixer's
+    std::atomic<bool> mIsWaiting = false; // the update thread waits for mWork
+    // Time in ms at which the last block was mixed, or a host's update last woke the thread.
+    std::atomic<uint32_t> mLastWake = 0;
+    int mBlockCount = 0; // blocks mixed since the thread was last woken
     int mBlocksPerUpdate = 1;
     float mUpdatePeriod = 0;
 
@@ -196,7 +205,7 @@ private:
     DynamicArray<Owned<CommandPrinter>> mPrinters;
     DynamicArray<Owned<CommandSource>> mSources;
 
-    OwnedCrit mCallbackLock; // guards the list
+    OwnedCrit mCallbackLock; // guards mCallbacks
     DynamicArray<Owned<DeferredCallback>> mCallbacks;
 };
 
@@ -208,7 +217,7 @@ public:
     ~APILockScope() { leaveLock(); }
     APILockScope(const APILockScope &) = delete;
 
-    // A runtime that isn't initialised has no lock.
+    // Does nothing for a runtime that isn't initialised, as that has no lock yet.
     ZIRK_RESULT enterLock(Runtime &runtime);
     void leaveLock()
     {

@@ -1,6 +1,6 @@
-// Whatever a host asks of the event runtime to do is a command: a record of its arguments with two steps. All else
-// follows from its name and its fields: its place in the queue, its line in a capture and the way back, the text in
-// error reports.
+// Whatever a host asks the event runtime to do is a command: a struct of its arguments with two steps, onCall and
+// onUpdate. Its place in the queue, its line in a capture, the parser for that line and the text in error reports all
+// follow from its name and its fields.
 //
 //     struct SetPitch : Command<"EventInstance::setPitch">
 //     {
@@ -12,12 +12,12 @@
 //         ZIRK_RESULT onUpdate(EventInstance &instance) { return instance.setPitch(pitch); }
 //     };
 //
-// Without onUpdate it is a question, whose answer is there at once: only a capture wants to see it.
+// A command without onUpdate is a question: onCall answers it at once, and it is queued only for a capture to record.
 //
 // Commands stand in unnamed namespaces, beside the exported methods that are their only users. Their fields are plain
-// data, at most five; a text or a list comes last. Lines and hosts may have them in another order, or without those
-// that only the steps need: `auto arguments() { return std::tie(name, value); }`. One that only captures bring is made
-// known by `template struct Queued<SetPitch>;`.
+// data, at most five; a text or a list comes last. A command whose line or call has its arguments in another order, or
+// without some of the fields, says so: `auto arguments() { return std::tie(name, value); }`. A command that no exported
+// method uses, only captures, is registered by `template struct Queued<SetPitch>;`.
 #pragma once
 #include "command/arguments.h"
 #include "command/asyncmanager.h"
@@ -46,7 +46,7 @@ consteval Kind kindOf(std::string_view name)
     return Kind::None;
 }
 
-// `Output` is the kind of object that it finds or makes. Then its last argument is the handle.
+// `Output` is the kind of object that the command finds or creates. The last argument is then that object's handle.
 template <CommandName Name, Kind Output = Kind::None> struct Command
 {
     static constexpr const char *kName = Name.text;
@@ -82,20 +82,22 @@ struct CommandType
     bool isReplayable;
 
     void (*show)(const QueuedCommand &, ArgumentWriter &);
-    // Makes one in `memory`, which has room for kMaxCommandSize, from the arguments in a line. `version` is that of the
-    // library that has written it.
+    // Constructs a command in `memory`, which has room for kMaxCommandSize bytes, from the arguments in a capture's
+    // line. `version` is that of the library that wrote the capture.
     ZIRK_RESULT (*parse)(void *memory, char *line, uint32_t version);
-    uint32_t *(*output)(QueuedCommand &); // the handle that it gives, or null
-    // A list goes into a line behind the size that its command once had; 0 for other commands.
+    // Points to the handle of the object that the command returns; null if it returns none.
+    uint32_t *(*output)(QueuedCommand &);
+    // A capture's line starts with the size in bytes that a command with a list had in older versions. 0 for other
+    // commands.
     int32_t (*listSize)(const QueuedCommand &);
-    // Leaves the first half of a list, and the second one in `rest`, a copy. False when there is nothing to split.
+    // Moves the second half of the command's list to `rest`, a copy of the command. False if there is nothing to split.
     bool (*split)(QueuedCommand &, QueuedCommand &rest);
 
     ZIRK_RESULT (*onCall)(QueuedCommand &);
     ZIRK_RESULT (*onUpdate)(QueuedCommand &);
 };
 
-// Every command that there is, so that replays know it by its name.
+// The list of all commands, in which replays look up a command by its name.
 class ListedCommand
 {
 public:
@@ -112,14 +114,15 @@ private:
     static constinit inline const ListedCommand *sFirst = nullptr;
 };
 
-// A step names in its parameter what it works on. What plays has a findObject of its own, beside its shadow.
+// Calls a step with the object that the handle names. The type of the step's parameter selects the object: the shadow,
+// or the playing object behind it, for which findObject is specialised.
 template <class C, class Object> ZIRK_RESULT take(ZIRK_RESULT (C::*step)(Object &), C &command, uint32_t handle)
 {
     Object *object = findObject<Object>(handle);
     return object ? (command.*step)(*object) : ZIRK_ERR_BAD_HANDLE;
 }
 
-// A command on its way: plain bytes.
+// A command as it lies in the queue: head and arguments as plain bytes.
 template <class C> struct Queued : QueuedCommand
 {
     C fields;
@@ -128,11 +131,11 @@ template <class C> struct Queued : QueuedCommand
     {
         static_assert(std::is_trivially_copyable_v<C> && sizeof(Queued) <= kMaxCommandSize);
         static_assert(sizeof(QueuedCommand) == 16);
-        static_cast<void>(sListed); // so that it is
+        static_cast<void>(sListed); // instantiates sListed, which registers the command
     }
     static C &in(QueuedCommand &command) { return static_cast<Queued &>(command).fields; }
 
-    // Without what the last field doesn't use.
+    // Reduces `size` by the bytes that the last field doesn't use.
     Queued &trimmed()
     {
         uint32_t unused = 0;
@@ -221,7 +224,7 @@ private:
     static constexpr int kArguments = std::tuple_size_v<Arguments>;
     static constexpr bool kHasList = requires(C command) { command.parameters.count; };
 
-    // Older lines lack some: bool isGiven(int argument, uint32_t version).
+    // Lines of older captures lack some arguments. A command that has such ones defines isGiven(argument, version).
     static bool isGiven([[maybe_unused]] const C &fields, [[maybe_unused]] int argument,
                         [[maybe_unused]] uint32_t version)
     {
@@ -230,7 +233,8 @@ private:
         return true;
     }
 
-    // A text may hold what ends a field. Where there is only one, it is all that the other fields leave of the line.
+    // A text may contain the characters that end a field. If it is the command's only text, it takes all of the line
+    // that the other arguments leave.
     static ZIRK_RESULT parseArguments(C &fields, char *line, uint32_t version)
     {
         ZIRK_RESULT result = ZIRK_OK;
@@ -255,9 +259,10 @@ private:
     }
 };
 
-constexpr ZIRK_RESULT kNothingLeft = ZIRK_RESULT(-1); // from an onCall that makes onUpdate needless
+// Returned by an onCall after which onUpdate has nothing to do: the command is not queued.
+constexpr ZIRK_RESULT kNothingLeft = ZIRK_RESULT(-1);
 
-// Under the API lock.
+// Calls onCall, and queues the command for the next pass. The caller holds the API lock.
 ZIRK_RESULT runCommand(QueuedCommand &command);
 
 template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Values &...values)
@@ -267,14 +272,15 @@ template <class C, class... Values> ZIRK_RESULT run(uint32_t object, const Value
     return runCommand(command.trimmed());
 }
 
-// A question that has its answer: a capture shows that it was asked.
+// Lets a capture record a question that the caller has answered already.
 template <class C, class... Values> ZIRK_RESULT record(uint32_t object, const Values &...values)
 {
     static_assert(!HasUpdate<C>);
     return runtimeOf(object)->mAsyncManager->isCaptured() ? run<C>(object, values...) : ZIRK_OK;
 }
 
-// As if the host had just asked for it: a capture that begins late tells how things have come to be.
+// Writes a command to a capture as if the host had just called it. A capture that starts late uses this to record the
+// current state.
 template <class C, class... Values> void print(CommandPrinter &printer, uint32_t object, const Values &...values)
 {
     Queued<C> command(object);

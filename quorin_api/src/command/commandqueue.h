@@ -1,16 +1,17 @@
-// Commands on their way from the host's threads to the update pass, in their order. A ring of plain bytes. When it is
-// full the writer goes on in one of double size, and the reader empties the old one first: nobody waits.
+// Carries commands from the host's threads to the update pass, in their order, in a ring buffer of plain bytes. When
+// the ring is full, the writer continues in a new one of double size, and the reader empties the old one first: neither
+// ever waits for the other.
 #pragma once
 #include "runtime/memory.h"
 #include "zirk_quorin_common.h"
 
 struct CommandType;
 
-// The head of each command. Behind it lie its arguments.
+// The head of each command. Its arguments follow it in memory.
 struct QueuedCommand
 {
-    const CommandType *type; // null: only fills the end of the ring
-    uint32_t size;           // with the arguments
+    const CommandType *type; // null: padding up to the end of the ring
+    uint32_t size;           // in bytes, with the arguments
     uint32_t object;         // the handle that it acts on
 };
 
@@ -18,18 +19,19 @@ class CommandQueue
 {
 public:
     static constexpr uint32_t kAlignment = 16;
-    static constexpr uint32_t kMaxSize = 0x8000000; // of the ring: a host that never updates gets an error
+    static constexpr uint32_t kMaxSize = 0x8000000; // of a ring, in bytes: a host that never updates gets an error
 
     ~CommandQueue();
     ZIRK_RESULT init(uint32_t size); // a power of two, at least 1024
 
     // --- Under the API lock. After makeRoom, `add` can't fail.
     ZIRK_RESULT makeRoom(uint32_t size, ZIRK_QUORIN_BUFFER_INFO *usage);
-    void add(const QueuedCommand &command); // a copy
-    void commit();                          // what was added can be read from now on
+    void add(const QueuedCommand &command); // copies the command
+    void commit();                          // makes all commands added so far readable
 
-    // --- The update pass: takes what was committed before it began. beginRead and endRead need the API lock.
-    uint32_t beginRead(); // in bytes
+    // --- For the update pass, which reads the commands that were committed before beginRead. beginRead and endRead
+    // need the API lock.
+    uint32_t beginRead(); // returns the bytes to read
     QueuedCommand *next();
     void endRead();
     uint32_t capacity() const { return mNewest->size; }
@@ -39,7 +41,7 @@ private:
     {
         Ring *newer;
         uint32_t size;
-        // Bytes since the beginning. They may wrap.
+        // Total bytes written and read since the ring was made. They may wrap around.
         uint32_t written, read;
         char *data() { return reinterpret_cast<char *>(this + 1); }
         uint32_t place(uint32_t count) const { return count & (size - 1); }
@@ -53,6 +55,6 @@ private:
     Ring *mNewest = nullptr; // being written
     Ring *mCommittedRing = nullptr, *mEndRing = nullptr;
     uint32_t mCommitted = 0, mEnd = 0;
-    Ring *mReadRing = nullptr; // by the pass
+    Ring *mReadRing = nullptr; // position of the pass that reads now
     uint32_t mRead = 0;
 };

@@ -14,13 +14,13 @@ const char *kindName(Kind kind)
     return kNames[int(kind)];
 }
 
-// A free entry is of no kind. It keeps the generation of its next handle and, plus one, the number of the entry that is
-// used after it.
+// A free entry has the kind None. It holds the generation for its next handle and the number, plus one, of the next
+// free entry.
 constexpr int kGenerationShift = 53;
-constexpr int kSpareHandles = 1024; // so that an entry rests before it is used again
+constexpr int kSpareHandles = 1024; // at least so many entries stay free, so that a freed one is not reused soon
 constexpr uint64_t kLastGeneration = 2047;
 
-// Where the next runtime in the same place begins, so that what a host still has of the last one names nothing.
+// The first generation for the next runtime with the same index, so that handles of the previous runtime stay stale.
 static uint64_t gNextGenerations[kMaxRuntimes] = {1, 1, 1, 1, 1, 1, 1, 1};
 
 static uint64_t behind(uint64_t generation)

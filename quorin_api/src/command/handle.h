@@ -1,15 +1,15 @@
-// A host holds numbers, never addresses:
+// A host holds handles, never addresses. The 32 bits of a handle:
 //
 //     bits 0-4 page | 5-7 runtime | 8-20 entry of the page | 21-31 generation, 1 to 2047
 //
-// The entry keeps the object's address in 48 bits, its kind and the generation in the other 16. So one comparison
-// refuses what is stale or of another kind, without a lock and without a look at the object.
+// The table entry of a handle holds the object's address in 48 bits, and its kind and generation in the other 16. So
+// one comparison rejects a stale handle or one of another kind, without a lock and without touching the object.
 #pragma once
 #include "zirk_common.h"
 
 #include <atomic>
 
-// The numbers are those of captures.
+// Captures store these numbers.
 enum class Kind : uint32_t
 {
     None,
@@ -35,14 +35,14 @@ template <Kind K> struct Handled : HandleTarget
 };
 
 constexpr int kMaxRuntimes = 8;
-constexpr int kHandlePages = 32; // of each of them
+constexpr int kHandlePages = 32; // for each runtime
 constexpr int kPageEntries = 8192;
 
 struct HandlePage
 {
     std::atomic<uint64_t> entries[kPageEntries];
 };
-extern std::atomic<HandlePage *> gHandlePages[kMaxRuntimes * kHandlePages]; // by the low byte of the handle
+extern std::atomic<HandlePage *> gHandlePages[kMaxRuntimes * kHandlePages]; // indexed by the low byte of a handle
 
 constexpr int runtimeIndexOf(uint32_t handle)
 {
@@ -74,7 +74,8 @@ template <class Object> Object *findObject(uint32_t handle)
     return static_cast<Object *>(findTarget(handle, Object::kKind));
 }
 
-// The handles of one runtime, changed under its API lock. What was freed first is used again first.
+// The handles of one runtime, changed under its API lock. Freed entries are reused in the order in which they were
+// freed.
 class HandleTable
 {
 public:
@@ -84,7 +85,7 @@ public:
 
     template <class Object> ZIRK_RESULT add(Object &object) { return add(object, Object::kKind); }
     void remove(HandleTarget &object);
-    void move(HandleTarget &from, HandleTarget &to); // the object has another place now
+    void move(HandleTarget &from, HandleTarget &to); // `to` replaces `from` as the object behind the handle
 
     // In bytes.
     int currentUsage() const { return mLive * int(sizeof(uint64_t)); }
@@ -107,7 +108,7 @@ private:
     int mLive = 0;
     int mPeak = 0;
     uint64_t mFirstGeneration = 1;
-    uint64_t mMostUses = 0; // of an entry
+    uint64_t mMostUses = 0; // how often the most used entry has been freed
     uint32_t mFirstFree = 0;
     uint32_t mLastFree = 0;
 };

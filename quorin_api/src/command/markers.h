@@ -1,8 +1,8 @@
-// Lines that only captures have: they say when something happened.
+// Lines that only captures have. They record when something happened.
 #pragma once
 #include "command/command.h"
 
-// The first one.
+// The first line of a capture.
 struct VersionMarker : Command<"Playback::version">
 {
     static constexpr int32_t kNewest = 2;
@@ -12,21 +12,22 @@ struct VersionMarker : Command<"Playback::version">
     bool isGiven(int argument, uint32_t) const { return argument == 0 || captureVersion >= 2; }
 };
 
-// The commands behind it belong to the same update.
+// The commands after this marker belong to the same update.
 struct FrameMarker : Command<"Playback::frame">
 {
-    uint64_t ticks; // of 48 kHz, since the frame before
+    uint64_t ticks; // time since the previous frame, in samples at 48 kHz
 };
 
-// The commands behind it came from callbacks of events that had started in that update; behind a second one, of events
-// that moved on; behind a third one, of those that started again after that.
+// The commands after this marker came from callbacks of events: after the first marker in a frame, of events that
+// started in that update; after the second, of events that were playing; after the third, of events whose start had to
+// wait for those.
 struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 {
 };
 
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {
-    ZIRK_GUID id; // zero when it has failed
+    ZIRK_GUID id; // zero if the load failed
     uint32_t bank;
     int32_t result;
 };

@@ -34,7 +34,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
         else if (*c == '}')
         {
             lastBrace = c;
-            if (depth == 0) // of what the field stands in
+            if (depth == 0) // closes the list that the field stands in
                 break;
             --depth;
         }
@@ -55,7 +55,7 @@ ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field)
 
 ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field)
 {
-    field = *cursor == ' ' ? ++cursor : cursor; // more of them belong to the text
+    field = *cursor == ' ' ? ++cursor : cursor; // further spaces belong to the text
     char *end = field + std::strcspn(field, "\r\n");
     *end = 0;
     cursor = end;
@@ -70,7 +70,7 @@ ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field)
     return ZIRK_OK;
 }
 
-// Characters behind the number don't matter.
+// Ignores characters after the number.
 template <class T> static ZIRK_RESULT parseNumber(char *&cursor, T &value, int base = 10)
 {
     char *field;
@@ -85,7 +85,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value)
     return parseNumber(cursor, value);
 }
 
-// Some lines have them with a sign: the stop mode -1.
+// Some captures write unsigned values with a sign, such as the stop mode -1.
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint32_t &value)
 {
     int64_t wide;
@@ -114,7 +114,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, const void *&value)
     return ZIRK_OK;
 }
 
-// What some systems write for numbers that are none: "1.#INF", "-1.#IND".
+// Infinity and NaN as various C libraries print them: "1.#INF", "-1.#IND".
 static ZIRK_RESULT parseSpecial(const char *field, float &value)
 {
     const uint32_t sign = *field == '-' ? 0x80000000 : 0;
@@ -135,7 +135,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value)
     ZIRK_TRY(ZIRK_ParseNextField(cursor, field));
     const char *end = field + std::strlen(field);
     const std::from_chars_result read = std::from_chars(field, end, value);
-    if (read.ec == std::errc::result_out_of_range) // it has left the value alone
+    if (read.ec == std::errc::result_out_of_range) // from_chars has left `value` unchanged
     {
         double wide = 0;
         ZIRK_REQUIRE(std::from_chars(field, end, wide).ec == std::errc(), ZIRK_ERR_FORMAT);
@@ -162,7 +162,7 @@ ZIRK_RESULT ZIRK_ParseArg(char *&cursor, bool &value)
     return ZIRK_OK;
 }
 
-// Its groups may have fewer digits than they are written with.
+// A group of digits may be shorter than usual, without its leading zeros.
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value)
 {
     char *field;

@@ -1,16 +1,16 @@
-// Arguments of commands read back from the text that ZIRK_FormatArg makes of them. A line is a writable text with a
-// terminator; each reader takes the next field and leaves the cursor behind it. ZIRK_ERR_FORMAT when there is none, or
-// when it is something else. The text doesn't depend on the host's locale.
+// Parses the text that ZIRK_FormatArg makes of a command's arguments. A line is a writable, terminated text; each
+// function reads the next field and moves the cursor behind it. ZIRK_ERR_FORMAT if there is no field, or it has another
+// type. The text doesn't depend on the host's locale.
 #pragma once
 #include "zirk_quorin_common.h"
 
-constexpr int kMaxLineLength = 511; // of a capture. Older versions don't read longer ones either
+constexpr int kMaxLineLength = 511; // of a capture, in characters. Older versions don't read longer lines either
 
-// Up to the next comma, or the line's end. What stands in braces is one field, which comes without its outer braces, as
-// is what stands in quotes, which stay.
+// Reads up to the next comma or the end of the line. Text in braces or quotes counts as one field; the outer braces are
+// removed, the quotes stay.
 ZIRK_RESULT ZIRK_ParseNextField(char *&cursor, char *&field);
 
-// All that stands before the last fields of the line, whatever it is.
+// Reads everything before the last `fieldsBehind` fields of the line, commas, quotes and braces included.
 ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field);
 
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value);

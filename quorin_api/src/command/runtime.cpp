@@ -17,7 +17,7 @@ bool RuntimeScope::close(int runtime)
     Gate &gate = gGates[runtime];
     if (gate.isClosed.exchange(true))
         return false;
-    while (gate.calls > 1) // the one that asks for it stays
+    while (gate.calls > 1) // the caller itself counts as one
         ZIRK_OS_Time_Sleep(1);
     return true;
 }

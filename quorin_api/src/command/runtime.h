@@ -1,4 +1,4 @@
-// What calls and commands need of the runtime that they are for. The manager, several rooms above, is one.
+// What calls and commands need to know of an event runtime. Manager, in manager/, implements it.
 #pragma once
 #include "command/handle.h"
 #include "runtime/memory.h"
@@ -19,23 +19,23 @@ public:
 
     // --- The pass.
     virtual ZIRK_RESULT cacheClocks() = 0;
-    virtual ZIRK_RESULT finishCalls() = 0;            // all that the host has asked for in this pass is done
-    virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` leaves the engine's own work out
+    virtual ZIRK_RESULT finishCalls() = 0;            // called when all queued commands were executed
+    virtual ZIRK_RESULT update(TimeStamp *timer) = 0; // `timer` is paused while the engine's own update runs
     virtual ZIRK_RESULT executeSystemCallback(uint32_t type, void *commandData = nullptr) = 0;
 
-    // --- What a flush waits for. Any thread.
+    // --- What a flush waits for. Any thread may ask.
     virtual bool isLoadingBanks() const = 0;
     virtual bool isLoadingSamples() const = 0;
 
     bool isInitialized() const { return mIsInitialized.load(std::memory_order_acquire); }
-    // Its own handle resolves to no object: only the bits that name the runtime count.
+    // The handle of the runtime itself names no table entry: only the bits with the runtime's index count.
     uint32_t handle() const { return 0x1FFF1F | uint32_t(mIndex) << 5; }
 
     int mIndex = -1;
     std::atomic<bool> mIsInitialized = false;
     uint32_t mFlags = 0; // ZIRK_QUORIN_INITFLAGS
     ZIRK::System *mSystem = nullptr;
-    SystemI *mCore = nullptr; // the same engine
+    SystemI *mCore = nullptr; // the implementation of mSystem
     HandleTable mHandles;
     Owned<AsyncManager> mAsyncManager;
     ZIRK_QUORIN_BUFFER_USAGE mBufferUsage = {}; // guarded by the API lock
@@ -46,17 +46,17 @@ protected:
 
 extern std::atomic<Runtime *> gRuntimes[kMaxRuntimes];
 
-// The one that any handle belongs to, or null. It stays as long as the caller is in a RuntimeScope, or in a pass.
+// The runtime that a handle belongs to, or null. Stays valid while the caller is in a RuntimeScope or in a pass.
 inline Runtime *runtimeOf(uint32_t handle)
 {
     return handle ? gRuntimes[runtimeIndexOf(handle)].load(std::memory_order_acquire) : nullptr;
 }
 
-// A failed call, to the error callback of the host.
+// Tells the host's error callback of a failed call.
 void reportFailure(ZIRK_RESULT result, Kind kind, uint32_t object, const char *method, const char *arguments);
 
-// Around each call of a host, so that a runtime can end while other threads call: it waits until they have left, and
-// whoever comes later is refused.
+// Stands around each call of a host, so that one thread can release the runtime while others call it: close() waits
+// until they have left, and later calls are refused.
 class RuntimeScope
 {
 public:
@@ -64,7 +64,7 @@ public:
     {
         if (mGate.isClosed.load(std::memory_order_relaxed))
             return;
-        ++mGate.calls; // before the question: whoever closes asks the other way round
+        ++mGate.calls; // count first, then ask: close() sets isClosed first, then reads the count
         mIsInside = !mGate.isClosed;
         if (!mIsInside)
             --mGate.calls;
@@ -77,7 +77,8 @@ public:
     RuntimeScope(const RuntimeScope &) = delete;
     bool isInside() const { return mIsInside; }
 
-    // For the one call that ends the runtime. False when another one does that already.
+    // For the call that releases the runtime, which is inside a scope itself. False if another thread is releasing it
+    // already.
     static bool close(int runtime);
     static void open(int runtime) { gGates[runtime].isClosed = false; }
 
