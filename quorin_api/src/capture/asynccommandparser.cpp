@@ -37,11 +37,11 @@ constexpr struct
     {"CueInstance::trigger", ParseRole::TriggerCue},
 };
 
-// As older versions called them.
+// Command names of older versions.
 constexpr struct
 {
     const char *name;
-    const char *now; // null: nobody asks for it any more
+    const char *now; // null: the call no longer exists, and its lines are ignored
 } kOldNames[] = {
     {"EventInstance::getCue", "EventInstance::keyOff"},
     {"EventInstance::getCueByIndex", "EventInstance::keyOff"},
@@ -97,7 +97,7 @@ public:
         for (const auto &special : kRoles)
             place(special.name).role = special.role;
     }
-    // That of the name, or an empty one.
+    // Returns the entry for the name, or the empty one in which to put it.
     ParseEntry &place(std::string_view name)
     {
         uint32_t hash = 2166136261;
@@ -128,7 +128,7 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     *command = nullptr;
     while (*line == ' ')
         ++line;
-    if (std::strchr("\n\r#", *line)) // or nothing at all
+    if (std::strchr("\n\r#", *line)) // or the terminator of an empty line
         return ZIRK_OK;
     char *name;
     ZIRK_TRY(ZIRK_ParseNextField(line, name));
@@ -153,7 +153,7 @@ ZIRK_RESULT CaptureParser::parse(char *line, const ParseEntry **entry, QueuedCom
     return ZIRK_OK;
 }
 
-// The event instance, which cue of it, and the handle that the cue got.
+// Reads the arguments of an old call that got a cue: the event instance, the cue's name or index, the cue's new handle.
 ZIRK_RESULT CaptureParser::parseCue(char *line)
 {
     uint32_t instance, cue;

@@ -1,9 +1,9 @@
-// Lines of captures, also of those that older versions have written, as commands.
+// Parses the lines of captures, also those of older versions, into commands.
 #pragma once
 #include "command/command.h"
 #include "container/map.h"
 
-// What a replay treats in its own way.
+// Commands that a replay must treat specially.
 enum class ParseRole : uint8_t
 {
     Ordinary,
@@ -12,7 +12,7 @@ enum class ParseRole : uint8_t
     EventsUpdated,
     BankLoaded,
     LoadBankFile,
-    LoadBank, // from the memory of the host that was captured
+    LoadBank, // from memory or callbacks of the captured host, which a replay doesn't have
     FlushCommands,
     FlushSampleLoading,
     UnloadAll,
@@ -25,15 +25,15 @@ enum class ParseRole : uint8_t
     SetBusPaused,
     LockChannelGroup,
     UnlockChannelGroup,
-    // Without a command.
-    Ignored, // a question that nobody asks any more
+    // Only in captures of older versions.
+    Ignored, // a question that no longer exists
     GetCue,
     TriggerCue
 };
 
 struct ParseEntry
 {
-    const char *name; // in the line
+    const char *name; // as written in the capture
     ParseRole role;
     const CommandType *command;
 };
@@ -44,15 +44,16 @@ const ParseEntry *findParseEntry(const char *name);
 class CaptureParser
 {
 public:
-    // The command in a line, at most kMaxLineLength long, which is changed. It stays until the next call. Null for a
-    // line that has none. ZIRK_ERR_TAG_MISSING for an unknown name, ZIRK_ERR_FORMAT for arguments that can't be read.
+    // Parses a line of at most kMaxLineLength characters, and modifies its text. The command stays valid until the next
+    // call; it is null for a line without one. ZIRK_ERR_TAG_MISSING for an unknown name, ZIRK_ERR_FORMAT for arguments
+    // that can't be read.
     ZIRK_RESULT parse(char *line, const ParseEntry **entry, QueuedCommand **command);
 
 private:
     ZIRK_RESULT parseCue(char *line);
 
-    uint32_t mVersion = 0; // of the library that has written the lines since
-    // Older versions gave handles to cues. An event has just one now, so the event instance stands for them.
+    uint32_t mVersion = 0; // of the library that wrote the lines after the version marker
+    // Older versions gave handles to cues. An event has only one cue now, so this maps each cue to its event instance.
     Map<uint32_t, uint32_t> mCues;
     alignas(QueuedCommand) char mCommand[kMaxCommandSize];
 };

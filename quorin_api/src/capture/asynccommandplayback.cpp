@@ -127,7 +127,7 @@ private:
         return ZIRK_ERR_FILE_VERSION;
     }
 
-    // No capture lasts for ever, whatever the file says.
+    // Limits the times, so that a damaged file can't make them overflow.
     ZIRK_RESULT addFrame(int command, uint64_t elapsed)
     {
         constexpr uint64_t kLongest = uint64_t(1) << 60;
@@ -139,9 +139,9 @@ private:
     AsyncCommandPlayback &mReplay;
     Owned<::File> mFile;
     CaptureParser mParser;
-    Map<uint32_t, int> mCreators; // which command made what has the handle now
+    Map<uint32_t, int> mCreators; // by handle: index of the command that last created an object with it
     char mLine[kMaxLineLength + 1];
-    size_t mLength = 0; // all of it: the line is too long
+    size_t mLength = 0; // of mLine in use; if all of it is, the line is too long
     int mNumber = 0;
 };
 
@@ -218,7 +218,7 @@ ZIRK_RESULT AsyncCommandPlayback::getCommandString(int index, char *buffer, int 
     return line.length() < length ? ZIRK_OK : ZIRK_ERR_TEXT_CUT;
 }
 
-// The first one at that time or later, or how many there are.
+// Returns the first frame at that time or later, or the number of frames if there is none.
 int AsyncCommandPlayback::findFrame(float time) const
 {
     const auto isBefore = [](const Frame &frame, float wanted) { return !(secondsOf(frame.ticks) >= wanted); };

@@ -1,5 +1,5 @@
-// A capture, played again: each command is given to the runtime as if the host called, when its time has come, and on
-// the objects that the replay's own commands have made.
+// Replays a capture. Each command is issued at its recorded time, as if the host called, on objects that the replay has
+// created itself: each recorded handle is mapped to a living object.
 //
 //     asynccommandplayback.cpp        loading, and what a host may ask
 //     asynccommandplayback_run.cpp    playing
@@ -18,10 +18,10 @@ public:
 
     Manager &manager() const { return mManager; }
 
-    // Without a lock. What can't be read is passed over with a warning.
+    // Needs no lock. Skips lines that it can't parse, with a warning.
     ZIRK_RESULT load(const char *filename, uint32_t flags);
 
-    // --- Under the API lock, all of it. Times are in seconds.
+    // --- All under the API lock. Times are in seconds.
     ZIRK_RESULT getLength(float &length);
     ZIRK_RESULT getCommandCount(int &count);
     ZIRK_RESULT getCommandInfo(int index, ZIRK_QUORIN_COMMAND_INFO &info);
@@ -30,14 +30,14 @@ public:
     ZIRK_RESULT getCurrentCommand(int *index, float *time);
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state);
 
-    // The next update does it.
+    // These take effect in the next update.
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
-    ZIRK_RESULT release(); // the handle ends now
+    ZIRK_RESULT release(); // the handle is stale at once
     ZIRK_RESULT seekToCommand(int index);
     ZIRK_RESULT seekToTime(float time);
 
-    // As the host has set them.
+    // Set by the host.
     ZIRK_RESULT setBankPath(const char *path) { return mBankPath.set(path); }
     bool mIsPaused = false;
     ZIRK_QUORIN_REPLAY_FRAME_CALLBACK mFrameCallback = nullptr;
@@ -48,7 +48,8 @@ public:
     // --- In a pass.
     ZIRK_RESULT update() override;
     ZIRK_RESULT finishUpdate() override;
-    bool isReleased() const override { return mIsReleased && !mIsStopWanted; } // it has cleaned up
+    // Released, and its objects are cleaned up.
+    bool isReleased() const override { return mIsReleased && !mIsStopWanted; }
 
 private:
     static constexpr int kNone = -1;
@@ -57,28 +58,29 @@ private:
     {
         const ParseEntry *parsed;
         QueuedCommand *command; // as it was captured
-        int parent;             // made the object that it is for
-        int frame;              // that it belongs to
-        int start;              // of what it makes, the last one; 0 when that doesn't play
-        int release;            // the same; 0 when it stays
-        bool isDead;            // it made nothing this time, so what follows from it can't be done
+        int parent;             // index of the command that created its object; kNone if there is none
+        int frame;              // index of its frame; -1 before the first one
+        // For a command that creates an event: index of the event's last start, or 0 if it was stopped after that.
+        int start;
+        int release; // for such a command: index of the event's release, or 0 if it is never released
+        bool isDead; // created nothing in this run, so commands for its object are skipped
     };
     struct Frame
     {
         int command;
-        uint64_t ticks; // since the first one
+        uint64_t ticks; // time since the first frame
     };
-    // What stands for a recorded handle in this run.
+    // The living object that a recorded handle stands for in this run.
     struct Live
     {
         Kind kind;
         uint32_t handle;
-        bool isLocked; // a bus, by the replay
-        // While the replay jumps: where an event was on its timeline, in ms, so long after the first frame.
+        bool isLocked; // for a bus: the replay has locked its channel group
+        // During a seek: an event's timeline position in ms, and the time in the capture at which it was there.
         double position;
         uint64_t ticks;
     };
-    // What the host had set, before the replay changed it.
+    // What the host had set on a bus or VCA before the replay changed it. Restored when the replay ends.
     struct Setting
     {
         const CommandType *command;
@@ -87,7 +89,8 @@ private:
     };
     class Loader;
 
-    // The lowest byte of handles is nearly always the same, and a map looks at that first.
+    // Makes a map key of a handle. A map's buckets go by the low bits, and the lowest byte is nearly the same in all
+    // handles.
     static uint32_t keyOf(uint32_t handle) { return std::rotr(handle, 8); }
     bool isCommand(int index) const { return index >= 0 && index < mCommandEntries.count(); }
     static uint32_t outputOf(const CommandEntry &entry);
@@ -129,32 +132,33 @@ private:
     String mBankPath;
 
     bool mIsRunning = false;
-    bool mIsStopWanted = false; // the next update cleans up, whether the replay goes on or not
+    bool mIsStopWanted = false; // the next update cleans up, even if the replay starts again in it
     bool mIsReleased = false;
-    int mCurrentCommand = 0;     // the next one
-    uint64_t mCurrentTicks = 0;  // of the frame that was reached last
-    int mSeekTarget = kNone;     // a frame, or the end
-    uint64_t mSeekTicks = 0;     // the time that was asked for
-    bool mHasStartClock = false; // it is known when the replay began
-    ClockTime mStartClock = 0;   // the mixer's, like the next
-    ClockTime mClock = 0;        // at the last update
-    ClockTime mStep = 0;         // since the one before
-    bool mHasLoaded = false;     // since the last frame
+    int mCurrentCommand = 0;    // index of the next command to execute
+    uint64_t mCurrentTicks = 0; // time of the last frame that was reached
+    int mSeekTarget = kNone; // index of the frame command to seek to, or the number of commands; kNone outside a seek
+    uint64_t mSeekTicks = 0; // the requested time, which may lie before that frame
+    bool mHasStartClock = false; // mStartClock is set
+    ClockTime mStartClock = 0;   // mixer clock at which the capture's time is 0
+    ClockTime mClock = 0;        // mixer clock at the last update
+    ClockTime mStep = 0;         // mixer clocks between the last two updates
+    bool mHasLoaded = false;     // the replay has waited for a load since the last frame
     bool mIsBehindUpdate = false;
-    bool mMayPassMarker = false; // one each time
+    bool mMayPassMarker = false; // in finishUpdate: one EventsUpdatedMarker may be passed
     Map<uint32_t, Live> mHandleMap;
     DynamicArray<Setting> mSettings;
 };
 
-// --- These stand with the host's side, which knows.
-// Whether it ends by itself.
+// --- Implemented in api/, which knows the host's objects.
+// True if the event ends by itself.
 bool isOneshot(uint32_t eventInstance);
 bool isStopped(uint32_t eventInstance);
-// In milliseconds. For a stopped one: where its next start begins.
+// Position on the timeline in ms. For a stopped event, where its next start begins.
 int timelinePosition(uint32_t eventInstance);
-// Of its timeline, against the mixer's clock: 0 while it is paused, or what it leads to.
+// Speed of the event's timeline against the mixer's clock; 0 while the event or a bus above it is paused.
 double speedOf(uint32_t eventInstance);
-// The same of an event that was started so long ago: has it ended?
+// True if an event that was started so long ago has ended by itself.
 bool endsWithin(uint32_t eventDescription, uint64_t milliseconds);
-// What a bus or VCA is set to, as the argument of the command that sets it. False for other commands.
+// Writes the current value of the bus or VCA setting that `command` changes, as that command's argument. False for
+// other commands.
 bool readSetting(const QueuedCommand &command, ArgumentWriter &value);

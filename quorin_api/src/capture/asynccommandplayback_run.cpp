@@ -1,4 +1,4 @@
-// Playing a capture: whose turn it is, and which living objects the handles in its lines stand for now.
+// Plays a capture: decides when each command is due, and which living object a recorded handle stands for.
 #include "capture/asynccommandplayback.h"
 
 #include "command/markers.h"
@@ -35,7 +35,7 @@ ZIRK_RESULT AsyncCommandPlayback::release()
     return stop();
 }
 
-// The next frame at or behind the command.
+// Seeks to the first frame at or after the command.
 ZIRK_RESULT AsyncCommandPlayback::seekToCommand(int index)
 {
     const int count = mCommandEntries.count();
@@ -58,14 +58,15 @@ ZIRK_RESULT AsyncCommandPlayback::seekToTime(float time)
     return ZIRK_OK;
 }
 
-// --- A jump makes all calls up to a frame, which then sets the clock. Meanwhile what plays goes on as it did then: up
-// to each call that may change how fast, and at last to the time that was asked for.
+// --- A seek executes all commands up to the target frame at once. Events that play meanwhile must end up where they
+// were in the captured run, so their timeline positions are extrapolated: up to each command that may change their
+// speed, and finally up to the requested time.
 
 void AsyncCommandPlayback::jumpTo(int target, uint64_t ticks)
 {
     mSeekTarget = target;
     mSeekTicks = ticks;
-    if (!std::exchange(mHasStartClock, false)) // nothing has been played since the last jump
+    if (!std::exchange(mHasStartClock, false)) // no time has passed since the last seek
         return;
     const bool isHurrying = mFlags & ZIRK_QUORIN_REPLAY_FAST;
     const uint64_t now = isHurrying ? mCurrentTicks : mManager.mPlayback->mRate.ticks(mClock - mStartClock);
@@ -118,13 +119,13 @@ ZIRK_RESULT AsyncCommandPlayback::update()
     mStep = mClock - before;
     if (mIsPaused)
     {
-        mStartClock += mStep; // its time stands still
+        mStartClock += mStep; // the replay's time stands still
         return ZIRK_OK;
     }
     return playOn();
 }
 
-// What was done in callbacks of events counts from the next update on, as it did then.
+// Issues the commands that the captured host called in callbacks of events, in the same phase of the update as then.
 ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
 {
     const bool isAtMarker = mCurrentCommand < mCommandEntries.count() &&
@@ -139,10 +140,11 @@ ZIRK_RESULT AsyncCommandPlayback::finishUpdate()
 
 ZIRK_RESULT AsyncCommandPlayback::playOn()
 {
-    int framesLeft = 10; // in one update
+    int framesLeft = 10; // frames that one update may still execute
     for (bool isWaiting = false; !isWaiting && !mIsPaused;)
     {
-        if (mSeekTarget != kNone && mSeekTarget < mCurrentCommand) // back: the next update begins again
+        // Backwards: the next update starts from the beginning.
+        if (mSeekTarget != kNone && mSeekTarget < mCurrentCommand)
         {
             restart();
             return ZIRK_OK;
@@ -152,14 +154,14 @@ ZIRK_RESULT AsyncCommandPlayback::playOn()
     return ZIRK_OK;
 }
 
-// What it has made goes, and what it has changed is set back.
+// Releases what the replay has created, and restores the settings that it has changed.
 void AsyncCommandPlayback::cleanUp()
 {
     for (int i = mSettings.count() - 1; i >= 0; --i)
         if (!(mFlags & ZIRK_QUORIN_REPLAY_KEEP_OBJECTS) && isOwn(mSettings[i].handle, mSettings[i].command->kind))
             run(mSettings[i].command->name, mSettings[i].handle, mSettings[i].value);
     mSettings.removeAll();
-    DynamicArray<uint32_t> banks; // go last, the newest first
+    DynamicArray<uint32_t> banks; // unloaded last, the newest first
     for (auto each = mHandleMap.begin(); each.isValid(); each.advance())
     {
         const Live live = each->value;
@@ -180,7 +182,7 @@ void AsyncCommandPlayback::cleanUp()
                 run("Bus::unlockChannelGroup", live.handle);
             break;
         case Kind::Bank:
-            if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // else they are the host's
+            if (!(mFlags & ZIRK_QUORIN_REPLAY_NO_BANKS)) // otherwise the host has loaded them
                 banks.pushBack(live.handle);
             break;
         default:
@@ -194,7 +196,7 @@ void AsyncCommandPlayback::cleanUp()
     mHandleMap.removeAll();
 }
 
-// A command of its own.
+// Runs a command that is not in the capture.
 ZIRK_RESULT AsyncCommandPlayback::run(const char *command, uint32_t object, const char *arguments)
 {
     alignas(QueuedCommand) char memory[kMaxCommandSize];
@@ -222,7 +224,7 @@ ZIRK_RESULT AsyncCommandPlayback::executeNextCommand(int &framesLeft, bool *isWa
     if (*isWaiting)
         return ZIRK_OK;
     executeCommand(entry);
-    if (mIsStopWanted) // by a callback: where to go on is settled
+    if (mIsStopWanted) // a callback has started, stopped or released the replay: mCurrentCommand is right already
         *isWaiting = true;
     else
         ++mCurrentCommand;
@@ -239,10 +241,11 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     mCurrentTicks = ticks;
     const MixerRate &rate = mManager.mPlayback->mRate;
     if (!std::exchange(mHasStartClock, true))
-        mStartClock = mClock - rate.clocks(begin); // may be before the mixer's own beginning
-    // At other rates than that of the ticks both of their ends were rounded, and so is the way back.
+        mStartClock = mClock - rate.clocks(begin); // may lie before the mixer's clock 0
+    // At mixer rates other than 48 kHz, clocks were rounded to ticks for both ends of a frame, and are rounded again
+    // here. `due` has a margin for that.
     const ClockTime due = rate.clocks(ticks) + (rate.hz % kTicksPerSecond ? 2 * (rate.hz / kTicksPerSecond + 1) : 0);
-    // Loading may have taken longer than in the game. What follows then comes as much later, in whole updates.
+    // If loading took longer than in the captured run, the rest of the replay is delayed by as much, in whole updates.
     const int64_t late = int64_t(mClock - mStartClock) - int64_t(due) - 1;
     if (std::exchange(mHasLoaded, false) && late > 0 && mStep > 0)
         mStartClock += ClockTime(late) / mStep * mStep;
@@ -259,7 +262,7 @@ ZIRK_RESULT AsyncCommandPlayback::reachFrame(const CommandEntry &entry, int &fra
     return ZIRK_OK;
 }
 
-// For what the host that was captured had waited for.
+// True if the replay must wait, because the captured host had waited here for the same thing.
 bool AsyncCommandPlayback::mustWait(const CommandEntry &entry)
 {
     if (entry.parsed->role == ParseRole::EventsUpdated)
@@ -318,13 +321,15 @@ bool AsyncCommandPlayback::isWanted(const CommandEntry &entry)
     {
         if (role == ParseRole::LoadBankFile || role == ParseRole::LoadBank || role == ParseRole::UnloadAll)
             return false;
-        if (role == ParseRole::ListItem) // it has an ID
+        if (role == ParseRole::ListItem) // the line holds the item's ID, so no bank is needed
             return true;
     }
     return !isOrphan && !(role == ParseRole::CreateInstance && isOverAtTarget(entry));
 }
 
-// Not so long as it is heard: hosts let go of an event when they have started it. Until then they may have paused it.
+// True if the event has ended before the target of a seek, so that it need not be created. Hosts usually release an
+// event right after its start, so a released event counts as playing until its length has passed. The time before its
+// release is not counted, as the host may have paused it.
 bool AsyncCommandPlayback::isOverAtTarget(const CommandEntry &entry)
 {
     if (entry.release == 0 || entry.release >= mSeekTarget)
@@ -399,7 +404,7 @@ ZIRK_RESULT AsyncCommandPlayback::loadBank(const CommandEntry &entry, QueuedComm
     const bool isFile = entry.parsed->role == ParseRole::LoadBankFile;
     if (isFile)
     {
-        arguments[0] = ' '; // as in a line, where texts may begin with one
+        arguments[0] = ' '; // the parser skips one space before a text, as in a capture's line
         ArgumentWriter line(arguments + 1, sizeof(arguments) - 1);
         command.type->show(command, line);
         char *rest = arguments, *name;
@@ -438,7 +443,7 @@ ZIRK_RESULT AsyncCommandPlayback::createInstance(QueuedCommand &command)
     return takeFromHost(instance, command);
 }
 
-// What a callback has made in place of the command.
+// Uses the object that a host callback has created in place of the command.
 ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand &command)
 {
     const uint32_t handle = handleOf(object);
@@ -447,13 +452,14 @@ ZIRK_RESULT AsyncCommandPlayback::takeFromHost(const void *object, QueuedCommand
     return ZIRK_OK;
 }
 
-// The ID stands where the load has ended.
+// The capture tells a bank's ID only where its load has ended.
 ZIRK_GUID AsyncCommandPlayback::getBankGUIDForCommand(const CommandEntry &entry) const
 {
     for (const CommandEntry *later = &entry; later != mCommandEntries.end(); ++later)
         if (later->parsed->role == ParseRole::BankLoaded)
             if (const BankLoadedMarker &marker = Queued<BankLoadedMarker>::in(*later->command);
-                marker.bank == outputOf(entry) && !(marker.id == ZIRK_GUID{})) // else it was still loading
+                // The ID is zero where the load had failed, or was still running.
+                marker.bank == outputOf(entry) && !(marker.id == ZIRK_GUID{}))
                 return marker.id;
     return {};
 }
@@ -471,7 +477,7 @@ AsyncCommandPlayback::Live *AsyncCommandPlayback::findLive(uint32_t recorded)
     return found.isValid() ? &found->value : nullptr;
 }
 
-// False when there is nothing that it could be done to.
+// Replaces the recorded handle that the command acts on by the living one. False if there is no such object.
 bool AsyncCommandPlayback::fixupInput(const CommandEntry &entry, QueuedCommand &command)
 {
     const uint32_t recorded = std::exchange(command.object, mManager.handle());

@@ -17,16 +17,17 @@ uint64_t AsyncCommandPrinter::readClock()
 
 void AsyncCommandPrinter::startFrame(bool hasCommands)
 {
-    constexpr uint64_t kIdleTicks = 48000; // a second without commands gets a line, too
+    constexpr uint64_t kIdleTicks = 48000; // one second: after that, even a frame without commands is written
     mInFrame = true;
     mNow = mPassClock = readClock();
-    mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && mPhase == 0; // the one before the pass
+    // A callback has written this frame before the pass.
+    mIsFramePrinted = mIsFromCallback && mNow == mLastFrame && mPhase == 0;
     if (!mIsFramePrinted && (hasCommands || !mHasFrame || mNow - mLastFrame >= kIdleTicks))
         printFrame();
 }
 
-// What a host does in callbacks outside the frame of their pass. All of it shares one line as long as no time passes: a
-// replay counts frames.
+// Opens a frame for commands that the host calls from callbacks after the pass has read the queue. All of them share
+// one line as long as no time passes, because a replay executes only a limited number of frames in an update.
 void AsyncCommandPrinter::startCallback()
 {
     const int phase = mManager.mPlayback->mPhase;
@@ -60,12 +61,12 @@ void AsyncCommandPrinter::finishFrame()
 
 void AsyncCommandPrinter::print(const QueuedCommand &command)
 {
-    const bool isAlone = !mInFrame; // between two passes, or after a pass has finished its frame
+    const bool isAlone = !mInFrame; // between two passes, or after the pass has read the queue
     if (isAlone && command.type->kind != Kind::None && mManager.mAsyncManager->isInHostCallback())
         startCallback();
     else if (isAlone)
         startFrame(true);
-    else if (!mIsFramePrinted) // it comes from a replay, or from a callback
+    else if (!mIsFramePrinted) // the command comes from a replay or a callback, not from the queue
         printFrame();
     printLine(command);
     if (isAlone)
@@ -102,7 +103,7 @@ void AsyncCommandPrinter::printLine(const QueuedCommand &command)
         length += 2;
     }
     std::replace_if(
-        text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // in names
+        text, text + length, [](char c) { return c == '\n' || c == '\r'; }, ' '); // names may contain line breaks
     text[length] = '\n';
     note(write(text, length + 1));
 }
@@ -191,7 +192,7 @@ ZIRK_RESULT AsyncCommandFilePrinter::close()
     return mHasFailed ? ZIRK_ERR_FILE_LOAD : result();
 }
 
-// After a failure nothing more is written: a capture with a gap would tell something else.
+// Writes nothing more after a failure: a capture with a gap would replay something else.
 void AsyncCommandFilePrinter::flush()
 {
     const unsigned int size = unsigned(std::exchange(mUsed, 0));

@@ -1,9 +1,9 @@
-// Commands as text, one to a line, in frames that say how much time has passed:
+// Writes a capture: one command per line, in frames that say how much time has passed:
 //
 //     Playback::frame, 512
 //     EventInstance::setPitch, 2097440, 0.5
 //
-// A printer only needs somewhere to put the text.
+// Subclasses decide where the text goes.
 #pragma once
 #include "manager/manager.h"
 
@@ -12,7 +12,7 @@ class AsyncCommandPrinter : public CommandPrinter
 public:
     explicit AsyncCommandPrinter(Manager &manager) : mManager(manager) {}
 
-    // The first lines: versions and settings. What plays already may follow, in a frame.
+    // Writes the first lines: versions and settings. The current state may follow, in a frame (printInitialState).
     ZIRK_RESULT printHeader();
     void printComment(const char *format, ...) __attribute__((format(printf, 2, 3))); // whole lines
 
@@ -20,7 +20,7 @@ public:
     void print(const QueuedCommand &command) override;
     void finishFrame() override;
 
-    // The first failure. Something is missing since then.
+    // The first failure: after it, the capture lacks commands.
     ZIRK_RESULT result() const { return mResult; }
 
 protected:
@@ -32,18 +32,18 @@ private:
     void startCallback();
     void printFrame();
     void printLine(const QueuedCommand &command);
-    uint64_t readClock(); // 48 kHz
+    uint64_t readClock(); // in ticks of 48 kHz
 
     Manager &mManager;
     ZIRK_RESULT mResult = ZIRK_OK;
     uint64_t mNow = 0;
-    uint64_t mPassClock = 0; // when the pass began
-    uint64_t mLastFrame = 0; // the last one with a line
-    bool mHasFrame = false;  // there is one
+    uint64_t mPassClock = 0; // time at which the pass began
+    uint64_t mLastFrame = 0; // time of the last frame that was written
+    bool mHasFrame = false;  // a frame was written
     bool mInFrame = false;
-    bool mIsFramePrinted = false; // the one that is open
-    bool mIsFromCallback = false; // the last one that was printed
-    int mPhase = 0;               // of the pass, for what follows in it; see PlaybackCore
+    bool mIsFramePrinted = false; // the current frame has its line
+    bool mIsFromCallback = false; // the last frame that was written holds commands from callbacks
+    int mPhase = 0;               // phase of the pass to which the next lines belong; see PlaybackCore::Phase
 };
 
 class AsyncCommandFilePrinter final : public AsyncCommandPrinter
@@ -52,8 +52,8 @@ public:
     using AsyncCommandPrinter::AsyncCommandPrinter;
     ~AsyncCommandFilePrinter() override { close(); }
 
-    ZIRK_RESULT open(const char *name, bool flushes); // each line at once, or a lot of them together
-    ZIRK_RESULT close();                              // ZIRK_ERR_FILE_LOAD when the file is not complete
+    ZIRK_RESULT open(const char *name, bool flushes); // `flushes`: write each line at once instead of buffering
+    ZIRK_RESULT close();                              // ZIRK_ERR_FILE_LOAD if the file is incomplete
 
 private:
     ZIRK_RESULT write(const char *text, int length) override;
@@ -67,5 +67,6 @@ private:
     bool mHasFailed = false;
 };
 
-// What is there and what plays, as the commands that would bring it about. Stands with the host's side, which knows.
+// Writes the current state of the runtime, with all that plays, as commands that would produce it. Implemented in api/,
+// which knows the host's objects.
 void printInitialState(Manager &manager, AsyncCommandPrinter &printer);

@@ -1,4 +1,4 @@
-// Commands of a capture, one behind the other, without what they don't use. They never move.
+// Stores the commands of a capture one after the other, without their unused bytes. Their addresses never change.
 #pragma once
 #include "command/commandqueue.h"
 #include "container/array.h"
@@ -8,7 +8,7 @@
 class CommandStore
 {
 public:
-    // Null when there is no room.
+    // Returns null if there is no memory.
     QueuedCommand *add(const QueuedCommand &command)
     {
         const uint32_t size = (command.size + 7) & ~7u;
@@ -27,5 +27,5 @@ public:
 private:
     static constexpr uint32_t kBlockSize = 0x10000;
     DynamicArray<OwnedArray<char>> mBlocks;
-    uint32_t mUsed = kBlockSize; // of the last one
+    uint32_t mUsed = kBlockSize; // bytes in the last block
 };

@@ -27,7 +27,7 @@ struct EventsUpdatedMarker : Command<"Playback::eventsUpdated">
 
 struct BankLoadedMarker : Command<"Playback::loadBankFinished">
 {
-    ZIRK_GUID id; // zero if the load failed
+    ZIRK_GUID id; // zero if the load failed, or was still running when the capture began
     uint32_t bank;
     int32_t result;
 };
