@@ -1,11 +1,12 @@
-// The stream that reads models from bank files, and writes them where a live update has to compare two.
+// Reads models from bank files, and writes them to memory, where a live update compares two versions of a model.
 //
 //     chunk    id, u32 size, data, a pad byte when the size is odd; the data of a "LIST" are a second id and chunks
 //     element  u16 size, values
 //     array    compact count * 2, elements; with count * 2 + 1 only the first has its size, which holds for all
 //
-// What a newer version added is passed over: chunks, and the end of a chunk or element. Old forms stand where they
-// stood in the file, under `if (s.mVersion < 130)`, so that one function reads and writes all versions.
+// What newer versions have added is skipped: unknown chunks, and further bytes at the end of a chunk or element. The
+// fields of old versions are handled in their place in the file, under `if (s.mVersion < 130)`, so that one function
+// reads and writes all versions.
 #pragma once
 #include "container/string.h"
 #include "file/file.h"
@@ -14,22 +15,23 @@
 #include <span>
 
 constexpr uint32_t kOldestBankVersion = 44;
-constexpr uint32_t kBankVersion = 146; // the newest, in which models are written
+constexpr uint32_t kBankVersion = 146; // the newest version, in which models are written
 
-// What stands in a file as in memory. A bool does not: a file may hold a 2. Enumerations have to end in Count.
+// Types with the same bytes in a file as in memory. A bool isn't one: a file may hold a 2. Enumerations must end in
+// Count, so that their range can be checked.
 template <class T>
 concept Plain = (std::is_enum_v<T> && sizeof(T) == 4) || std::is_base_of_v<ZIRK_GUID, T> ||
                 (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>);
 
-// Each chunk and each record has one function that names its values in order, with the version that brought them. The
-// stream reads, writes or counts them. Its first failure stays: from there on no bytes are left, numbers read as zero
-// and arrays as empty. So nobody has to ask after each value; mResult at the end of a model is enough.
+// Each chunk and each record has one function, `serialize`, that lists its values in order, with the version that
+// introduced them. The stream reads, writes or counts them. After its first failure the stream acts as if it were at
+// its end: numbers read as zero and arrays as empty. So it is enough to check mResult at the end of a model.
 class BankStream
 {
 public:
     // Reads a file of that size. The first `position` bytes are read already.
     BankStream(File &file, uint32_t size, uint32_t position = 0);
-    // Writes. What finds no room is only counted: mPosition has the sum.
+    // Writes to `room`. Bytes that don't fit are only counted: mPosition always ends at the full size.
     explicit BankStream(std::span<uint8_t> room, uint32_t version = kBankVersion) : mVersion(version), mRoom(room) {}
 
     bool isReading() const { return mFile; }
@@ -44,7 +46,7 @@ public:
         if (mVersion < version)
             values(each...);
     }
-    // What nobody reads any more. It is written as zeros.
+    // Skips a field that is no longer used. It is written as zeros.
     void obsolete(uint32_t size)
     {
         for (uint8_t zero = 0; size; --size, zero = 0)
@@ -53,7 +55,8 @@ public:
     void obsoleteArray();
     // The number of chunks that follow in a list. An empty list may lack it.
     void count(uint32_t &number);
-    // Such a list of records with chunks of their own. None takes less than `smallest` bytes.
+    // A list that starts with such a number and holds records with chunks of their own. Each takes at least `smallest`
+    // bytes.
     template <class T> void items(DynamicArray<T> &array, uint32_t smallest)
     {
         uint32_t number = uint32_t(array.count());
@@ -62,14 +65,14 @@ public:
         for (T &each : array)
             values(each);
     }
-    // A bit of a word that has a byte of its own in the file.
+    // A flag of `word` that takes a whole byte in the file.
     void flag(uint32_t &word, uint32_t bit)
     {
         bool set = word & bit;
         values(set);
         word = set ? word | bit : word & ~bit;
     }
-    // Below 2^30, in two bytes when they are enough.
+    // A number below 2^31. Takes two bytes if it is below 2^15, otherwise four.
     void compact(uint32_t &number)
     {
         uint16_t low = uint16_t(number < 0x8000 ? number : number | 0x8000);
@@ -93,8 +96,8 @@ public:
     }
 
     uint64_t bytesLeft() const { return mEnd - mPosition; } // of this chunk or element
-    // Whether the file can have so many more, before anybody allocates for them. One that doesn't know its own length
-    // may claim anything, and is believed only so far.
+    // True if the file can hold so many more bytes. Ask this before allocating memory for a size that the file claims.
+    // A file that doesn't know its own length is trusted only up to kMostFromUnknown.
     bool canHold(uint64_t size) const
     {
         constexpr uint64_t kMostFromUnknown = 16 << 20;
@@ -105,7 +108,7 @@ public:
         if (!condition) [[unlikely]]
             fail(result);
     }
-    // The form for a broken rule of the format: says in the log which.
+    // As `require`, for a rule of the file format: logs the rule that is broken.
     void check(bool condition, const char *rule, ZIRK_RESULT result = ZIRK_ERR_FILE_LOAD,
                const char *file = __builtin_FILE(), int line = __builtin_LINE(),
                const char *function = __builtin_FUNCTION())
@@ -116,7 +119,8 @@ public:
             assertionFailed(rule, file, line, function);
         fail(result);
     }
-    // Believes a count from a file if so many of the smallest elements fit into the bytes that are left.
+    // Resizes an array to a count from the file, provided that so many elements of the smallest size fit into the bytes
+    // left.
     template <class T> void makeRoom(DynamicArray<T> &array, uint32_t count, uint64_t smallest)
     {
         if (!isReading())
@@ -124,7 +128,7 @@ public:
         require(canHold(count * smallest), ZIRK_ERR_CHUNK_END);
         require(array.resize(mResult == ZIRK_OK ? int(count) : 0) == ZIRK_OK, ZIRK_ERR_NO_MEMORY);
     }
-    // Every byte comes or goes through here.
+    // All reads and writes go through this function.
     void bytes(void *data, uint32_t size)
     {
         if (mFile && size && size <= bytesLeft() && mPosition >= mBlockStart && mPosition + size <= mBlockEnd)
@@ -140,8 +144,8 @@ public:
     uint32_t mVersion = 0; // of the file
     uint64_t mPosition = 0;
     ZIRK_RESULT mResult = ZIRK_OK;
-    class RuntimeBankModel *mBank = nullptr;        // that is being read
-    DynamicArray<ZIRK_GUID> *mWrittenIDs = nullptr; // gets all IDs, for who wants to know what a model names
+    class RuntimeBankModel *mBank = nullptr;        // the bank that is being read
+    DynamicArray<ZIRK_GUID> *mWrittenIDs = nullptr; // if not null, receives all IDs that are written
 
 private:
     friend class BankScope;
@@ -176,19 +180,20 @@ private:
     File *mFile = nullptr;
     uint64_t mFileSize = 0;
     uint64_t mFilePosition = 0;
-    OwnedArray<uint8_t> mBlock; // this part of the file
+    OwnedArray<uint8_t> mBlock; // the part of the file from mBlockStart to mBlockEnd
     uint64_t mBlockStart = 0, mBlockEnd = 0;
 };
 
-// A chunk or element for the length of a scope: reads see nothing behind its end, and what they leave is passed over.
+// Opens a chunk or element for the length of a scope. Reads can't go beyond its end, and unread bytes are skipped when
+// the scope ends.
 class BankScope
 {
 public:
-    // An element. Its size stands before it, unless it is known.
+    // An element. With a `size` of 0, its size is stored in front of it.
     explicit BankScope(BankStream &stream, uint32_t size = 0) : s(stream), mWidth(size ? 0 : 2) { open(size); }
-    // The next chunk with that id and, in a "LIST", that second one. It must be there.
+    // The next chunk with that ID and, for a "LIST", that second ID. ZIRK_ERR_FILE_MISSING if there is none.
     BankScope(BankStream &stream, const char *id, const char *second = nullptr) : BankScope(stream, id, second, true) {}
-    // One that may be missing. Nothing that stands before it is found any more, then.
+    // An optional chunk. If it is missing, the search has skipped all chunks up to the end.
     static BankScope ifPresent(BankStream &stream, const char *id) { return {stream, id, nullptr, false}; }
     ~BankScope()
     {
@@ -206,7 +211,7 @@ private:
     void close();
 
     BankStream &s;
-    const uint32_t mWidth; // bytes of the size that stands before it
+    const uint32_t mWidth; // width of the size that is stored in front, in bytes; 0 if there is none
     bool mIsOpen = true;
     uint64_t mStart = 0, mOuterEnd = 0;
 };

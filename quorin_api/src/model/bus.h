@@ -2,12 +2,12 @@
 #pragma once
 #include "model/propertyowner.h"
 
-// What happens when an event or a bus has as many instances as it may.
+// What happens when an event or a bus has reached its maximum number of instances.
 enum StealingMode : uint32_t
 {
-    StealingMode_None,       // the new one doesn't start
-    StealingMode_Virtualize, // the least audible ones go on without sound. A bus has no limit then
-    StealingMode_Oldest,     // the oldest stops
+    StealingMode_None,       // the new instance doesn't start
+    StealingMode_Virtualize, // the least audible instances become virtual. For a bus this means no limit
+    StealingMode_Oldest,     // the oldest instance stops
     StealingMode_Quietest,
     StealingMode_Furthest // from the listeners
 };
@@ -23,22 +23,22 @@ struct SpeakerMode
     void serialize(BankStream &s);
 };
 
-// Where a bus or an instrument leads.
+// The output of a bus or an instrument.
 struct OutputRouting
 {
     Ref<class BusModel> bus;
     SpeakerMode speakerMode;
-    int32_t word = -1; // nobody reads it
+    int32_t word = -1; // unused, but kept in banks
 
     void serialize(BankStream &s);
 };
 
-// Set by the host's calls on the update thread; what plays follows them.
+// Set by the host's calls, on the update thread. The playing buses and VCAs follow it.
 struct MixerStripState
 {
     float mAPIVolume = 1;
-    Owned<ModelShadow> mShadow;            // null until the host asks for it. Guarded by the API lock
-    ModelShadow *mPlayingShadow = nullptr; // the same, once the update thread knows of it
+    Owned<ModelShadow> mShadow;            // null until the host asks for the bus or VCA. Guarded by the API lock
+    ModelShadow *mPlayingShadow = nullptr; // the same object, for use on the update thread
 };
 
 class MixerStripModel : public PropertyOwner, public Kept<MixerStripState>
@@ -50,8 +50,8 @@ public:
     static constexpr const char *kName = "MixerStripModel";
 
     float mVolume = 0;                       // dB
-    float mPitch = 0;                        // semitones; a VCA's is not heard
-    DynamicArray<Ref<class VCAModel>> mVCAs; // that control it
+    float mPitch = 0;                        // semitones; has no effect on a VCA
+    DynamicArray<Ref<class VCAModel>> mVCAs; // the VCAs that control this strip
 
 protected:
     float *findValue(uint32_t index) override;
@@ -67,7 +67,7 @@ enum class BusType : uint32_t
     Port
 };
 
-// As MixerStripState.
+// Set by the host's calls, as MixerStripState.
 struct BusState
 {
     bool mAPIPaused = false;
@@ -80,7 +80,7 @@ class BusModel : public MixerStripModel, public Kept<BusState>
 public:
     enum Flag : uint32_t
     {
-        Global = 1 // part of the mixer; else each event instance has one of its own
+        Global = 1 // a bus of the mixer; otherwise a track, which each event instance has for itself
     };
 
     explicit BusModel(ModelType type, bool isGlobal = false) : MixerStripModel(type), mFlags(isGlobal * Global) {}
@@ -92,13 +92,13 @@ public:
     bool isGlobal() const { return mFlags & Global; }
     void serialize(BankStream &s) override;
 
-    OutputRouting mOutput;    // no bus: this one leads nowhere, or to the mixer's end
-    SpeakerMode mSpeakerMode; // of its own group of channels
+    OutputRouting mOutput;    // without a bus, this one is the end of the mixer, or has no output
+    SpeakerMode mSpeakerMode; // of the bus's own channel group
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;
-    DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode behind each of these effects
-    int32_t mMeteringEffect = -1;                           // its index; nobody reads it
-    int32_t mMaxPolyphony = kUnlimited;                     // event instances at once
+    DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode after each of these effects
+    int32_t mMeteringEffect = -1;                           // index of an effect; unused
+    int32_t mMaxPolyphony = kUnlimited;                     // maximum number of event instances at once
     uint32_t mStealingMode = StealingMode_None;
     uint32_t mPortType = 0; // a ZIRK_PORT_TYPE, for output ports
 };
@@ -124,7 +124,7 @@ public:
     static constexpr const char *kName = "ReturnBusModel";
     ReturnBusModel() : BusModel(ModelType::ReturnBus) {}
 };
-// The end of the mixer when it is global, else the track in which all of an event comes together.
+// The end of the mixer if it is global; otherwise an event's master track, to which all its tracks lead.
 class MasterBusModel final : public BusModel
 {
 public:
@@ -132,7 +132,7 @@ public:
     static constexpr const char *kName = "MasterBusModel";
     MasterBusModel() : BusModel(ModelType::MasterBus) {}
 };
-// Leads to a port of the output device: a controller's speaker, for one.
+// Plays on a port of the output device, such as a controller's speaker.
 class OutputPortModel final : public BusModel
 {
 public:

@@ -1,6 +1,6 @@
-// Goes to each instrument and event that an event can play, in playlists and events within it, too. Each is visited
-// once, so rings end; and they wait in a list, so depth costs no stack. What counts as content depends on the question,
-// so a walk says where it goes on from an event.
+// Visits each instrument and event that an event can play, also those in playlists and nested events. Each is visited
+// once, so cycles end. Models wait in a list, so deep nesting needs no stack. What counts as an event's content depends
+// on the question, so a subclass decides it.
 #pragma once
 #include "model/event.h"
 #include "model/instrument.h"
@@ -13,7 +13,7 @@ class ContentWalk
 public:
     explicit ContentWalk(const ModelRegistry &models) : mModels(models), mWalk(models.beginWalk()) {}
 
-    // Once. `visit` returns true to end the walk, and then so does this.
+    // May be called once. Ends as soon as `visit` returns true, and then returns true itself.
     template <class Visit> bool run(EventModel &event, Visit visit)
     {
         add(event);
@@ -32,7 +32,8 @@ public:
         }
         return false;
     }
-    // A failure doesn't end it. The first one stays: ZIRK_ERR_INTERNAL_FAULT when something was missing.
+    // Notes a failure, which doesn't end the walk. result() is the first one: ZIRK_ERR_INTERNAL_FAULT if a model was
+    // missing.
     void note(ZIRK_RESULT result) { mResult.note(result); }
     ZIRK_RESULT result() const { return mResult; }
 
@@ -53,7 +54,7 @@ protected:
         else
             note(ZIRK_ERR_INTERNAL_FAULT);
     }
-    template <class Timeline> void addTriggers(const Timeline &timeline) // also that of a transition
+    template <class Timeline> void addTriggers(const Timeline &timeline) // of a TimelineModel or a TransitionTimeline
     {
         for (const auto *triggers : {&timeline.triggered(), &timeline.timeLocked()})
             for (const TriggerRecord &trigger : *triggers)

@@ -1,5 +1,5 @@
-// Curves, which turn a parameter or the place on a timeline into the value of a property; the controllers that apply
-// them; and mappings between the units that an author saw and those that are stored.
+// Curves, which turn a parameter's value or a position on a timeline into the value of a property; the controllers that
+// apply them; and mappings between stored values and those that the author's tool displays.
 #pragma once
 #include "model/propertyowner.h"
 
@@ -16,7 +16,7 @@ public:
     Ref<class CurveModel> mCurve;
 };
 
-// The controllers that a timeline or a parameter layout drives: a chunk of their items.
+// Reads or writes the controllers that a timeline or a parameter layout drives.
 void serializeControllers(BankStream &s, DynamicArray<Ref<ControllerModel>> &controllers);
 
 // Bends a line between 0 and 1: a positive shape begins slowly, a negative one fast, 0 stays straight.
@@ -33,12 +33,12 @@ private:
 
 struct CurvePoint
 {
-    enum Kind : uint32_t // of the way to the next point
+    enum Kind : uint32_t // how the curve runs from this point to the next
     {
-        Exponential, // by its shape
-        SCurve,      // by its shape
-        Decibels,    // straight in loudness
-        Hold         // this value, up to the next point
+        Exponential, // bent by `shape`
+        SCurve,      // S-shaped, bent by `shape`
+        Decibels,    // linear in loudness
+        Hold         // keeps this value up to the next point
     };
 
     union
@@ -49,7 +49,7 @@ struct CurvePoint
     float value = 0;
     float shape = 0; // -1 to 1, 0 is straight
     uint32_t kind = Exponential;
-    CurveWarp warp; // follows from the shape
+    CurveWarp warp; // derived from `shape`
 
     void serialize(BankStream &s);
 };
@@ -62,11 +62,11 @@ public:
     static constexpr const char *kName = "CurveModel";
     void serialize(BankStream &s) override;
 
-    // The value for a parameter, and for a place on the timeline.
+    // The curve's value at a parameter's value, and at a position on the timeline.
     float transform(float position) const;
     float transform(uint64_t ticks) const;
 
-    Ref<ModelBase> mReference; // nobody reads it
+    Ref<ModelBase> mReference; // unused, but kept in banks
     DynamicArray<CurvePoint> mPoints;
 };
 
@@ -75,8 +75,8 @@ class MappingModel final : public ModelBase
 public:
     struct Point
     {
-        float x = 0; // as stored
-        float y = 0; // as the author saw it
+        float x = 0; // stored value
+        float y = 0; // value that the author's tool displays
 
         void serialize(BankStream &s) { s.values(x, y); }
     };

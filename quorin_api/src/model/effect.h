@@ -15,8 +15,8 @@ public:
     enum Flag : uint32_t
     {
         Bypassed = 1,
-        SeparateLevels = 2, // mWetLevel and mDryLevel count, not mMix
-        KeepsRunning = 4    // gets its input even while nothing of it is heard
+        SeparateLevels = 2, // mWetLevel and mDryLevel apply instead of mMix
+        KeepsRunning = 4 // gets its input even at a wet level of 0, so that it continues evenly when it is heard again
     };
 
     using PropertyOwner::PropertyOwner;
@@ -24,7 +24,7 @@ public:
                                        ModelType::SideChainEffect, ModelType::SpectralSideChainEffect};
     static constexpr const char *kName = "EffectModel";
 
-    SpeakerMode mSpeakerMode; // in banks before version 91; then the bus has it
+    SpeakerMode mSpeakerMode; // in banks before version 91; later ones store it in the bus
     uint32_t mFlags = 0;
     float mMix = 100;      // percent
     float mWetLevel = 0;   // dB
@@ -35,11 +35,11 @@ protected:
     float *findValue(uint32_t index) override;
     void serializeSpeakerMode(BankStream &s) { s.before(91, mSpeakerMode); }
     void serializeBypass(BankStream &s);
-    void serializeEffect(BankStream &s); // the end of each item
+    void serializeEffect(BankStream &s); // the chunks at the end of each item
 };
 
-// A block of bytes for a parameter. Whoever holds one shares it, on any thread; the last one frees it. A unit gets the
-// bytes alone, so they lead back to the block.
+// A block of bytes for a data parameter, with a reference count: it may be shared between threads, and the last owner
+// frees it. A unit only gets a pointer to the bytes, from which takeBack finds the block.
 class EffectParameterData
 {
 public:
@@ -57,7 +57,7 @@ public:
     uint32_t size() const { return mBlock ? mBlock->size : 0; }
     void *data() const { return mBlock ? mBlock + 1 : nullptr; } // aligned to 16 bytes
 
-    // For bytes that a unit holds: one holder more, and one less.
+    // For bytes that a unit keeps: `lend` adds a reference, `takeBack` removes it.
     void *lend() const
     {
         hold();
@@ -91,13 +91,15 @@ public:
         Int,
         Bool,
         Data,
-        Count // none yet
+        Count // no value yet
     };
 
     void serialize(BankStream &s);
-    // To the parameter of the unit; one that has no value yet gets its default. ZIRK_ERR_PLUGIN_OTHER for another type.
+    // Connects the value to a parameter of the unit. A parameter that the bank lacks gets the unit's default.
+    // ZIRK_ERR_PLUGIN_OTHER if the types differ.
     ZIRK_RESULT bind(const struct ZIRK_DSP_PARAMETER_DESC &description);
-    // Within the range of the unit's parameter, once that is known. ZIRK_ERR_INTERNAL_FAULT for another type.
+    // Limits the value to the range of the unit's parameter, once that is known. ZIRK_ERR_INTERNAL_FAULT if the
+    // parameter isn't an integer.
     ZIRK_RESULT setValue(int32_t value);
     void setValue(float value);
 
@@ -110,7 +112,7 @@ public:
     };
     EffectParameterData mData;
 
-    // From the unit's description, which goes when its plugin goes.
+    // Copied from the unit's description, which is gone once its plugin is unloaded.
     bool mIsBound = false;
     int32_t mDataType = 0;             // for data: a ZIRK_DSP_PARAMETER_DATA_TYPE
     double mMinimum = 0, mMaximum = 0; // for numbers
@@ -124,10 +126,10 @@ public:
     static constexpr TypeSet kTypes = {ModelType::BuiltInEffect, ModelType::PluginEffect};
     static constexpr const char *kName = "DSPEffectModel";
 
-    // From PropertyIndex::FirstGenericIndex on: the parameters that are floats.
+    // Properties from PropertyIndex::FirstGenericIndex on are the unit's parameters of type float.
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
 
-    // Of the unit; the bank may hold more.
+    // Number of parameters of the unit; the bank may hold more.
     int getNumDSPParameters() const { return mBoundCount; }
     EffectParameterValue *getParameter(int index)
     {
@@ -140,8 +142,8 @@ public:
 protected:
     float *findValue(uint32_t index) override;
     void serializeParameters(BankStream &s);
-    // Compares the parameters with those of the unit, and adds what the bank lacks. ZIRK_ERR_PLUGIN_OTHER when they
-    // don't fit.
+    // Connects the parameters to those of the unit, and adds those that the bank lacks. ZIRK_ERR_PLUGIN_OTHER if their
+    // types differ.
     ZIRK_RESULT bind(const struct ZIRK_DSP_DESCRIPTION *description);
 
     int mBoundCount = 0;
@@ -155,7 +157,7 @@ public:
     static constexpr const char *kName = "BuiltInEffectModel";
 
     void serialize(BankStream &s) override;
-    // Once, when its bank has loaded.
+    // Called once, when the effect's bank has loaded.
     ZIRK_RESULT init(ZIRK::System *system);
 
     uint32_t mDSPType = 0; // a ZIRK_DSP_TYPE
@@ -173,15 +175,15 @@ public:
     static constexpr const char *kName = "PluginEffectModel";
 
     void serialize(BankStream &s) override;
-    // When its bank has loaded. ZIRK_ERR_PLUGIN_UNAVAILABLE while there is no plugin of that name; the log says so, as
-    // a warning unless `isQuiet`.
+    // Called when the effect's bank has loaded. ZIRK_ERR_PLUGIN_UNAVAILABLE while there is no plugin of that name; this
+    // is logged, as a warning unless `isQuiet`.
     ZIRK_RESULT init(ZIRK::System *system, bool isQuiet);
-    // The host may have unloaded the plugin since, loaded it anew, or brought it only now.
+    // Looks for the plugin again: since `init`, the host may have unloaded, reloaded or first loaded it.
     void followPlugin(ZIRK::System *system);
     bool allowsMissingProperties() const override { return !mPluginHandle; }
 
-    String mPluginName;         // 32 characters count
-    String mSecondName;         // nobody reads it
+    String mPluginName;         // only the first 32 characters are compared
+    String mSecondName;         // unused, but kept in banks
     uint32_t mPluginHandle = 0; // 0 while the plugin is missing
 };
 // ZIRK_ERR_PLUGIN_UNAVAILABLE when the engine has no unit of that name.
@@ -203,7 +205,7 @@ private:
     float *findValue(uint32_t index) override;
 };
 
-// Lets other effects and modulators listen to the signal of its bus.
+// Sends the signal of its bus to the side-chain inputs of other effects, and to modulators.
 class SideChainEffectModel final : public EffectModel
 {
 public:
@@ -222,7 +224,7 @@ private:
     float *findValue(uint32_t index) override;
 };
 
-// The same for modulators that follow the spectrum.
+// The same for modulators that analyse the spectrum.
 class SpectralSideChainEffectModel final : public EffectModel
 {
 public:

@@ -1,6 +1,7 @@
-// Conditions on parameters: whether an instrument may trigger, a sustain point holds, or a transition is taken.
+// Conditions on parameters. They decide whether an instrument triggers, a sustain point holds, or a transition is
+// taken.
 //
-// A program is a row of instructions, run from left to right without precedence. Each is a word and its operands:
+// A program is a sequence of instructions, run from left to right without precedence. Each is a word and its operands:
 //
 //     bits 0-7    the argument: a truth, a number, a range or the start of a group
 //     bits 8-15   the operation that joins it to what stands there so far
@@ -11,7 +12,7 @@
 #pragma once
 #include "model/modelbase.h"
 
-// What a program asks of the event that plays.
+// The state of the playing event that a program reads.
 class EvaluatorInput
 {
 public:
@@ -26,14 +27,14 @@ protected:
 class EvaluatorProgram
 {
 public:
-    // True without conditions.
+    // True if there are no conditions.
     bool isEmpty() const { return mWords.isEmpty(); }
     bool evaluateParameters(const EvaluatorInput &event) const;
 
-    // A condition more, which must hold together with the others: the parameter is in this range.
+    // Adds a condition, which must hold together with the others: the parameter's value is in this range.
     ZIRK_RESULT addParameterCondition(const Ref<ParameterModel> &parameter, float minimum, float maximum,
                                       bool isMaximumInclusive);
-    void serialize(BankStream &s); // refuses what can't run
+    void serialize(BankStream &s); // rejects invalid programs
 
 private:
     DynamicArray<uint32_t> mWords;

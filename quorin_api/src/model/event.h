@@ -13,7 +13,7 @@ template <class Value> struct UserProperty
 
 struct EventState
 {
-    Owned<class EventModelAPIData> mAPIData; // while it is registered
+    Owned<class EventModelAPIData> mAPIData; // null unless the event is registered
 };
 
 class EventModel final : public PropertyOwner, public Kept<EventState>
@@ -21,13 +21,15 @@ class EventModel final : public PropertyOwner, public Kept<EventState>
 public:
     enum Flag : uint32_t
     {
-        TopLevel = 0x1,           // the host may start it; else only other events play it
-        DoesNotEnd = 0x2,         // by itself, when its timeline is over: snapshots
-        NoPreload = 0x4,          // its instances don't load sample data ahead, nor do events that contain it
-        PreloadWithBank = 0x8,    // its sample data load together with those of its bank
-        StopsByConditions = 0x10, // a stop with fade-out lets its conditions end it, instead of releasing modulators
+        TopLevel = 0x1,        // the host may start it; other events are only played by events
+        DoesNotEnd = 0x2,      // keeps playing at the end of its timeline, as snapshots do
+        NoPreload = 0x4,       // no sample data are loaded ahead for its instances, nor for this event inside others
+        PreloadWithBank = 0x8, // its sample data are loaded together with its bank
+        // A stop with fade-out doesn't release the instruments: it starts the envelopes' release, and conditions that
+        // ask for it end them.
+        StopsByConditions = 0x10,
         Is3D = 0x20,
-        Is3DValid = 0x40, // the author's tool knew the answer
+        Is3DValid = 0x40, // the author's tool has set Is3D; otherwise the runtime finds out. The same for the next two
         Doppler = 0x100,
         IsStream = 0x200,
         IsStreamValid = 0x400,
@@ -43,38 +45,38 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // Whether its sound goes to the event that contains it, not to the mixer.
+    // True if its sound goes to the event that contains it, not to the mixer.
     bool isNested(const ModelRegistry &models) const;
-    // When what it starts is heard, and whether its timeline is laid out some way ahead or, to follow the game without
-    // delay, only as far as it must.
+    // Selects how long after its trigger an instrument is heard, and whether the timeline is planned ahead. Without
+    // lookahead, the event follows the game sooner, but sounds may come late.
     enum ScheduleMode : uint32_t
     {
         AtOnce,
-        OnTheSample, // some blocks late
-        Streaming,   // as late as streams need
+        OnTheSample, // one or two mixer blocks later
+        Streaming,   // after streamingscheduledelay, so that streams can prebuffer
         OnTheSampleWithoutLookahead,
         AtOnceWithoutLookahead
     };
     uint32_t scheduleDelayMode() const; // a ScheduleMode
 
     Ref<class TimelineModel> mTimeline;
-    Ref<InputBusModel> mInputBus;            // where it leaves for the mixer; null for snapshots
-    Ref<MasterBusModel> mMasterTrack;        // in which its tracks come together
-    Ref<class SnapshotModel> mSnapshot;      // that it holds while it plays, or null
+    Ref<InputBusModel> mInputBus;            // through which its sound reaches the mixer; null for snapshots
+    Ref<MasterBusModel> mMasterTrack;        // to which its tracks lead
+    Ref<class SnapshotModel> mSnapshot;      // applied while the event plays, or null
     DynamicArray<Ref<BusModel>> mTrackBuses; // its other tracks, in the order of their IDs
     DynamicArray<Ref<ParameterLayoutModel>> mParameterLayouts;
-    DynamicArray<ParameterModel::PublicID> mParameterIds;  // of these layouts' parameters, in their order
-    DynamicArray<Ref<class InstrumentModel>> mInstruments; // that start with the event
+    DynamicArray<ParameterModel::PublicID> mParameterIds;  // IDs of these layouts' parameters, in the same order
+    DynamicArray<Ref<class InstrumentModel>> mInstruments; // that start with the event, wherever the timeline is
     DynamicArray<UserProperty<float>> mFloatUserProperties;
     DynamicArray<UserProperty<String>> mStringUserProperties;
 
     int32_t mMaxInstances = 32;
     uint32_t mStealingMode = StealingMode_Virtualize;
     uint32_t mChannelPriority = 128; // 0 is the most important, 256 the least
-    uint32_t mSchedulingMode = 0;    // as scheduleDelayMode, but for what streams
-    float mCooldown = 0;             // seconds until it starts again
+    uint32_t mSchedulingMode = 0;    // a ScheduleMode for events without streams; see scheduleDelayMode
+    float mCooldown = 0;             // minimum time between two starts, in seconds
     float mDopplerScale = 0;         // percent
-    float mMinimumDistance = 0;      // between which its effects fade it
+    float mMinimumDistance = 0;      // its panners attenuate it between these two
     float mMaximumDistance = 0;
     uint32_t mFlags = 0;
 

@@ -1,7 +1,8 @@
-// What a registered event has besides its model, and keeps when a live update replaces that: the sample data that are
-// loaded for it, and the host's side.
+// The runtime state of a registered event, which stays when a live update replaces the model's content: the loaded
+// sample data and the host's event description.
 //
-// The data are there while somebody counts: instances, banks that load theirs, or the host.
+// The data stay loaded as long as one of three counts is above 0: instances, banks that load the data of their
+// events, or the host's own loads.
 #pragma once
 #include "model/event.h"
 #include "model/waveform.h"
@@ -15,30 +16,30 @@ enum class LoadingState : int32_t // as ZIRK_QUORIN_LOADING_STATE
     Error
 };
 
-// A hold on the data of one waveform.
+// A reference to the loaded data of one waveform.
 class SampleReference
 {
 public:
-    virtual ZIRK_RESULT removeReference(bool allowIdle) = 0; // may keep them for a while when that is allowed
+    virtual ZIRK_RESULT removeReference(bool allowIdle) = 0; // `allowIdle`: the data may stay in the idle pool
     virtual LoadingState getLoadingState() = 0;
-    virtual void retry() = 0;            // once more, if the load has failed
-    virtual BankTag bankTag() const = 0; // where they come from; 0 for a file of its own
+    virtual void retry() = 0;            // loads again after a failure
+    virtual BankTag bankTag() const = 0; // the bank that holds the data; 0 for a separate file
     virtual const ZIRK_GUID &waveform() const = 0;
 
 protected:
     ~SampleReference() = default;
 };
 
-// What events need of the runtime that they are registered with.
+// What registered events need from their runtime.
 class EventHost
 {
 public:
     virtual const ModelRegistry &models() const = 0;
     virtual ZIRK_RESULT enterLock() = 0; // the API lock
     virtual void leaveLock() = 0;
-    // Of that bank if it has the waveform. Null when there is nothing to load.
+    // Loads the data from that bank if it has the waveform, otherwise from another. Null if there is nothing to load.
     virtual ZIRK_RESULT loadSampleData(WaveformResourceModel &waveform, BankTag bank, SampleReference **sample) = 0;
-    // Tells the event's API data when that bank goes.
+    // Makes the runtime call removeDependentBank on the event's API data when that bank is unloaded.
     virtual ZIRK_RESULT addBankDependentEvent(EventModel &event, BankTag bank) = 0;
     virtual void removeBankDependentEvent(EventModel &event, BankTag bank) = 0;
 
@@ -54,7 +55,7 @@ public:
     EventModelAPIData(EventModel &event, EventHost &host);
     ~EventModelAPIData();
 
-    // On the update thread. What comes first loads the data, what goes last lets them go.
+    // On the update thread. The first increment loads the data, the last decrement releases them.
     ZIRK_RESULT incrementInstanceCount() { return increment(mInstanceCount); }
     ZIRK_RESULT decrementInstanceCount();
     ZIRK_RESULT incrementBankLoadCount() { return increment(mBankLoadCount); }
@@ -64,25 +65,27 @@ public:
     int sampleLoadReferenceCount() const { return mInstanceCount + mBankLoadCount + std::max(mEventLoadCount, 0); }
     int eventLoadCount() const { return mEventLoadCount; }
 
-    // At once on the host's thread, ahead of mEventLoadCount. ZIRK_ERR_RESOURCE_NOT_LOADED when there was no load.
+    // The host's own count, which changes at once on the host's thread; mEventLoadCount follows in the next pass.
+    // ZIRK_ERR_RESOURCE_NOT_LOADED if the host hasn't loaded anything.
     void incrementEventLoadCountShadow() { ++mEventLoadCountShadow; }
     ZIRK_RESULT decrementEventLoadCountShadow();
     int sampleLoadReferenceCountShadow() const { return mInstanceCount + mBankLoadCount + mEventLoadCountShadow; }
 
-    // Of what is held: an error or a load under way decides. Only with the API lock, or on the update thread.
+    // The state of all samples together: if one is loading or has failed, its state counts. Needs the API lock, or the
+    // update thread.
     LoadingState getSampleLoadingState() const;
     void retryFailedSamples();
 
-    // Banks come and go.
+    // Called when banks are loaded and unloaded.
     ZIRK_RESULT addOwnerBank(BankTag bank) { return mOwnerBanks.pushBack(bank); }
     ZIRK_RESULT removeOwnerBank(BankTag bank);
-    BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; } // whose samples come first
+    BankTag ownerBank() const { return mOwnerBanks.isEmpty() ? 0 : mOwnerBanks[0]; } // whose sample data are preferred
     ZIRK_RESULT removeDependentBank(BankTag bank);
-    ZIRK_RESULT onBankLoaded(); // which may have brought what was missing
+    ZIRK_RESULT onBankLoaded(); // the bank may have brought missing sample data
     // A live update has changed the event, or something that it plays.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
 
-    enum Answer : uint32_t // what was found out about the event
+    enum Answer : uint32_t // cached facts about the event
     {
         SamplesCreated = 0x1,
         HasStream = 0x2,
@@ -112,11 +115,11 @@ private:
 
     EventModel &mEvent;
     EventHost &mHost;
-    DynamicArray<BankTag> mOwnerBanks;     // that have the event
-    DynamicArray<BankTag> mDependentBanks; // that have data for it
+    DynamicArray<BankTag> mOwnerBanks;     // banks that contain the event
+    DynamicArray<BankTag> mDependentBanks; // other banks that hold sample data for it
     DynamicArray<SampleReference *> mLoadedSamples;
     int mInstanceCount = 0;
     int mBankLoadCount = 0;
-    int mEventLoadCount = 0; // below 0 when a callback has unloaded ahead of a load that still waits
+    int mEventLoadCount = 0; // below 0 if a host callback has unloaded data while the load is still queued
     int mEventLoadCountShadow = 0;
 };

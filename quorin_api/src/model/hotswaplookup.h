@@ -1,7 +1,7 @@
-// What a live update has changed. Whoever plays a model points to it, so the model stays where it is and gets the
-// content of the one that has come. What it was before is kept here until all that plays has followed.
+// The models that a live update has changed. Instances that play a model point to it, so the model keeps its address
+// and gets the content of the new one. Its old content is kept here until all instances have followed.
 //
-//     if (const BusModel *before = lookup.before(mModel)) // else it is as it was
+//     if (const BusModel *before = lookup.before(mModel)) // null if the model is unchanged
 //         if (before->mOutput.bus != mModel.mOutput.bus) ...
 #pragma once
 #include "container/map.h"
@@ -14,11 +14,11 @@ public:
     ~HotSwapLookup();
     HotSwapLookup(const HotSwapLookup &) = delete;
 
-    // Gives `model` the content of another one of its class.
+    // Replaces the content of `model` by that of another model of its class.
     ZIRK_RESULT replace(ModelBase &model, Owned<ModelBase> incoming);
     ZIRK_RESULT addNew(const ModelBase &model) { return mBefore.insert(key(model), nullptr); }
 
-    // Whether it is new or has changed.
+    // True if the model is new or has changed.
     bool contains(const ModelBase &model) const { return mBefore.contains(key(model)); }
     // Null for one that has not changed, or is new.
     template <class Model> const Model *before(const Model &model) const
@@ -32,7 +32,7 @@ private:
     Map<uint64_t, ModelBase *> mBefore; // owned
 };
 
-// Whether an author has made the same of both: compares what a bank file would hold of them.
+// Compares two models by the bytes that a bank file would hold of them.
 class ModelComparison
 {
 public:
