@@ -10,7 +10,7 @@ class InstrumentModel : public PropertyOwner
 public:
     enum Flag : uint32_t
     {
-        Cut = 1 // ends at once when it is stopped, without a release
+        Cut = 1 // stops at once when its event stops it, without a release
     };
     static constexpr int32_t kEndless = -1;
 
@@ -23,24 +23,25 @@ public:
 
     bool getPropertyInfo(uint32_t index, float &value) const override;
 
-    Ref<class TimelineModel> mTimeline; // that it stands on, or null
-    OutputRouting mOutput;              // the track; null in a playlist, which has its own
-    float mVolume = 0;                  // dB
-    float mPitch = 0;                   // semitones
-    float mDistance = 0;                // from the event; not 0: it has a place in space
-    float mTriggerProbability = 100;    // percent
-    float mMinimumDelayMs = 0;          // each trigger waits for a random time between them
+    Ref<class TimelineModel> mTimeline; // the timeline on which it is placed, or null
+    OutputRouting mOutput; // the track on which it plays; null for a playlist's entry, which plays through the playlist
+    float mVolume = 0;     // dB
+    float mPitch = 0;      // semitones
+    float mDistance = 0;   // from the event; if not 0, the instrument has a 3D position of its own
+    float mTriggerProbability = 100; // percent
+    float mMinimumDelayMs = 0;       // each trigger is delayed by a random time between these two
     float mMaximumDelayMs = 0;
     Quantization mQuantization;
     int32_t mLoopCount = 0; // repeats, or kEndless
     float mStartOffsetMs = 0;
     float mStartOffsetPercent = 0;
     uint32_t mStartOffset = 0;                  // ticks of 48 kHz
-    int32_t mMaxPolyphony = kUnlimited;         // instances in one event instance
+    int32_t mMaxPolyphony = kUnlimited;         // maximum number of instances at once in an event instance
     uint32_t mStealingMode = StealingMode_None; // or StealingMode_Oldest; with another one there is no limit
     uint32_t mFlags = 0;
 
-    // The pitch follows a parameter: 1 at the reference, and on a line from there to its minimum.
+    // The playback speed follows a parameter in a straight line: 1 at the reference, mAutoPitchAtMinimum at the
+    // parameter's minimum.
     Ref<class ParameterModel> mAutoPitchParameter;
     float mAutoPitchReference = 1;
     float mAutoPitchAtMinimum = 0;
@@ -49,10 +50,10 @@ public:
 
 protected:
     float *findValue(uint32_t index) override;
-    void serializeInstrument(BankStream &s); // the end of each item
+    void serializeInstrument(BankStream &s); // the chunks at the end of each item
 };
 
-// A sound of the bank or a file.
+// Plays a sound from a bank or from a separate file.
 class WaveformInstrumentModel final : public InstrumentModel
 {
 public:
@@ -65,7 +66,7 @@ public:
     WaveformLoadingMode mOldLoadingMode = WaveformLoadingMode::Undefined; // in banks before version 70
 };
 
-// A sound that the host hands over when it is asked.
+// Plays a sound that the host provides in a callback.
 class ProgrammerInstrumentModel final : public InstrumentModel
 {
 public:
@@ -95,7 +96,7 @@ class EventInstrumentModel final : public InstrumentModel
 public:
     struct ParameterValue
     {
-        uint32_t index = UINT32_MAX;   // it is a property of the instrument, too
+        uint32_t index = UINT32_MAX;   // property index of `value`, which may be automated
         Ref<ParameterModel> parameter; // of the inner event
         float value = 3.4028235e38f;
 
@@ -107,7 +108,7 @@ public:
     static constexpr const char *kName = "EventInstrumentModel";
     void serialize(BankStream &s) override;
 
-    // Null for an event that isn't there. While a loaded bank holds the instrument, one must hold the event, too.
+    // False if the event isn't loaded (null). While a loaded bank holds the instrument, one must hold the event, too.
     bool canInstantiate(const class EventModel *event) const;
 
     Ref<EventModel> mEvent;
@@ -129,7 +130,7 @@ public:
         SetParameter, // of the event that plays the instrument
         IncrementParameter,
         StartEvent,
-        Nothing = UINT32_MAX // and every other number
+        Nothing = UINT32_MAX // also every other number
     };
 
     CommandInstrumentModel() : InstrumentModel(ModelType::CommandInstrument) {}
@@ -161,18 +162,18 @@ protected:
 
 enum class PlaylistPlayMode : uint32_t
 {
-    SequentialLocalReset, // in order; each event instance has a place of its own and begins anew when it restarts
+    SequentialLocalReset, // in order; each event instance has its own position, and starts over when it restarts
     Random,               // by weight
     Shuffle,              // by weight, without repeating one
-    SequentialGlobal,     // all event instances share the place
-    SequentialLocal,      // as the first, but restarts go on
+    SequentialGlobal,     // in order; all event instances share one position
+    SequentialLocal,      // in order; each event instance has its own position, and keeps it when it restarts
     Undefined,
     Count
 };
 enum class PlaylistSelectionMode : uint32_t
 {
-    Once,         // keeps its first choice
-    EveryTrigger, // chooses anew
+    Once,         // chooses an entry once and keeps it
+    EveryTrigger, // chooses an entry at each trigger
     Undefined,
     Count
 };
@@ -207,7 +208,7 @@ protected:
     void serializePlaylist(BankStream &s);
 };
 
-// Entries one after the other.
+// Plays its entries one after the other.
 class MultiInstrumentModel final : public PlaylistInstrumentModel
 {
 public:
@@ -217,7 +218,7 @@ public:
     void serialize(BankStream &s) override;
 };
 
-// Entries at random times, and in random places.
+// Plays its entries at random times and positions.
 class ScattererInstrumentModel final : public PlaylistInstrumentModel
 {
 public:
@@ -227,12 +228,12 @@ public:
     static constexpr TypeSet kTypes = {ModelType::ScattererInstrument};
     static constexpr const char *kName = "ScattererInstrumentModel";
 
-    // The count is a whole number.
+    // Overridden for the spawn count, which is an integer.
     bool getPropertyInfo(uint32_t index, float &value) const override;
     ZIRK_RESULT setProperty(uint32_t index, float value) override;
     void serialize(BankStream &s) override;
 
-    int32_t mMaxSpawnPolyphony = kUnlimited;         // that play at once
+    int32_t mMaxSpawnPolyphony = kUnlimited;         // maximum number of entries that play at once
     uint32_t mSpawnStealingMode = StealingMode_None; // or StealingMode_Oldest
     int32_t mSpawnCount = kEndlessCount;
     float mSpawnRate = 100;          // percent: 200 halves the intervals

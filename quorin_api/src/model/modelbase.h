@@ -1,5 +1,5 @@
-// What all models share. A model is one thing that an author has made: a bus, an event, a curve. Banks bring them, the
-// registry keeps them, and what plays reads them.
+// The base of all models. A model is one thing that an author has made: a bus, an event, a curve. Banks contain the
+// models, the registry holds them, and playing instances read them.
 #pragma once
 #include "container/held.h"
 #include "model/bankstream.h"
@@ -66,7 +66,7 @@ template <class Kind> struct Ref : ZIRK_GUID
     explicit operator bool() const { return *this != ZIRK_GUID{}; }
 };
 
-// The order in which banks and searches have models: by the bytes of their IDs.
+// Models are sorted by the bytes of their IDs, in banks as in searches.
 inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     return std::memcmp(&a, &b, sizeof(a)) < 0;
@@ -74,14 +74,15 @@ inline bool isBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 
 class ModelRegistry;
 
-// When the last bank that has a model goes, nobody finds it any more. What plays it holds it, and plays on with it.
+// When the last bank that contains a model is unloaded, the model can't be found any more. Instances that play it hold
+// a reference and continue with it.
 class ModelBase : public Holdable
 {
 public:
     explicit ModelBase(ModelType type) : mType(type) {}
     virtual ~ModelBase() = default;
     ModelBase(const ModelBase &) = delete;
-    // Takes over what an author has made of another model of its class. Who it is, and who holds it, stays.
+    // Takes over the authored content of another model of the same class. ID and references stay.
     ModelBase &operator=(ModelBase &&) noexcept { return *this; }
 
     // Its chunks in a bank file: reads or writes them.
@@ -92,11 +93,11 @@ public:
     ZIRK_GUID mID = {};
     uint32_t mWalk = 0; // the last walk that came by, see ModelRegistry::beginWalk
     const ModelType mType;
-    uint32_t mBanks = 0;  // so many loaded banks hold it. 0: not registered
-    bool mIsLive = false; // the bank that collects live updates holds it, too
+    uint32_t mBanks = 0;  // number of loaded banks that contain the model; 0: not registered
+    bool mIsLive = false; // the bank that collects live updates contains it, too
 };
 
-// What the runtime keeps in a model stays there, too.
+// Runtime state of a model, which stays when a live update assigns new content to the model.
 template <class State> struct Kept : State
 {
     Kept() = default;
@@ -105,17 +106,17 @@ template <class State> struct Kept : State
 
 using HeldModel = Held<const ModelBase>;
 
-// The model as the class that the caller expects, or null. There is no other way to ask.
+// Casts a model to the class that the caller expects; null if it is of another class.
 template <class Kind, class Model> Kind *modelAs(Model *model)
 {
     return model && model->isA(Kind::kTypes) ? static_cast<Kind *>(model) : nullptr;
 }
 
-// What the game's side keeps of a bus or VCA that the host holds a handle to. It belongs to the model and goes with it;
-// a class that implements this names it as its first base.
+// The host's view of a model to which it holds a handle. It belongs to the model and is deleted with it. A class that
+// implements this must name it as its first base.
 class ModelShadow
 {
 public:
     virtual ~ModelShadow() = default;
-    virtual void hotswapModels() {} // a live update has changed them
+    virtual void hotswapModels() {} // called after a live update has changed models
 };

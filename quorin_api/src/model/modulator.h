@@ -1,4 +1,4 @@
-// Modulators move a property by themselves: envelopes, oscillators, chance, and signals of others. Six kinds.
+// Modulators change a property over time: envelopes, LFOs, random values, seek speeds, and levels of side chains.
 #pragma once
 #include "model/curve.h"
 
@@ -15,17 +15,17 @@ public:
         SpectralSideChain,
         Count
     };
-    enum class ValueMode : uint32_t // the units of its amount or levels
+    enum class ValueMode : uint32_t // the units of the modulator's amount or levels
     {
-        Plain,  // of the property that it moves
-        Mapped, // that the author saw
+        Plain,  // units of the property that it changes
+        Mapped, // units that the author's tool displays
         Other,
         Count
     };
     enum class TimeBase : uint32_t
     {
-        Owner,  // what it modulates
-        Parent, // the event; for parameters of old banks the mixer's clock
+        Owner,  // that of the object that it modulates
+        Parent, // that of the event; for parameters of old banks, the mixer's
         Count
     };
 
@@ -42,12 +42,12 @@ public:
 
     Ref<PropertyOwner> mTarget;
     uint32_t mTargetProperty = 0;
-    Kind mKind; // its class follows from it
+    Kind mKind; // determines the class
     ValueMode mValueMode = ValueMode::Plain;
     TimeBase mTimeBase = TimeBase::Owner;
 
 protected:
-    // As findValue. `mode` gets the units that this index stands for, if it stands for some.
+    // As findValue. For an amount or level, `mode` is set to the units that this index stands for.
     virtual float *findWithMode(uint32_t index, ValueMode &mode) = 0;
     virtual void serializeKind(BankStream &s) = 0;
     static float *findAmount(uint32_t index, ValueMode &mode, float &amount);
@@ -59,7 +59,7 @@ private:
     static void serializeItem(BankStream &s, Owned<ModulatorModel> &created, ModulatorModel *model);
 };
 
-// The model as the class of its kind.
+// Casts a model to the class of its kind.
 template <class Modulator> const Modulator &modulatorAs(const ModulatorModel &model)
 {
     return static_cast<const Modulator &>(model);
@@ -77,9 +77,9 @@ public:
     };
 
     AHDSRModulatorModel() : ModulatorModel(Kind::AHDSR) {}
-    // How far a stage has come when `t`, 0 to 1, of its time is over.
+    // How much of its way a stage has covered, 0 to 1, after the fraction `t` of its time.
     float warpT(int curve, float t) const;
-    void updateCurveWarps(); // after a change of the shapes
+    void updateCurveWarps(); // call this after changing the shapes
 
     float mInitialValue = 0, mPeakValue = 0, mSustainValue = 0, mFinalValue = 0;
     float mAttackTime = 0, mHoldTime = 0, mDecayTime = 0, mReleaseTime = 0; // ms
@@ -114,8 +114,8 @@ public:
     float mAmount = 0;
     float mMinimumLevel = 0, mMaximumLevel = 0; // dB
     float mAttackTime = 0, mReleaseTime = 0;    // ms
-    bool mUseRMS = false;                       // else the peak
-    Ref<class EffectModel> mSourceEffect;       // in banks before version 83: stood for it in side chains
+    bool mUseRMS = false;                       // otherwise the peak level
+    Ref<class EffectModel> mSourceEffect;       // in banks before version 83: the target of side chains
     uint32_t mOldWord = 0;                      // in banks before version 85
     float mOldAmount = 0;
 
@@ -136,11 +136,11 @@ public:
         SawDown,
         Noise,
         SmoothNoise,
-        Undefined // and above: 0 all the time
+        Undefined // and above: always 0
     };
     enum Flag : uint32_t
     {
-        TempoSync = 1 // mRate counts beats of the timeline for each cycle
+        TempoSync = 1 // mRate is the length of a cycle in beats of the timeline
     };
 
     LFOModulatorModel() : ModulatorModel(Kind::LFO) {}
@@ -169,8 +169,8 @@ public:
     SeekModulatorModel() : ModulatorModel(Kind::Seek) {}
 
     uint32_t mSeekOptions = 0;
-    float mSeekSpeed = 0;     // a second
-    float mSeekSpeedDown = 0; // with SeparateSpeeds
+    float mSeekSpeed = 0;     // change per second
+    float mSeekSpeedDown = 0; // the same for falling values, with SeparateSpeeds
 
 private:
     float *findWithMode(uint32_t index, ValueMode &mode) override;
@@ -201,7 +201,7 @@ private:
     void serializeKind(BankStream &s) override;
 };
 
-// For what has to know the class of a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
+// Calls `step` with the class of a kind: withModulatorClass(kind, []<class Modulator>() { ... }).
 template <class Step> auto withModulatorClass(ModulatorModel::Kind kind, Step step)
 {
     using Kind = ModulatorModel::Kind;

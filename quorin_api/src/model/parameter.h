@@ -1,4 +1,4 @@
-// Parameters: the named values by which a host steers events, and the use of one in an event.
+// Parameters: named values with which a host controls events, and the use of a parameter in an event.
 #pragma once
 #include "model/propertyowner.h"
 
@@ -6,7 +6,7 @@ struct ParameterState
 {
     static constexpr float kNoDefault = 3.4028235e38f; // the largest float
 
-    float mAPIValue = kNoDefault; // of a global one: what the host has set. Guarded by the API lock
+    float mAPIValue = kNoDefault; // for a global parameter: the value that the host has set. Guarded by the API lock
 };
 
 class ParameterModel final : public PropertyOwner, public Kept<ParameterState>
@@ -15,15 +15,16 @@ public:
     enum Flag : uint32_t
     {
         Global = 0x1,             // one value for the whole runtime, not one for each event instance
-        HeldWhileActive = 0x2,    // its value holds while its event plays
-        SeparateSeekSpeeds = 0x4, // in old banks: mSeekSpeedDown counts
+        HeldWhileActive = 0x2,    // keeps its value while its event plays
+        SeparateSeekSpeeds = 0x4, // in old banks: mSeekSpeedDown applies to falling values
         Discrete = 0x8,           // whole numbers
         ReadOnly = 0x10,
         Labeled = 0x20
     };
-    static constexpr uint32_t kKinds = 10; // 0: the host sets it; the others follow the game's world by themselves
+    // Number of kinds. The host sets parameters of kind 0; the others are computed from events and listeners in 3D.
+    static constexpr uint32_t kKinds = 10;
 
-    // The host's name for it: a hash of the ID.
+    // The ID under which the host knows a parameter: a hash of mID.
     struct PublicID
     {
         uint32_t data1, data2;
@@ -41,9 +42,9 @@ public:
     static PublicID publicIDOf(const ZIRK_GUID &parameter);
     PublicID calculatePublicID() const { return publicIDOf(mID); }
     float defaultValue() const { return mDefaultValue == kNoDefault ? mMinimum : mDefaultValue; }
-    // What it becomes when somebody wants `value`.
+    // The value that the parameter takes when it is set to `value`.
     float clampValue(float value) const;
-    bool usesFixedValue() const; // nothing changes it
+    bool usesFixedValue() const; // the value can never change
     bool hasValueAutomation() const { return hasAutomation(PropertyIndex::Value); }
     bool isBuiltInKind() const { return mKind >= 1 && mKind < kKinds; }
     bool isSpatialKind() const { return isBuiltInKind() && mKind != 6; } // its events are 3D
@@ -61,11 +62,11 @@ public:
     float mMinimum = 0;
     float mMaximum = 0;
     float mDefaultValue = kNoDefault;
-    float mVelocity = 0; // moves by itself: so much a second
+    float mVelocity = 0; // change of the value per second, without the host
     String mName;
     DynamicArray<String> mLabels; // label n names the value n
 
-    // Of banks before version 143, which get a modulator for it.
+    // Only in banks before version 143, for which these are turned into a modulator.
     float mSeekSpeed = 0;
     float mSeekSpeedDown = 0;
 
@@ -73,7 +74,7 @@ private:
     float *findValue(uint32_t index) override;
 };
 
-// One parameter in an event: what it moves and triggers there.
+// The use of a parameter in an event: what it controls and triggers there.
 class ParameterLayoutModel final : public ModelBase
 {
 public:
@@ -99,7 +100,7 @@ public:
 
     Ref<ParameterModel> mParameter;
     DynamicArray<Ref<class ControllerModel>> mControllers;
-    DynamicArray<Ref<InstrumentModel>> mInstruments; // whose conditions ask for it
+    DynamicArray<Ref<InstrumentModel>> mInstruments; // whose conditions depend on the parameter
     DynamicArray<LegacyRegion> mLegacyRegions;
     uint32_t mFlags = 0;
 

@@ -1,5 +1,5 @@
-// Models with properties: values that curves, modulators and snapshots may move while they play. A class knows the
-// authored value of each; what an author attached to one stands in a PropertyModel.
+// Models with properties: values that curves, modulators and snapshots may change while the model plays. The model's
+// class stores the authored value of each property; a PropertyModel holds the curves and modulators on one.
 #pragma once
 #include "model/modelbase.h"
 
@@ -11,19 +11,19 @@ enum : uint32_t
 {
     Volume = 0, // dB; also the level of sends and side chains
     Pitch = 1,  // semitones
-    Value = 2,  // of a parameter, or what a command instrument sets it to
+    Value = 2,  // of a parameter, or the value that a command instrument sets
     Intensity = 3,
     Gain = 4,                // of an instrument: a factor, by which timelines fade it in and out
-    Azimuth = 5,             // of a playlist's entries from the event, degrees
+    Azimuth = 5,             // of a playlist's entries as seen from the event, degrees
     Elevation = 6,           // degrees
-    Distance = 7,            // of an instrument from the event; not 0: it has a place in space
+    Distance = 7,            // of an instrument from the event; if not 0, the instrument has a 3D position of its own
     TriggerProbability = 8,  // percent
     StartOffsetMs = 9,       // of an instrument
     DopplerScale = 10,       // of an event, percent
     StartOffsetPercent = 11, // of an instrument
     Phase = 11,              // of an LFO, degrees
-    Amount = 12,             // of a modulator, in units of the property that it moves
-    MappedAmount = 13,       // the same, in the units that the author saw
+    Amount = 12,             // of a modulator, in units of the property that it changes
+    MappedAmount = 13,       // the same, in units that the author's tool displays
     FirstLevel = 14,         // of an envelope: initial, peak, sustain, final
     FirstMappedLevel = 18,
     SpawnRate = 22, // of a scatterer, percent
@@ -64,19 +64,19 @@ enum PropertyType : uint16_t
     PropertyType_Volume // decibels
 };
 
-// What moves one property of a model. A property without one keeps its authored value.
+// The curves and modulators on one property of a model. A property without a PropertyModel keeps its authored value.
 class PropertyModel
 {
 public:
     void serialize(BankStream &s);
 
     uint32_t mIndex = 0;
-    uint16_t mMethod = Resolution_Additive; // a Resolution; banks may hold others, which nothing accepts
+    uint16_t mMethod = Resolution_Additive; // a Resolution; playback refuses other numbers
     uint16_t mType = PropertyType_Normal;
-    Ref<class MappingModel> mMapping; // to the units that the author saw
+    Ref<class MappingModel> mMapping; // to the units that the author's tool displays
     DynamicArray<Ref<class ControllerModel>> mAutomations;
     DynamicArray<Ref<class ModulatorModel>> mModulators;
-    bool mFromBank = false; // else made for an old bank
+    bool mFromBank = false; // false: created by the loader for an old bank or an entry's value
 };
 
 class PropertyOwner : public ModelBase
@@ -108,17 +108,17 @@ public:
                                        ModelType::Parameter};
     static constexpr const char *kName = "PropertyOwner";
 
-    // Whether the class has such a property, and then its authored value.
+    // True if the class has such a property; then `value` is its authored value.
     virtual bool getPropertyInfo(uint32_t index, float &value) const;
     // ZIRK_ERR_BAD_ARGUMENT when the class has no such property.
     virtual ZIRK_RESULT setProperty(uint32_t index, float value);
-    // True for an effect whose plugin is missing: then nobody knows its properties.
+    // True for an effect whose plugin is missing, as its properties are unknown then.
     virtual bool allowsMissingProperties() const { return false; }
 
-    // For a property that must be there.
+    // For a property that must exist.
     ZIRK_RESULT getDefaultValue(uint32_t index, float *value) const;
 
-    // Null when nothing moves that property.
+    // Null if no curve or modulator changes that property.
     const PropertyModel *findProperty(uint32_t index) const
     {
         return const_cast<PropertyOwner *>(this)->findMutableProperty(index);
@@ -127,13 +127,13 @@ public:
     ZIRK_RESULT findOrCreateProperty(uint32_t index, PropertyModel **property);
     ZIRK_RESULT removeProperty(uint32_t index);
     bool hasAutomation(uint32_t index) const;
-    bool isMoved(uint32_t index) const; // by curves or modulators
+    bool isMoved(uint32_t index) const; // has curves or modulators
 
     DynamicArray<Owned<PropertyModel>> mProperties; // in the order of their indices
 
 protected:
-    // Where the class keeps the authored value of a property, or null. Most classes have nothing else to say about
-    // theirs.
+    // Where the class stores the authored value of a property, or null. Most classes override nothing else for their
+    // properties.
     virtual float *findValue(uint32_t) { return nullptr; }
     void serializeProperties(BankStream &s); // the list at the end of most items
 };

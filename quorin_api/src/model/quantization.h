@@ -1,4 +1,4 @@
-// A musical grid on which things begin.
+// A musical grid on which starts and transitions are quantised.
 #pragma once
 #include "model/bankstream.h"
 
@@ -13,7 +13,7 @@ struct Quantization
     };
 
     Unit unit = Unit::None;
-    int32_t count = 0; // so many of them from one grid point to the next
+    int32_t count = 0; // number of units from one grid point to the next
 
     explicit operator bool() const { return unit != Unit::None; }
     void serialize(BankStream &s) { s.values(unit, count); }

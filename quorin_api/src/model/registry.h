@@ -4,15 +4,15 @@
 //     TimelineModel *timeline = models.find(event->mTimeline); // a Ref knows what it names
 //     BusModel *bus = models.find<BusModel>(id);               // a bus of any class
 //
-// Only the update thread changes the registry, so it may search and walk it freely. Others hold mLock as long as they
-// use what they have found, or the runtime's API lock, under which nothing goes that a host can reach.
+// Only the update thread changes the registry, so it may search without a lock. Other threads hold mLock as long as
+// they use what they have found; or the runtime's API lock, under which no model is removed that a host can reach.
 #pragma once
 #include "container/map.h"
 #include "model/hotswaplookup.h"
 #include "runtime/lock.h"
 
-// In this order the models of a bank go: first what plays, and buses before the effects on them. They come the other
-// way round: an event when all that it names is there.
+// The order in which the models of a bank are removed: first events, and buses before the effects on them. They are
+// added in the reverse order, so that an event comes after everything that it refers to.
 inline constexpr ModelType kLeavingOrder[] = {
     ModelType::Event,
     ModelType::Parameter,
@@ -68,7 +68,7 @@ private:
     const DynamicArray<ModelBase *> &mModels;
 };
 
-// What one bank holds: a list for each class, in the order of the IDs. It owns those that no registry has taken.
+// The models of one bank: a list for each class, sorted by ID. Owns the models that the registry hasn't taken over.
 class BankModels
 {
 public:
@@ -86,42 +86,45 @@ public:
                      return model;
                  });
     }
-    // For models whose class stands in the file: `next` makes and reads one.
+    // For models whose class is only known from the file: `next` creates and reads one.
     void readList(BankStream &s, const char *id, ModelType type, Owned<ModelBase> (*next)(BankStream &));
 
     template <class Model> ModelList<Model> all() const { return ModelList<Model>(mLists[int(Model::kTypes.first())]); }
-    // By halves.
+    // By binary search.
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
 
-    // One that is registered, in its place. It counts once.
+    // Adds a registered model at its place in the sorted list. Counts as one more bank that contains it, unless the
+    // list had it already.
     ZIRK_RESULT hold(ModelBase &model);
     bool has(const ModelBase &model) const { return find({model.mType}, model.mID) == &model; }
-    // Lets those go that no registry has taken.
+    // Deletes the models that the registry hasn't taken over.
     void dropRest();
 
     DynamicArray<ModelBase *> mLists[kModelTypes];
-    bool mIsLive = false;    // it collects what live updates bring
-    bool mOwnsModels = true; // until a registry has removed them: what is left belongs to other banks
+    bool mIsLive = false;    // this is the list of models that live updates have brought
+    bool mOwnsModels = true; // false once the registry has removed them: the rest belongs to other banks
 };
 
 class ModelRegistry
 {
 public:
-    // Whoever runs the registry takes part in what happens to a model. A failure ends the load of the bank.
+    // The runtime that owns the registry, which is told when models come and go. A failure ends the load of the bank.
     class Owner
     {
     public:
-        // Its first bank has come.
+        // The first bank that contains the model was loaded.
         virtual ZIRK_RESULT onRegistered(ModelBase &model, RuntimeBankModel &bank) = 0;
-        // One more bank has it. The twin that this bank has brought goes after the call.
+        // Another bank that contains the model was loaded. `twin`, the model's copy from that bank, is deleted after
+        // the call.
         virtual ZIRK_RESULT onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel &bank) = 0;
-        // Its last bank goes, and then the model. Whatever plays it lets go. An event that a live update holds stays,
-        // but it ends, too.
+        // The last bank that contains the model is unloaded, and the model is removed after the call. Instances that
+        // play it must end, or hold a reference. An event that a live update holds stays registered, but its instances
+        // end, too.
         virtual void onLeaving(ModelBase &model) = 0;
-        // And now it is gone. What the host may still reach has to be locked from the one call to the other.
+        // The model is removed. What the host can reach must stay locked from onLeaving to the end of this call.
         virtual void onLeft() {}
-        // Another bank that has the model, or null.
+        // Returns another bank that contains the model, or null.
         virtual BankModels *findOtherBank(const ModelBase &, const BankModels &) { return nullptr; }
 
     protected:
@@ -133,7 +136,7 @@ public:
     // Null when there is none.
     template <class Kind> Kind *find(const Ref<Kind> &id) const { return static_cast<Kind *>(find(Kind::kTypes, id)); }
     ModelBase *find(TypeSet types, const ZIRK_GUID &id) const;
-    // For one that should be there: the log says when it isn't.
+    // As `find`, for a model that should exist: logs if it is missing.
     template <class Kind> Kind *get(const Ref<Kind> &id) const
     {
         Kind *model = find(id);
@@ -149,28 +152,31 @@ public:
                     step(*static_cast<Kind *>(model->value));
     }
 
-    // Of what another bank has brought too, the new bank gets that one. After a failure `remove` takes back what was
-    // added.
+    // Registers the models of a new bank. For a model that another bank has brought already, `models` gets that one.
+    // After a failure, `remove` undoes what was done.
     ZIRK_RESULT add(BankModels &models, RuntimeBankModel &bank);
-    // Before a bank goes: what another bank holds, too, stays and may play. So that one gets what it names, if it has
-    // not brought that itself.
+    // Call this before a bank is unloaded. Models that other banks contain, too, stay and may be playing. So everything
+    // that they refer to is handed on to one of those banks, unless that bank has brought it itself.
     ZIRK_RESULT handOn(const BankModels &leaving);
-    // What other banks hold stays in these lists, everything else goes.
+    // Removes the models of a bank. Those that other banks contain stay registered, and in these lists.
     void remove(BankModels &models);
-    // A live update: models that have changed get their new content, and new ones come. `live`, which belongs to a bank
-    // of its own, then has them, too, and all that they name: so they stay when their banks go and come again.
+    // Applies a live update: changed models get their new content, and new ones are added. `live`, the list of a bank
+    // of its own, then contains them and all that they refer to, so that they stay when their banks are unloaded and
+    // loaded again.
     ZIRK_RESULT replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank, HotSwapLookup &lookup);
     void removeLive(BankModels &live);
-    // Of no bank any more. The first tells the owner; whoever still plays it after that plays on.
+    // Both remove a model that no bank contains any more. `destroy` tells the owner, which ends the instances that play
+    // it; after `forget`, these instances play on.
     void destroy(ModelBase *model);
     void forget(ModelBase &model);
 
-    // Models that no bank has brought: those that mend old banks. They count as one bank more.
+    // For models that no bank has brought, but that are created to convert old banks. They count as contained in one
+    // bank.
     ZIRK_RESULT add(Owned<ModelBase> model);
     void remove(ModelBase &model) { release(&model); }
 
-    // A number for a walk from model to model, which writes it into the mWalk of each that it has visited, so that
-    // rings end. The API lock is held as long as it lasts.
+    // Starts a walk from model to model. The walk writes the returned number into the mWalk of each model that it has
+    // visited, so that cycles end. The API lock must be held until the walk is over.
     uint32_t beginWalk() const { return ++mWalks; }
 
     OwnedCrit mLock;

@@ -1,10 +1,10 @@
-// A snapshot holds values for properties of others, which it blends in while it plays.
+// A snapshot holds values for properties of other models, and blends them in while it plays.
 #pragma once
 #include "model/propertyowner.h"
 
 struct SnapshotEntry
 {
-    uint32_t index = UINT32_MAX; // the entry is a property of the snapshot, too, and may be moved
+    uint32_t index = UINT32_MAX; // property index of `value`, which may be automated
     Ref<PropertyOwner> target;
     uint32_t targetProperty = UINT32_MAX;
     float value = 0; // at full intensity, in units of that property
@@ -21,14 +21,14 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // What it has for a property of another model, or null.
+    // The entry for a property of another model, or null.
     const SnapshotEntry *findProperty(const ZIRK_GUID &target, uint32_t targetProperty) const;
     using PropertyOwner::findProperty;
 
     DynamicArray<SnapshotEntry> mEntries;
     float mIntensity = 100; // percent
     uint32_t mPriority = 0;
-    bool mScalesVolumes = false;                 // entries for volumes scale them
+    bool mScalesVolumes = false;                 // entries for volumes scale the volume instead of replacing it
     uint32_t mBlendMethod = Resolution_Override; // or Resolution_Average, with others of its priority
 
 private:

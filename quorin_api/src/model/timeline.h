@@ -1,5 +1,5 @@
-// The sheet of an event: which instruments stand where, and how it moves between its sections. Positions and lengths
-// are ticks of 48 kHz.
+// The timeline of an event: where its instruments are placed, and how the playhead moves between its sections.
+// Positions and lengths are in ticks of 48 kHz.
 #pragma once
 #include "model/evaluatorprogram.h"
 #include "model/quantization.h"
@@ -13,12 +13,12 @@ struct TriggerRecord
     uint32_t start = 0;
     uint32_t length = 0;
 
-    // One that reaches beyond all positions has none.
+    // Where the instrument ends; UINT64_MAX (never) if that lies beyond the largest position.
     uint64_t end() const { return length >= UINT32_MAX - start ? UINT64_MAX : start + length; }
     void serialize(BankStream &s) { s.values(instrument, start, length); }
 };
 
-// Where the timeline waits while its conditions hold; without conditions until the host sends a key-off.
+// The playhead waits here while the conditions hold; without conditions, until the host calls keyOff.
 struct SustainPoint
 {
     uint32_t position = 0;
@@ -37,7 +37,7 @@ struct NamedMarker
     void serialize(BankStream &s);
 };
 
-// From here on, up to the next one.
+// Tempo and time signature from this position up to the next tempo marker.
 struct TempoMarker
 {
     ZIRK_GUID id = {};
@@ -52,7 +52,7 @@ struct TempoMarker
     void serialize(BankStream &s) { s.values(id, timeSignature.upper, timeSignature.lower, position, tempo); }
 };
 
-// During a transition, `curve` stands in for the one that a controller has.
+// During a transition, `curve` replaces the controller's own curve.
 struct CurveOverride
 {
     Ref<class ControllerModel> controller;
@@ -60,7 +60,7 @@ struct CurveOverride
 
     void serialize(BankStream &s) { s.values(controller, curve); }
 };
-// The volume of what leads to that track.
+// Fades the instruments on that track during a transition.
 struct FadeCurve
 {
     Ref<class BusModel> track;
@@ -69,41 +69,41 @@ struct FadeCurve
     void serialize(BankStream &s) { s.values(track, curve); }
 };
 
-// What plays between a region and its destination.
+// What plays on the way from a transition region to its destination.
 //
 //     |<- lead-in, the source still plays ->| ... |<- lead-out, the destination plays already ->|
 class TransitionTimeline
 {
 public:
-    // Time-locked instruments end where their place ends; triggered ones play out.
+    // Time-locked instruments end at the end of their place; triggered ones play to their own end.
     const DynamicArray<TriggerRecord> &triggered() const { return mSecondTriggers; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mFirstTriggers; }
     uint32_t leadOutStart() const { return mLength - std::min(mLeadOut, mLength); }
     void serialize(BankStream &s);
 
-    uint32_t mLength = 0; // 0: there is none, the timeline jumps
+    uint32_t mLength = 0; // 0: no transition timeline, the playhead jumps
     uint32_t mLeadIn = 0;
     uint32_t mLeadOut = 0;
     DynamicArray<FadeCurve> mFadeOut, mFadeIn;        // of the source, of the destination
     Ref<class MappingModel> mFadeMapping;             // for the values of these curves
-    DynamicArray<CurveOverride> mAutomations;         // on the way from the source's value to the destination's
-    DynamicArray<CurveOverride> mAbsoluteAutomations; // values as they are
+    DynamicArray<CurveOverride> mAutomations;         // between the values at the source and at the destination
+    DynamicArray<CurveOverride> mAbsoluteAutomations; // absolute values
 
 private:
-    DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order of the file
+    DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order in which the file stores them
 };
 
-// While the timeline is between start and end and the conditions hold, it goes on at a marker.
+// While the playhead is between start and end and the conditions hold, it moves to a marker.
 class TransitionRegion
 {
 public:
     enum Flag : uint32_t
     {
-        AtWindowStart = 0x1,  // counts where the window begins, even without a length
+        AtWindowStart = 0x1,  // a region without length also counts where the planned stretch begins
         InTransition = 0x2,   // may fire while another transition plays
-        RelativeOffset = 0x4, // the place in the region is kept in the destination
-        ReverseOffset = 0x8,  // and counts from its end
-        MarkerExtent = 0x10   // measured in the marker's span around the position, not in the region
+        RelativeOffset = 0x4, // continues as far into the destination as the playhead was in the region
+        ReverseOffset = 0x8,  // ... but measured back from the destination's end
+        MarkerExtent = 0x10   // counts everywhere outside the destination marker's span, instead of from mStart to mEnd
     };
 
     bool relativeOffset() const { return mFlags & RelativeOffset; }
@@ -132,29 +132,29 @@ public:
 
     void serialize(BankStream &s) override;
 
-    // Time-locked instruments end where their place ends; triggered ones play out.
+    // Time-locked instruments end at the end of their place; triggered ones play to their own end.
     const DynamicArray<TriggerRecord> &triggered() const { return mFirstTriggers; }
     const DynamicArray<TriggerRecord> &timeLocked() const { return mSecondTriggers; }
 
-    uint32_t getLength() const; // to the end of the last thing on it; UINT32_MAX if that has none
+    uint32_t getLength() const; // end of the last item on the timeline; UINT32_MAX if that never ends
     const NamedMarker *findMarker(const ZIRK_GUID &id) const;
     const TransitionRegion *findTimelineRecord(const ZIRK_GUID &id) const;
 
-    // The first point of the grid at or after a position, but not behind the next tempo marker. A grid without width
-    // leaves the position as it is.
+    // Rounds a position up to the next point of the grid, but not beyond the next tempo marker. With a grid interval of
+    // 0, the position stays as it is.
     ZIRK_RESULT quantize(uint64_t position, const Quantization &grid, uint64_t *quantizedPosition) const;
-    // A musical length from a start on, in quarters of a bar.
+    // Convert a length in ticks, beginning at `start`, from and to quarters of a bar.
     ZIRK_RESULT barsToTime(uint32_t start, uint32_t *time, double bars) const;
     ZIRK_RESULT timeToBars(uint32_t start, uint32_t duration, double *bars) const;
 
     DynamicArray<SustainPoint> mSustainPoints;
     DynamicArray<TransitionRegion> mTransitionRegions; // in the order in which they are tried
     DynamicArray<NamedMarker> mMarkers;
-    DynamicArray<TempoMarker> mTempoMarkers;         // by position. Without one, 4/4 at 120
-    DynamicArray<Ref<ControllerModel>> mControllers; // that follow the position
+    DynamicArray<TempoMarker> mTempoMarkers;         // sorted by position. Without any, the tempo is 120 in 4/4
+    DynamicArray<Ref<ControllerModel>> mControllers; // driven by the timeline's position
 
 private:
     void serializeSustainPositions(BankStream &s);
 
-    DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order of the file
+    DynamicArray<TriggerRecord> mFirstTriggers, mSecondTriggers; // in the order in which the file stores them
 };

@@ -1,4 +1,4 @@
-// A fader that scales the volume of others, wherever they lead.
+// A VCA: a fader that scales the volume of buses and other VCAs, independent of their routing.
 #pragma once
 #include "model/bus.h"
 
@@ -11,5 +11,5 @@ public:
 
     void serialize(BankStream &s) override;
 
-    DynamicArray<Ref<MixerStripModel>> mStrips; // that it controls
+    DynamicArray<Ref<MixerStripModel>> mStrips; // buses and VCAs that it controls
 };

@@ -7,11 +7,11 @@ enum class WaveformLoadingMode : uint32_t
     CompressedSample, // kept in memory as it is stored
     Sample,           // decoded into memory
     Stream,
-    Undefined, // in old banks, until they are mended. It doesn't play
+    Undefined, // only in old banks, until the loader has converted them. Doesn't play
     Count
 };
 
-// A loaded bank, as long as the runtime lives. 0 is none.
+// Identifies a loaded bank, and is never reused while the runtime lives. 0 is none.
 using BankTag = uint32_t;
 
 // The part of a bank's file that holds a waveform.
@@ -19,7 +19,7 @@ struct WaveformSource
 {
     static constexpr uint32_t kNowhere = UINT32_MAX;
 
-    class RuntimeBankModel *mBank = nullptr; // null once it is gone
+    class RuntimeBankModel *mBank = nullptr; // null once the bank is unloaded
     uint32_t mSoundBankIndex = 0;
     uint32_t mSubsoundIndex = 0;
 
@@ -28,13 +28,13 @@ struct WaveformSource
 };
 BankTag getSourceBankTag(const WaveformSource &source);
 
-// What plays a waveform stands behind its model, and hears from it when the data go.
+// The playing side of a waveform, which the model tells when its sample data are removed.
 class WaveformResourceInstance
 {
 public:
     virtual ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) = 0;
-    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // lets go of the model
-    // A live update has put another waveform in its model's place: what it plays is in this one now.
+    virtual ZIRK_RESULT waveformSourceDestroyed() = 0; // must let go of the model
+    // A live update has moved the content that this instance plays into another model.
     virtual void modelMoved(class WaveformResourceModel &model) = 0;
 
 protected:
@@ -48,14 +48,14 @@ public:
     static constexpr TypeSet kTypes = {ModelType::LooseWaveformResource, ModelType::BankWaveformResource};
     static constexpr const char *kName = "WaveformResourceModel";
 
-    // In the bank with that tag if it has the waveform, else in any other. Null for files.
+    // Finds the waveform in the bank with that tag, or else in any other bank. Null for separate files.
     virtual const WaveformSource *findBankSource(BankTag) const { return nullptr; }
 
     WaveformLoadingMode mLoadingMode = WaveformLoadingMode::Undefined;
-    WaveformResourceInstance *mInstance = nullptr; // set by what plays it
+    WaveformResourceInstance *mInstance = nullptr; // set by the instance itself
 };
 
-// A file of its own.
+// A waveform in a separate file.
 class LooseWaveformResourceModel final : public WaveformResourceModel
 {
 public:
@@ -65,10 +65,10 @@ public:
     void serialize(BankStream &s) override;
 
     String mPath;
-    uint32_t mLooseValue = 0; // nobody reads it
+    uint32_t mLooseValue = 0; // unused, but kept in banks
 };
 
-// In one or more banks.
+// A waveform in one or more banks.
 class BankWaveformResourceModel final : public WaveformResourceModel
 {
 public:
@@ -78,7 +78,7 @@ public:
     void serialize(BankStream &s) override;
 
     const WaveformSource *findBankSource(BankTag tag) const override;
-    // Another bank has brought the same waveform; the twin goes.
+    // Another bank has brought the same waveform. The twin is deleted after the call.
     ZIRK_RESULT addBankSource(const BankWaveformResourceModel &twin);
     ZIRK_RESULT removeBankSource(const RuntimeBankModel &bank);
 
