@@ -211,7 +211,7 @@ void BuiltInEffectModel::serialize(BankStream &s)
     serializeEffect(s);
 }
 
-// Its mode was a float.
+// Older banks store the panner's mode as a float.
 void BuiltInEffectModel::convertOldPanner(BankStream &s)
 {
     using Type = EffectParameterValue::Type;

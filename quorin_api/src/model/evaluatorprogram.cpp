@@ -11,7 +11,7 @@ enum Argument : uint8_t
 {
     False = 0x00,
     True = 0x01,
-    Group = 0x02, // truths up to the next End
+    Group = 0x02, // booleans up to the next End
     Stopping = 0x03,
     Constant = 0x10,
     Parameter = 0x11,
@@ -51,7 +51,7 @@ enum Operation : uint8_t
 
 constexpr int kDeepestGroup = 64;
 
-// Of an instruction, with its operands. 0 for what is none.
+// The length of an instruction in words, with its operands; 0 for an invalid one.
 constexpr int wordsOf(uint32_t instruction)
 {
     switch (instruction & 0xFF)
@@ -79,7 +79,7 @@ constexpr uint32_t word(Operation operation, Argument argument)
     return uint32_t(operation) << 8 | argument;
 }
 
-// A number that isn't one stays so, whichever side it is on.
+// Minimum and maximum of two numbers, NaN if either of them is.
 float smaller(float a, float b)
 {
     return std::isnan(a) || a < b ? a : b;
@@ -97,7 +97,7 @@ public:
     {
     }
 
-    // Up to the end of the group, which it steps over.
+    // Evaluates the instructions up to the end of the group, and steps over that.
     bool group()
     {
         State state;
@@ -127,7 +127,7 @@ private:
     {
         bool truth = true;
         float value = 0;
-        bool isValue = true; // a number waits to be compared, or there is nothing yet
+        bool isValue = true; // `value` waits for a comparison, or nothing was read yet
     };
 
     bool truth(Argument argument)
@@ -176,7 +176,7 @@ private:
         return true;
     }
 
-    // A number or a range.
+    // Executes an instruction with a number or a range.
     void step(State &state)
     {
         const uint32_t *const operands = mAt + 1;
@@ -216,7 +216,7 @@ private:
         State state;
         while (mAt < mEnd && (*mAt & 0xFF) != End)
         {
-            if ((*mAt & 0xF0) == 0x00) // no truths here
+            if ((*mAt & 0xF0) == 0x00) // skips booleans, which are invalid here
                 ++mAt;
             else
                 step(state);
@@ -325,7 +325,7 @@ ZIRK_RESULT EvaluatorProgram::addParameterCondition(const Ref<ParameterModel> &p
                               std::bit_cast<uint32_t>(minimum),
                               std::bit_cast<uint32_t>(maximum),
                               word(Start, End)};
-    // The first one needs no group.
+    // The first condition needs no group.
     const std::span<const uint32_t> added = isEmpty() ? std::span(words).subspan(1, 8) : std::span(words);
     const int before = mWords.count();
     ZIRK_TRY(mWords.resize(before + int(added.size())));
@@ -342,8 +342,8 @@ void EvaluatorProgram::serialize(BankStream &s)
     s.bytes(mWords.data(), uint32_t(mWords.count()) * 4);
     if (!s.isReading() || s.mResult != ZIRK_OK)
         return;
-    // Whole instructions only, since a run looks at nothing but its end. Groups that an End closes too early don't
-    // matter: counted as here, a run can't go deeper.
+    // Accepts whole instructions only, as Run checks for nothing but the end of the program. Surplus Ends do no harm:
+    // the depth counted here is the most that Run can reach.
     int depth = 0;
     for (int at = 0, words = 0; at < mWords.count(); at += words)
     {

@@ -23,7 +23,7 @@ private:
     const ZIRK_RESULT mResult;
 };
 
-// All that an event may have to play at once.
+// Visits everything that an event may play, so that it can be preloaded.
 class PreloadWalk final : public ContentWalk
 {
 public:
@@ -75,7 +75,7 @@ EventModelAPIData::~EventModelAPIData()
         mHost.removeBankDependentEvent(mEvent, bank);
 }
 
-// The author's tool may have known them.
+// Copies the answers that the author's tool has stored in the event's flags.
 void EventModelAPIData::takeAnswers()
 {
     const uint32_t flags = mEvent.mFlags;
@@ -192,8 +192,8 @@ ZIRK_RESULT EventModelAPIData::loadMissing()
     return walk.result();
 }
 
-// Unless it is among the first `known` samples. A waveform whose bank has not come yet is left out, and added when that
-// bank comes.
+// Loads a waveform unless it is among the first `known` samples. If its bank isn't loaded yet, it is skipped, and added
+// when that bank is loaded.
 ZIRK_RESULT EventModelAPIData::load(const Ref<WaveformResourceModel> &id, int known)
 {
     WaveformResourceModel *waveform = mHost.models().find(id);
@@ -272,7 +272,8 @@ ZIRK_RESULT EventModelAPIData::removeDependentBank(BankTag bank)
     return replaceLostSamples();
 }
 
-// Data that went with a bank come from another one, if there is one, or from one that comes later.
+// When a bank with some of the data is unloaded, loads them from another bank; if there is none, onBankLoaded does that
+// later.
 ZIRK_RESULT EventModelAPIData::replaceLostSamples()
 {
     if (mOwnerBanks.isEmpty())
@@ -293,7 +294,7 @@ ZIRK_RESULT EventModelAPIData::onBankLoaded()
 ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
 {
     FirstFailure result;
-    // One count for each bank that loads its events' data.
+    // mBankLoadCount has one count for each bank that preloads the event.
     const EventModel *before = lookup.before(mEvent);
     if (before && (before->mFlags ^ mEvent.mFlags) & EventModel::PreloadWithBank)
         for (uint32_t i = 0; i < mEvent.mBanks; ++i)
@@ -310,7 +311,7 @@ ZIRK_RESULT EventModelAPIData::hotswapModels(const HotSwapLookup &lookup)
     }
     if (sampleLoadReferenceCount() > 0)
     {
-        mAnswers &= ~HasStream; // found again if one is left
+        mAnswers &= ~HasStream; // set again below if a stream is left
         result.note(resolveSamples());
     }
     takeAnswers();

@@ -49,7 +49,7 @@ ZIRK_RESULT HotSwapLookup::replace(ModelBase &model, Owned<ModelBase> incoming)
     return ZIRK_OK;
 }
 
-// Zero when there is no room for it.
+// Returns the size in bytes; 0 if the model can't be written.
 static uint64_t serializeModel(ModelBase &model, DynamicArray<uint8_t> &bytes)
 {
     for (;;)

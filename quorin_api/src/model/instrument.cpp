@@ -24,7 +24,7 @@ float *InstrumentModel::findValue(uint32_t index)
     }
 }
 
-// Three have no value in banks: only curves and modulators move them.
+// Gain, azimuth and elevation have no authored value: only curves and modulators set them.
 bool InstrumentModel::getPropertyInfo(uint32_t index, float &value) const
 {
     if (PropertyOwner::getPropertyInfo(index, value))

@@ -64,7 +64,7 @@ Owned<ModulatorModel> ModulatorModel::create(const Header &header)
     return model;
 }
 
-// Reads one when there is no model yet.
+// Writes `model`; if that is null, reads a modulator into `created`.
 void ModulatorModel::serializeBody(BankStream &s, const char *id, Owned<ModulatorModel> &created, ModulatorModel *model)
 {
     const BankScope chunk{s, id};

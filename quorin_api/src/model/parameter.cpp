@@ -80,7 +80,7 @@ void ParameterModel::serialize(BankStream &s)
         s.since(112, mFlags);
         s.values(mKind);
         s.check(mKind < kKinds, "value >= 0 && value < range");
-        // The maximum of a whole number was once the first one that it can't have.
+        // Before version 135, the maximum of a discrete parameter was the first whole number beyond its range.
         const float beyond = s.mVersion < 135 && (mFlags & Discrete) ? 1.0f : 0.0f;
         float maximum = mMaximum + beyond;
         s.values(mName, mMinimum, maximum, mDefaultValue, mVelocity);

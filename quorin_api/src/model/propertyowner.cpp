@@ -1,6 +1,6 @@
 #include "model/propertyowner.h"
 
-// More than any author needs. Inserting them one by one costs their number squared.
+// More than any author needs. Limits the time for a damaged bank, as adding n properties takes n * n steps.
 constexpr int kMaxProperties = 16384;
 
 bool PropertyOwner::getPropertyInfo(uint32_t index, float &value) const

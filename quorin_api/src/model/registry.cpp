@@ -48,7 +48,7 @@ void BankModels::readList(BankStream &s, const char *id, ModelType type, Owned<M
     DynamicArray<ModelBase *> &models = mLists[int(type)];
     uint32_t count = 0;
     s.count(count);
-    // Exactly so many, if the file can hold them: no item is shorter.
+    // Reserves exactly `count` places, if the file can hold so many items of the smallest size.
     constexpr uint64_t kSmallestItem = 24;
     s.require(s.canHold(count * kSmallestItem), ZIRK_ERR_FILE_MISSING);
     if (s.mResult == ZIRK_OK)
@@ -144,10 +144,10 @@ void ModelRegistry::remove(BankModels &models)
     }
 }
 
-// Events are looked up when they start, and sounds stay in their banks.
+// Never handed on to another bank: events are looked up when they start, and sound data stay in their banks.
 static constexpr TypeSet kNotHeld = {ModelType::Event, ModelType::BankWaveformResource};
 
-// All IDs in what a bank file holds of it.
+// Collects all IDs that a bank file would hold for the model.
 static ZIRK_RESULT findNamed(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
 {
     ZIRK_TRY(ids.removeAll());
@@ -157,7 +157,7 @@ static ZIRK_RESULT findNamed(ModelBase &model, DynamicArray<ZIRK_GUID> &ids)
     return s.mResult;
 }
 
-// And what those name.
+// Makes `bank` hold all models that `model` refers to, directly or through others.
 template <class Condition>
 ZIRK_RESULT ModelRegistry::holdWhatItNames(ModelBase &model, BankModels &bank, Condition mayHold) const
 {
@@ -187,7 +187,7 @@ ZIRK_RESULT ModelRegistry::handOn(const BankModels &leaving)
     const auto isShared = [](const ModelBase &model) { return model.mBanks + model.mIsLive > 1; };
     const auto goes = [&](const ModelBase &model)
     {
-        // The mixer's buses go with their banks, whoever is led to them.
+        // The mixer's buses are removed with their bank, even if other models lead to them.
         const BusModel *bus = modelAs<const BusModel>(&model);
         return !isShared(model) && !model.isA(kNotHeld) && !(bus && bus->isGlobal());
     };
@@ -226,7 +226,7 @@ ZIRK_RESULT ModelRegistry::add(Owned<ModelBase> model)
     return ZIRK_OK;
 }
 
-// Whether the model went, too.
+// Returns true if the model was removed, too.
 bool ModelRegistry::release(ModelBase *model)
 {
     if (model->mBanks > 1)
@@ -267,10 +267,10 @@ void ModelRegistry::destroy(ModelBase *model)
 ZIRK_RESULT ModelRegistry::replace(BankModels &incoming, BankModels &live, RuntimeBankModel &liveBank,
                                    HotSwapLookup &lookup)
 {
-    FirstFailure result; // what can change does
+    FirstFailure result; // carries on after a failure
     ModelComparison comparison;
     for (int i = int(std::size(kLeavingOrder)) - 1; i >= 0; --i)
-        if (kLeavingOrder[i] != ModelType::BankWaveformResource) // their sounds lie in the banks that are there
+        if (kLeavingOrder[i] != ModelType::BankWaveformResource) // their sound data stay in the loaded banks
             for (ModelBase *&model : incoming.mLists[int(kLeavingOrder[i])])
                 result.note(replaceOne(model, live, liveBank, lookup, comparison));
     incoming.dropRest();

@@ -21,7 +21,7 @@ void TransitionTimeline::serialize(BankStream &s)
     s.since(126, mAbsoluteAutomations);
 }
 
-// Old banks have ranges of parameters instead of a program.
+// Old banks store parameter ranges instead of a program.
 void TransitionRegion::serializeParameterConditions(BankStream &s)
 {
     if (s.mVersion >= 130)
@@ -62,7 +62,7 @@ void TransitionRegion::serializeFlags(BankStream &s)
     if (s.mVersion >= 122)
         s.flag(mFlags, ReverseOffset);
     if (s.mVersion >= 123)
-        s.flag(mFlags, ReverseOffset); // again; this one counts
+        s.flag(mFlags, ReverseOffset); // stored twice; the second value counts
 }
 
 void TransitionRegion::serialize(BankStream &s)
@@ -100,7 +100,7 @@ void TimelineModel::serialize(BankStream &s)
     serializeControllers(s, mControllers);
 }
 
-// Old banks have no conditions for them.
+// Old banks store sustain points without conditions.
 void TimelineModel::serializeSustainPositions(BankStream &s)
 {
     DynamicArray<uint32_t> positions;
@@ -159,7 +159,7 @@ namespace
 {
 constexpr double kTicksPerMinute = 60.0 * 48000;
 
-// The tempo at a place, and where the next one begins.
+// The tempo marker that applies at a position, and the one after it.
 class TempoWindow
 {
 public:
@@ -167,14 +167,14 @@ public:
     {
         const auto isBefore = [](uint64_t at, const TempoMarker &marker) { return at < marker.position; };
         mNext = std::upper_bound(markers.begin(), markers.end(), position, isBefore);
-        // What stands before the first marker has its tempo, too.
+        // Positions before the first marker have its tempo, too.
         mCurrent = markers.isEmpty() ? &kDefault : mNext == markers.begin() ? mNext : mNext - 1;
     }
 
     const TempoMarker &current() const { return *mCurrent; }
     const TempoMarker *next() const { return mNext == mEnd ? nullptr : mNext; }
     void advance() { mCurrent = mNext++; }
-    // Ticks for each unit of a musical length, four of which are a bar. Infinite when time stands still.
+    // Ticks per unit of a musical length, which is a quarter of a bar. Infinite at a tempo of 0.
     double ticksPerUnit() const
     {
         const auto &[upper, lower] = mCurrent->timeSignature;
@@ -191,7 +191,7 @@ private:
 };
 } // namespace
 
-// At or after the position. The grid begins at the origin, and runs backwards from it, too.
+// Returns the first grid point at or after the position. The grid extends from the origin in both directions.
 static uint64_t nextGridPoint(uint64_t position, uint64_t origin, double interval)
 {
     const auto distance = [&](uint64_t point) { return saturate<uint64_t>(double(point) * interval + 0.5); };
