@@ -1,4 +1,5 @@
-// Which version of a bank needs which steps. They stand in bankfixups_events.cpp and bankfixups_instruments.cpp.
+// Says which bank versions need which conversion steps. The steps are in bankfixups_events.cpp and
+// bankfixups_instruments.cpp.
 #include "manager/bankfixups.h"
 
 #include "manager/oldbank.h"
@@ -8,10 +9,10 @@ namespace
 {
 struct VersionStep
 {
-    uint32_t version; // that needs it no more
+    uint32_t version; // the first one that doesn't need the step
     ZIRK_RESULT (*apply)(const OldBank &);
 };
-// Each builds on those before it, so they don't stand in the order of the versions.
+// In the order in which they run. Each builds on those before it, so they aren't sorted by version.
 constexpr VersionStep kSteps[] = {
     {70, BankStep::moveLoadingModes},
     {80, BankStep::findAutoPitchAtMinimum},

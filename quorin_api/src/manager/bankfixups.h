@@ -1,15 +1,16 @@
-// Banks of old versions lack what later ones store. It is worked out once, when the bank has come, so that all that
-// plays sees models of one form.
+// Converts the models of old banks to the newest form. This happens once, when a bank is loaded, so that playback only
+// has to know that form.
 #pragma once
 #include "bank/runtimebank.h"
 
-// Once for each bank, when the registry has its models. Only those change that no other bank has brought before, or
-// that the live update has changed: the others have been through it. A failure ends the load of the bank.
+// Converts a bank's models. Call it once for each bank, when its models are registered. Models that another bank had
+// brought before were converted then, and are left as they are; with `update`, only those change that the live update
+// has changed. A failure ends the load of the bank.
 ZIRK_RESULT fixUpBank(RuntimeBankModel &bank, ModelRegistry &models, const HotSwapLookup *update = nullptr);
 
-// Old banks leave some speaker modes to the mixer: before fixUpBank, or later, when the bank with the mixer comes.
-// Doing it again changes nothing.
+// Fills in the speaker modes that old banks leave to the mixer. Call it before fixUpBank, or later, when the bank with
+// the mixer is loaded. A second call changes nothing.
 ZIRK_RESULT fixUpSpeakerModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus);
 
-// For banks that have the speaker modes in the effects, not in their bus.
+// Copies the speaker modes of a bus's effects into the bus, where newer banks store them.
 ZIRK_RESULT copySpeakerModes(BusModel &bus, const ModelRegistry &models);

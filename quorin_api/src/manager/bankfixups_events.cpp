@@ -1,4 +1,4 @@
-// What old banks lack in the mixer, in events and in parameters.
+// Conversion steps for the mixer, the events and the parameters of old banks.
 #include "manager/bankfixups.h"
 #include "manager/oldbank.h"
 #include "model/effect.h"
@@ -12,7 +12,7 @@
 
 namespace
 {
-// Into a list in the order of the IDs, which has each of them once.
+// Adds an ID to a sorted list, unless the list has it already.
 template <class Kind> ZIRK_RESULT addOnce(DynamicArray<Ref<Kind>> &ids, const ZIRK_GUID &id)
 {
     const auto place = std::lower_bound(ids.begin(), ids.end(), id, isBefore);
@@ -21,7 +21,7 @@ template <class Kind> ZIRK_RESULT addOnce(DynamicArray<Ref<Kind>> &ids, const ZI
     return ZIRK_OK;
 }
 
-// Which event a track belongs to shows where it leads, from track to track.
+// Finds the event to which a track belongs, by following the outputs from track to track.
 class TrackOwners
 {
 public:
@@ -73,10 +73,10 @@ private:
     }
 
     const OldBank &mOld;
-    Map<ZIRK_GUID, EventModel *> mEvents; // by the track
+    Map<ZIRK_GUID, EventModel *> mEvents; // by the track's ID
 };
 
-// Every bank makes the same one for a parameter.
+// The ID of the seek modulator that is created for a parameter. It is the same in every bank.
 ZIRK_GUID seekModulatorOf(const ZIRK_GUID &parameter)
 {
     static constexpr ZIRK_GUID kDifference = {
@@ -111,7 +111,7 @@ ZIRK_RESULT moveSpeakerModes(const OldBank &old)
         [&](BusModel &bus) { return copySpeakerModes(bus, old.models); });
 }
 
-// VCAs knew what they control, but not the other way round. They may have come with any bank.
+// In old banks, VCAs list the strips that they control, but strips don't list their VCAs. The VCAs may be in any bank.
 ZIRK_RESULT linkVCAs(const OldBank &old)
 {
     ZIRK_RESULT result = ZIRK_OK;
@@ -142,7 +142,7 @@ ZIRK_RESULT findSideChainInputs(const OldBank &old)
         });
 }
 
-// The object panner of a track; one behind the fader counts first.
+// Finds the object panner of an event's master track; one after the fader has precedence.
 ZIRK_RESULT findMeteringEffects(const OldBank &old)
 {
     const auto find = [&](const DynamicArray<Ref<EffectModel>> &effects)
@@ -188,7 +188,7 @@ ZIRK_RESULT assignTracksToEvents(const OldBank &old)
     return old.each<GroupBusModel, ReturnBusModel>([&](const BusModel &bus) { return owners.addTrack(bus); });
 }
 
-// By the panners on the master track.
+// Takes an event's distances from the panners on its master track.
 ZIRK_RESULT findDistances(const OldBank &old)
 {
     return old.each<EventModel>(
@@ -269,14 +269,15 @@ ZIRK_RESULT calculateParameterIDs(const OldBank &old)
             if (!event.mParameterIds.isEmpty())
                 return ZIRK_OK;
             ZIRK_TRY(event.mParameterIds.reserve(event.mParameterLayouts.count()));
-            for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts) // all of them are there by now
+            // removeEmptyLayouts has left only those with a parameter.
+            for (const Ref<ParameterLayoutModel> &id : event.mParameterLayouts)
                 ZIRK_TRY(event.mParameterIds.pushBack(
                     old.models.find(old.models.find(id)->mParameter)->calculatePublicID()));
             return ZIRK_OK;
         });
 }
 
-// The range of a parameter in which an instrument plays became a condition of the instrument.
+// Old banks store the parameter range in which an instrument plays. It becomes a condition of the instrument.
 ZIRK_RESULT moveRangesIntoConditions(const OldBank &old)
 {
     return old.each<ParameterLayoutModel>(
@@ -297,7 +298,8 @@ ZIRK_RESULT markLabeledParameters(const OldBank &old)
         { parameter.mFlags |= parameter.mLabels.isEmpty() ? 0 : uint32_t(ParameterModel::Labeled); });
 }
 
-// How fast a parameter moves became a modulator, which belongs to each bank that has the parameter.
+// Old banks store how fast a parameter may change. This becomes a modulator, which belongs to each bank that has the
+// parameter.
 ZIRK_RESULT makeSeekModulators(const OldBank &old)
 {
     DynamicArray<ModelBase *> &list = old.bank.mModels.mLists[int(ModelType::Modulator)];
@@ -331,7 +333,7 @@ ZIRK_RESULT makeSeekModulators(const OldBank &old)
         modulator->mSeekSpeed = range > 0 ? up / range : up;
         modulator->mSeekSpeedDown = range > 0 ? down / range : down;
         ZIRK_TRY(value->mModulators.pushBack(id));
-        ZIRK_TRY(list.ensureCapacity(list.count() + 1)); // once registered it must get into the list
+        ZIRK_TRY(list.ensureCapacity(list.count() + 1)); // so that the insertion below can't fail
         ModelBase *model = modulator.get();
         ZIRK_TRY(old.models.add(std::move(modulator)));
         ZIRK_TRY(list.insertAt(place, model));

@@ -1,4 +1,4 @@
-// What old banks lack in instruments and modulators.
+// Conversion steps for the instruments and modulators of old banks.
 #include "manager/oldbank.h"
 #include "model/effect.h"
 #include "model/timeline.h"
@@ -7,7 +7,7 @@
 
 namespace
 {
-// Several models for one ID.
+// A map from IDs to models, in which an ID may have several models.
 class Links
 {
 public:
@@ -18,7 +18,7 @@ public:
     };
 
     ZIRK_RESULT add(const ZIRK_GUID &from, ModelBase &to) { return mLinks.pushBack({from, &to}); }
-    void sort() { std::sort(mLinks.begin(), mLinks.end(), Order()); } // before the first search
+    void sort() { std::sort(mLinks.begin(), mLinks.end(), Order()); } // call this before the first search
     std::span<const Link> of(const ZIRK_GUID &from) const
     {
         const auto [first, end] = std::equal_range(mLinks.begin(), mLinks.end(), Link{from, nullptr}, Order());
@@ -49,7 +49,7 @@ namespace BankStep
 {
 // --- Instruments
 
-// How a waveform is loaded stood in the instruments that play it. They may have come with another bank.
+// Old banks store how a waveform is loaded in the instruments that play it. These may be in another bank.
 ZIRK_RESULT moveLoadingModes(const OldBank &old)
 {
     old.models.each<WaveformInstrumentModel>(
@@ -73,7 +73,7 @@ ZIRK_RESULT findAutoPitchAtMinimum(const OldBank &old)
         });
 }
 
-// What was time-locked was repeated as long as its place lasts.
+// In old banks, time-locked instruments loop for the length of their place on the timeline.
 ZIRK_RESULT repeatTimeLocked(const OldBank &old)
 {
     const auto repeat = [&](const DynamicArray<TriggerRecord> &places)
@@ -92,10 +92,10 @@ ZIRK_RESULT repeatTimeLocked(const OldBank &old)
         });
 }
 
-// The curves of an automated volume didn't contain the instrument's own volume yet.
+// In old banks, the curves of an automated volume don't include the instrument's own volume yet.
 ZIRK_RESULT moveVolumesIntoCurves(const OldBank &old)
 {
-    Links overrides; // of curves, by the controller
+    Links overrides; // curves that replace a controller's own during transitions, by the controller
     ZIRK_TRY(old.each<TimelineModel>(
         [&](const TimelineModel &timeline) -> ZIRK_RESULT
         {
@@ -169,8 +169,8 @@ ZIRK_RESULT removeOldProperties(const OldBank &old)
 
 // --- Modulators
 
-// Envelope followers were effects, to which side chains led. Now side chains lead to the modulators themselves. Each
-// may have come with another bank.
+// In old banks, side chains lead to effects that stand for the envelope followers. Now they lead to the modulators
+// themselves. Side chains and modulators may be in different banks.
 ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
 {
     ZIRK_TRY(old.each<ModulatorModel>(
@@ -192,7 +192,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
         }));
 
     FirstFailure result;
-    Links followers; // modulators, by the effect
+    Links followers; // modulators, by the effect that stands for them
     old.models.each<ModulatorModel>(
         [&](ModulatorModel &model)
         {
@@ -220,7 +220,7 @@ ZIRK_RESULT replaceEnvelopeFollowers(const OldBank &old)
     return result;
 }
 
-// Amounts were ranges, and in stored units even where the author saw others.
+// In old banks, amounts are ranges, and always in stored units, even where the author's tool displays others.
 ZIRK_RESULT convertAmounts(const OldBank &old)
 {
     return old.each<ModulatorModel>(
@@ -263,7 +263,7 @@ ZIRK_RESULT straightenEnvelopes(const OldBank &old)
         });
 }
 
-// Envelopes ended where the property has no effect: volumes in silence.
+// In old banks, envelopes end where the property has no effect; for a volume, in silence.
 ZIRK_RESULT findFinalValues(const OldBank &old)
 {
     constexpr float kSilenceDb = -80;

@@ -1,4 +1,4 @@
-// The speaker modes that old banks leave open.
+// Fills in the speaker modes that old banks leave open.
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
@@ -15,7 +15,7 @@ void copyMode(OutputRouting &to, const OutputRouting &from)
     to.word = from.word;
 }
 
-// Tracks have the mode of the bus that their event leads to.
+// A master track gets the speaker mode of the bus to which its event leads.
 void findTrackModes(RuntimeBankModel &bank, const ModelRegistry &models, MasterBusModel &masterBus)
 {
     for (const EventModel *event : bank.mModels.all<EventModel>())
@@ -55,7 +55,7 @@ void findEntryModes(RuntimeBankModel &bank, const ModelRegistry &models)
                 copyMode(multi->mOutput, scatterer->mOutput);
 }
 
-// A side chain hears its bus as the next effect behind it leaves it.
+// A side chain gets the speaker mode of the next effect after it, or else that of the bus's output.
 template <class Bus> ZIRK_RESULT findSideChainModes(RuntimeBankModel &bank, const ModelRegistry &models)
 {
     for (Bus *bus : bank.mModels.all<Bus>())
@@ -75,7 +75,7 @@ template <class Bus> ZIRK_RESULT findSideChainModes(RuntimeBankModel &bank, cons
     return ZIRK_OK;
 }
 
-// What still has no mode gets that of the mixer.
+// Panners, scatterers and multi instruments that still have no speaker mode get that of the mixer.
 void useMixerMode(RuntimeBankModel &bank, SpeakerMode mode)
 {
     for (BuiltInEffectModel *effect : bank.mModels.all<BuiltInEffectModel>())
@@ -104,7 +104,7 @@ ZIRK_RESULT copySpeakerModes(BusModel &bus, const ModelRegistry &models)
         for (int i = 0; i < modes.count(); ++i)
         {
             const EffectModel *effect = models.get(effects[i]);
-            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode(); // the others keep their places
+            modes[i] = effect ? effect->mSpeakerMode : SpeakerMode(); // a missing effect keeps its place in the list
         }
         return ZIRK_OK;
     };

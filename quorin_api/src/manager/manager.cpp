@@ -1,4 +1,4 @@
-// A runtime's life, and the pass in which everything happens.
+// Creates and releases a runtime, and runs the part of the pass that follows the commands.
 #include "manager/manager.h"
 
 #include "playback/resource.h"
@@ -29,7 +29,7 @@ ZIRK_RESULT Manager::create(Manager **result)
     manager->mSystem = system;
     manager->applySettingsDefaults();
 
-    // The one that was released last stays free longest, so that its handles stay stale.
+    // Slots are used in turn: the longer a slot stays free, the longer the handles of its last runtime stay stale.
     static std::atomic<int> next = 0;
     const int start = next;
     for (int i = 0; i < kMaxRuntimes; ++i)
@@ -106,7 +106,7 @@ ZIRK_RESULT Manager::initServices()
     return createRuntimeTools(*this, &mTools);
 }
 
-// After this nothing of the runtime is left but the object and its place.
+// Releases everything but this object and its slot.
 void Manager::close()
 {
     mIsInitialized = false;
@@ -127,7 +127,7 @@ void Manager::close()
     mHandles.close();
     if (std::exchange(mCore, nullptr))
     {
-        mSystem->mixerResume(); // a suspended engine would refuse to go
+        mSystem->mixerResume(); // a suspended engine can't be released
         ZIRK_CHECK(mSystem->release() == ZIRK_OK);
     }
     mGoneBanks.clear();
@@ -143,7 +143,7 @@ ZIRK_RESULT Manager::release()
 {
     ZIRK_REQUIRE(!mCore || !mCore->isInsideCall(), ZIRK_ERR_WRONG_THREAD);
     ZIRK_REQUIRE(RuntimeScope::close(mIndex), ZIRK_ERR_BAD_HANDLE);
-    if (isInitialized()) // what other threads have asked for last may hold memory
+    if (isInitialized()) // commands that other threads have queued last may own memory
         mAsyncManager->flush(false);
     close();
     gRuntimes[mIndex] = nullptr;
@@ -165,7 +165,7 @@ ZIRK_RESULT Manager::update(TimeStamp *timer)
     return result;
 }
 
-// --- As the models know it
+// --- EventHost
 
 ZIRK_RESULT Manager::enterLock()
 {

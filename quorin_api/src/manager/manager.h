@@ -1,9 +1,9 @@
-// One runtime: the engine, the banks with their models, what plays, and the pass that moves it all.
+// An event runtime: the engine, the banks with their models, everything that plays, and the pass that updates it all.
 //
-//     manager.cpp           its life and its pass
-//     manager_banks.cpp     banks come and go
-//     manager_hotswap.cpp   a tool changes them while they play
-//     manager_settings.cpp  settings, callbacks, figures, lookups
+//     manager.cpp           creation, release and update
+//     manager_banks.cpp     loading and unloading banks
+//     manager_hotswap.cpp   live update: a tool changes models while they play
+//     manager_settings.cpp  settings, callbacks, statistics, lookups
 #pragma once
 #include "bank/bankloader.h"
 #include "command/asyncmanager.h"
@@ -18,11 +18,11 @@
 class Manager final : public Runtime, public ModelRegistry::Owner, public EventHost
 {
 public:
-    // --- Life, on the host's thread.
+    // --- Creation and release, on the host's thread.
     static ZIRK_RESULT create(Manager **manager);
     ZIRK_RESULT init(int maxChannels, uint32_t flags, uint32_t engineFlags, void *extraDriverData);
-    void refuseBanks();    // its end has begun
-    ZIRK_RESULT release(); // frees it
+    void refuseBanks();    // the release has begun: no bank may be loaded any more
+    ZIRK_RESULT release(); // also deletes this object
     int maxChannels() const { return mMaxChannels; }
 
     // --- The pass.
@@ -38,7 +38,7 @@ public:
     ZIRK_RESULT startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags);
     ZIRK_RESULT unloadBank(ShadowBank &shadow);
     ZIRK_RESULT unloadAll();
-    template <class Step> void eachBank(Step step) const // that has begun to load
+    template <class Step> void eachBank(Step step) const // each bank whose load has begun
     {
         for (ShadowBank *shadow : mBanks)
             if (shadow->mBank)
@@ -61,15 +61,15 @@ public:
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask);
     ZIRK_RESULT setUserData(void *userData);
     ZIRK_RESULT getUserData(void *&userData) const;
-    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // like the next with the API lock
+    ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE &usage); // this call and the next one need the API lock
     ZIRK_RESULT resetBufferUsage();
-    ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // with memory tracking
+    ZIRK_QUORIN_MEMORY_USAGE memoryUsage() const; // needs memory tracking
 
     // --- Plugins, in a pass.
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION &description);
     ZIRK_RESULT unregisterPlugin(const char *name);
 
-    // --- As the models know it.
+    // --- EventHost: what models need from the runtime.
     const ModelRegistry &models() const override { return mModels; }
     ZIRK_RESULT enterLock() override;
     void leaveLock() override;
@@ -89,8 +89,9 @@ public:
 
     ModelRegistry mModels;
     Owned<PlaybackSystem> mPlayback;
-    Owned<RuntimeTools> mTools;           // null without a link to tools
-    MasterBusModel *mMasterBus = nullptr; // of the mixer. Guarded by the API lock
+    Owned<RuntimeTools> mTools; // null without a link to tools
+    // The end of the mixer; null until its bank is loaded. Guarded by the API lock.
+    MasterBusModel *mMasterBus = nullptr;
 
 private:
     ZIRK_RESULT initServices();
@@ -127,33 +128,35 @@ private:
     ZIRK_RESULT processModelDeleteInfo(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModels(const RuntimeBankModel &bank);
     ZIRK_RESULT removeDeletedModel(ModelBase &model);
-    void dropDeletedModels(RuntimeBankModel &bank) const; // before the registry has them
+    void dropDeletedModels(RuntimeBankModel &bank) const; // call this before they are registered
     void dropKnownWaveforms(RuntimeBankModel &bank) const;
     void releaseHotswapBank();
 
     int mMaxChannels = 0;
     BankLoader mBankLoader;
-    // For banks that tools send, from the first on: a tool that doesn't answer holds up nobody else.
+    // Loads the banks that tools send for live updates. Separate from mBankLoader, so that a tool that doesn't answer
+    // delays no other bank.
     BankLoader mPushLoader;
     IntrusiveList<ShadowBank> mBanks;                 // owned, the oldest first. Guarded by the API lock
-    DynamicArray<Owned<RuntimeBankModel>> mGoneBanks; // still read, or there when the end began
+    DynamicArray<Owned<RuntimeBankModel>> mGoneBanks; // unloaded, but threads still read them; at the end, all banks
     std::atomic<int> mLeavingBanks = 0;
     BankTag mLastBankTag = 0;
-    std::atomic<bool> mIsEnding = false;             // no bank comes any more
-    std::optional<AsyncManager::HostScope> mLeaving; // while a model goes
-    int mHostLocks = 0;                              // of EventHost, which may nest
+    std::atomic<bool> mIsEnding = false;             // the release has begun: no bank may be loaded any more
+    std::optional<AsyncManager::HostScope> mLeaving; // held from onLeaving to onLeft
+    int mHostLocks = 0;                              // how many calls of enterLock are open
     std::optional<AsyncManager::HostScope> mHostLock;
 
-    // What live updates have brought and changed. It stays when its banks go and come again.
+    // The models that live updates have added or changed. They stay when their banks are unloaded and loaded again.
     Owned<RuntimeBankModel> mHotswapBank;
-    bool mReleasesHotswapBank = false;          // in the next update
-    Map<ZIRK_GUID, ModelType> mDeletedModelIDs; // by their author: later banks come without them
+    bool mReleasesHotswapBank = false; // in the next update
+    // Deleted by their author in a live update; left out of banks that are loaded later.
+    Map<ZIRK_GUID, ModelType> mDeletedModelIDs;
 
     ZIRK_QUORIN_ADVANCEDSETTINGS mSettings = {};
     String mEncryptionKey;
 
-    OwnedCrit mCallbackRuns; // held as long as the host's callback does
-    OwnedCrit mCallbackLock; // for the next three
+    OwnedCrit mCallbackRuns; // held while the host's callback runs
+    OwnedCrit mCallbackLock; // guards the next three
     ZIRK_QUORIN_SYSTEM_CALLBACK mCallback = nullptr;
     uint32_t mCallbackMask = 0;
     void *mUserData = nullptr;

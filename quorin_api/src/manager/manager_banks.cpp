@@ -1,4 +1,4 @@
-// Banks come and go: loads, their models in the registry, and unloads.
+// Loads and unloads banks, and registers their models.
 #include "command/markers.h"
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
@@ -53,7 +53,7 @@ ZIRK_RESULT Manager::addBank(uint32_t *handle)
 
 ZIRK_RESULT Manager::startLoadBank(ShadowBank &shadow, const BankSource &source, uint32_t flags)
 {
-    flags &= ~RuntimeBankModel::LiveUpdate; // these have no host
+    flags &= ~RuntimeBankModel::LiveUpdate; // only for banks from tools
     if (mFlags & ZIRK_QUORIN_INIT_LIVE_UPDATE)
         flags |= RuntimeBankModel::KeepHashes;
     const bool isEnciphered = !mEncryptionKey.isEmpty() && !(flags & RuntimeBankModel::NotEnciphered);
@@ -93,7 +93,7 @@ ZIRK_RESULT Manager::updateBanks()
     }
     for (BankLoadEntry entry; mPushLoader.popResult(&entry) == ZIRK_OK; mPushLoader.decrementPendingCount())
         finishLiveUpdateBank(Owned<RuntimeBankModel>(entry.bank), entry.result);
-    // A call waits for it, and an output that mixes in update stands still: what fades out would never end.
+    // A host's call waits for the unload, and meanwhile the offline mixer stands still: a fade-out would never end.
     if (mLeavingBanks > 0 && mCore->mMixesInUpdate && mCore->mTimeStops > 0)
         result.note(mPlayback->mSoundLoader->releasePendingSounds(true));
     while (ShadowBank *shadow = findLeftBank())
@@ -115,7 +115,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
     }
     ZIRK_TRY(initEffects(bank));
     const ZIRK_RESULT result = registerBank(bank);
-    if (result != ZIRK_OK) // nothing of it stays
+    if (result != ZIRK_OK) // remove the part that was registered
     {
         {
             const AsyncManager::HostScope lock(*mAsyncManager);
@@ -124,7 +124,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
         releaseBankModels(bank);
         return result;
     }
-    // Events that were held before may have waited for its sounds.
+    // Events whose sample data are requested may have waited for this bank.
     mModels.each<EventModel>(
         [](EventModel &event)
         {
@@ -137,7 +137,7 @@ ZIRK_RESULT Manager::finishLoadBank(RuntimeBankModel &bank)
 
 ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
 {
-    const AsyncManager::HostScope lock(*mAsyncManager); // a host finds all of it or nothing
+    const AsyncManager::HostScope lock(*mAsyncManager); // the host finds all models of the bank or none
     const bool hadMasterBus = mMasterBus;
     dropDeletedModels(bank);
     ZIRK_TRY(mModels.add(bank.mModels, bank));
@@ -147,12 +147,12 @@ ZIRK_RESULT Manager::registerBank(RuntimeBankModel &bank)
     bank.mIsRegistered = true;
     if (mMasterBus && !mPlayback->mMasterBus)
         ZIRK_TRY(mPlayback->acquireMasterBus(*mMasterBus));
-    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // what plays already is not the fault of this bank
+    ZIRK_CHECK(mPlayback->onBankLoaded() == ZIRK_OK); // a failure of what plays already doesn't fail this load
     if (!mMasterBus)
         return ZIRK_OK;
     if (hadMasterBus)
         return instantiateGlobalParameters(bank);
-    FirstFailure result; // banks that came before the mixer have waited for it
+    FirstFailure result; // banks that were loaded before the mixer have waited for it
     eachBank(
         [&](const ShadowBank &each)
         {
@@ -166,7 +166,7 @@ ZIRK_RESULT Manager::fixUp(RuntimeBankModel &bank, const HotSwapLookup *update)
 {
     if (mMasterBus)
         ZIRK_TRY(fixUpSpeakerModes(bank, mModels, *mMasterBus));
-    // Others may have waited for the mixer. What is wrong with them isn't the fault of this bank.
+    // Banks that were loaded before the mixer have waited for it. Their failures don't fail this load.
     if (mMasterBus && bank.mHasGlobalMasterBus)
         eachBank(
             [&](const ShadowBank &each)
@@ -253,7 +253,7 @@ ZIRK_RESULT Manager::onRegistered(ModelBase &model, RuntimeBankModel &bank)
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     }
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // until it goes, whatever others bring
+        mMasterBus = bus; // stays the master bus until it is unloaded, even if other banks have one
     return ZIRK_OK;
 }
 
@@ -262,7 +262,7 @@ ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel 
     if (EventModel *event = modelAs<EventModel>(&model))
         return event->mAPIData->addOwnerBank(bank.mBankTag);
     if (MasterBusModel *bus = modelAs<MasterBusModel>(&model); bus && bus->isGlobal() && !mMasterBus)
-        mMasterBus = bus; // a live update has held it
+        mMasterBus = bus; // the model was kept by a live update only
     if (BankWaveformResourceModel *waveform = modelAs<BankWaveformResourceModel>(&model))
         return waveform->addBankSource(static_cast<const BankWaveformResourceModel &>(twin));
     return ZIRK_OK;
@@ -271,7 +271,7 @@ ZIRK_RESULT Manager::onTwin(ModelBase &model, ModelBase &twin, RuntimeBankModel 
 void Manager::onLeaving(ModelBase &model)
 {
     mLeaving.emplace(*mAsyncManager);
-    if (&model == mMasterBus) // another bank may have one of its own
+    if (&model == mMasterBus) // another bank may have a master bus, too
     {
         mMasterBus = nullptr;
         mModels.each<MasterBusModel>(
@@ -308,7 +308,8 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
 {
     if (shadow.mIsUnloading)
         return ZIRK_OK;
-    // What works with it now must come to its end first, and so must its load, which ends early now.
+    // If the bank is loading, the loader must finish first; this makes it stop early. If the pass or a callback may be
+    // using the bank, they must finish first, too.
     if (shadow.mBank &&
         (shadow.mIsLoading || mPlayback->mPhase != PlaybackCore::HostCalls || mAsyncManager->isInHostCallback()))
     {
@@ -320,14 +321,15 @@ ZIRK_RESULT Manager::unloadBank(ShadowBank &shadow)
     return unloadBankNow(shadow);
 }
 
-// Threads may be at work on what nobody hears any more, and the game need not wait for their end. A bank that is a file
-// does so in a place of its own. What the host has lent is his again when he is told of the unload: in a later pass.
+// Threads may still be reading sounds that aren't heard any more, and the game should not wait for them. A bank from a
+// file is then kept in mGoneBanks. For a bank from the host's own memory or callbacks, the unload ends in a later pass,
+// because the host may free these when it is told of the unload.
 //
-// All steps are done, whatever fails. The first failure is the result.
+// Carries on after a failure, and returns the first one.
 ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
 {
     FirstFailure result;
-    shadow.mIsUnloading = true; // a callback may ask for the same
+    shadow.mIsUnloading = true; // a callback may request the same
     if (shadow.mBank)
     {
         {
@@ -341,7 +343,7 @@ ZIRK_RESULT Manager::unloadBankNow(ShadowBank &shadow)
         mPlayback->onBankLeaving(*shadow.mBank);
         result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank));
         result.note(releaseBankModels(*shadow.mBank));
-        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank)); // callbacks may have wanted more of it
+        result.note(mPlayback->mResourceLoader->forgetBank(*shadow.mBank)); // callbacks may have requested more of it
         const bool isFile = shadow.mBank->mFile.location() == BankSource::File;
         if (!isFile || mGoneBanks.ensureCapacity(mGoneBanks.count() + 1) != ZIRK_OK)
         {
@@ -377,12 +379,12 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 {
     if (shadow.mBank)
     {
-        Owned<RuntimeBankModel> gone; // and with it, after the lock, a memory that may be large
+        Owned<RuntimeBankModel> gone; // destroyed after the lock is released, as its memory may be large
         {
             const AsyncManager::HostScope lock(*mAsyncManager);
             gone = std::move(shadow.mBank);
         }
-        // At the end of the runtime the host's own sounds may play out of it until the engine has gone.
+        // At the end of the runtime, the host's own sounds may play from the bank until the engine is released.
         if ((mIsEnding || isRead(*gone)) && mGoneBanks.pushBack() == ZIRK_OK)
             mGoneBanks.last() = std::move(gone);
     }
@@ -397,15 +399,15 @@ ZIRK_RESULT Manager::finishUnload(ShadowBank &shadow)
 bool Manager::isRead(const RuntimeBankModel &bank) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(bank) || mPlayback->mSoundLoader->isOpening() ||
-           mCore->isOpeningFrom(bank.mFile.hostData()); // sounds of the host
+           mCore->isOpeningFrom(bank.mFile.hostData()); // the host's own sounds
 }
 
-// Does a thread need what a bank is made of that the host may want back?
+// True while a thread reads memory or a file that the host has lent for the bank, and may want back.
 bool Manager::isStillLent(const ShadowBank &shadow) const
 {
     return mPlayback->mResourceLoader->isLoadingFrom(*shadow.mBank) ||
            !mPlayback->mSoundLoader->haveGone(shadow.mLastSound) ||
-           mCore->isOpeningFrom(shadow.mBank->mFile.hostData()); // sounds of the host
+           mCore->isOpeningFrom(shadow.mBank->mFile.hostData()); // the host's own sounds
 }
 
 void Manager::releaseGoneBanks()
@@ -415,19 +417,19 @@ void Manager::releaseGoneBanks()
             mGoneBanks.removeAt(i);
 }
 
-// What other banks hold stays, and gets its samples from them.
+// Removes a bank's models. Those that other banks contain stay, and use the samples of these banks.
 ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
     {
-        const AsyncManager::HostScope lock(*mAsyncManager); // hosts may ask the others what they have
+        const AsyncManager::HostScope lock(*mAsyncManager); // hosts may ask the other banks for their models
         result.note(mModels.handOn(bank.mModels));
     }
     mModels.remove(bank.mModels);
     if (mMasterBus && !mPlayback->mMasterBus)
         result.note(mPlayback->acquireMasterBus(*mMasterBus));
-    // Only the update thread asks for sources. This may wait for a read in the host's own file, which may want the
-    // lock.
+    // Needs no lock, as only the update thread reads the sources. It must not hold the lock, as it may wait for a read
+    // through the host's file callbacks, which may need the lock.
     for (BankWaveformResourceModel *waveform : bank.mModels.all<BankWaveformResourceModel>())
         result.note(waveform->removeBankSource(bank));
     const AsyncManager::HostScope lock(*mAsyncManager);
@@ -439,7 +441,7 @@ ZIRK_RESULT Manager::releaseBankModels(RuntimeBankModel &bank)
         bank.mDependentEvents.removeAt(bank.mDependentEvents.count() - 1);
         result.note(event->mAPIData->removeDependentBank(bank.mBankTag));
     }
-    // A bank whose load has failed is unloaded once more.
+    // A bank whose load has failed is unloaded a second time later, and must be empty then.
     for (DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         models.clear();
     return result;
@@ -456,11 +458,11 @@ void Manager::destroyShadow(ShadowBank &shadow)
 ZIRK_RESULT Manager::unloadAll()
 {
     mPlayback->releaseAllEvents();
-    DynamicArray<uint32_t> handles; // a callback may ask for the same
+    DynamicArray<uint32_t> handles; // not pointers: a callback may unload banks, too
     {
         const AsyncManager::HostScope lock(*mAsyncManager);
         for (const ShadowBank *shadow : mBanks)
-            if (shadow->hasBegun()) // others were asked for after this
+            if (shadow->hasBegun()) // the others were requested after this call
                 ZIRK_TRY(handles.pushBack(shadow->mHandle));
     }
     FirstFailure result;

@@ -1,6 +1,6 @@
-// A tool has sent a bank in which an author has changed something. Its models take the place of those that are there,
-// and what plays follows them without a break. Whatever is wrong with the bank stays in the log: the game goes on as it
-// was.
+// Live update: a tool has sent a bank in which an author has changed something. The content of its models replaces that
+// of the loaded ones, and playing instances follow without a break. Errors in the bank are only logged, and the game
+// plays on as before.
 #include "manager/bankfixups.h"
 #include "manager/manager.h"
 #include "model/effect.h"
@@ -35,7 +35,7 @@ void Manager::finishLiveUpdateBank(Owned<RuntimeBankModel> bank, ZIRK_RESULT res
 
 // --- The models
 
-// What can't take the place of its predecessor while that plays is refused before anything changes.
+// Refuses the bank, before anything changes, if one of its models can't replace its predecessor during playback.
 ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
 {
     for (const MasterBusModel *bus : bank.mModels.all<MasterBusModel>())
@@ -60,11 +60,11 @@ ZIRK_RESULT Manager::checkHotswapBank(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// Everything is done, whatever fails: half of it would leave the game with models that don't fit each other.
+// Carries on after a failure: with half of the update, the models would not fit each other.
 ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
 {
     FirstFailure result;
-    const AsyncManager::HostScope lock(*mAsyncManager); // a host sees all of it or nothing
+    const AsyncManager::HostScope lock(*mAsyncManager); // the host sees all changes or none
     if (!mHotswapBank)
         mHotswapBank = make<RuntimeBankModel>(++mLastBankTag, RuntimeBankModel::LiveUpdate);
     ZIRK_ASSERT(mHotswapBank, ZIRK_ERR_NO_MEMORY);
@@ -76,7 +76,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     result.note(mModels.replace(bank.mModels, mHotswapBank->mModels, *mHotswapBank, lookup));
     result.note(fixUp(bank, &lookup));
     mModels.each<EventModel>([&](EventModel &event) { result.note(event.mAPIData->hotswapModels(lookup)); });
-    // The host's side first: what plays may call the host while it changes.
+    // The host's views first: playing instances may call the host while they change.
     mModels.each<EventModel>(
         [&](EventModel &event)
         {
@@ -86,7 +86,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     if (mMasterBus && !mPlayback->mMasterBus)
         result.note(mPlayback->acquireMasterBus(*mMasterBus));
     result.note(mPlayback->hotswapModels(lookup));
-    result.note(mPlayback->onBankLoaded()); // an author may have brought back what he had deleted
+    result.note(mPlayback->onBankLoaded()); // an author may have restored a model that was deleted
     if (mMasterBus)
         result.note(instantiateGlobalParameters(bank));
     for (const LooseWaveformResourceModel *waveform : bank.mModels.all<LooseWaveformResourceModel>())
@@ -101,7 +101,7 @@ ZIRK_RESULT Manager::hotswapModels(RuntimeBankModel &bank)
     return result;
 }
 
-// A file of its own that holds the same sound as a bank that is there.
+// Drops waveforms in separate files whose sound is the same as in a loaded bank.
 void Manager::dropKnownWaveforms(RuntimeBankModel &bank) const
 {
     DynamicArray<ModelBase *> &waveforms = bank.mModels.mLists[int(ModelType::LooseWaveformResource)];
@@ -147,7 +147,7 @@ ZIRK_RESULT Manager::processModelDeleteInfo(const RuntimeBankModel &bank)
             ZIRK_TRY(mDeletedModelIDs.forceInsert(record.id, record.type));
         else
             ZIRK_CHECK_TEXT(kDeletedOnce.has(record.type), "!\"Delete record has unsupported model type\"");
-    // What comes with the bank is there again.
+    // Models that this bank contains exist again.
     for (const DynamicArray<ModelBase *> &models : bank.mModels.mLists)
         for (const ModelBase *model : models)
             if (model->isA(kDeletedForGood))
@@ -174,15 +174,15 @@ ZIRK_RESULT Manager::removeDeletedModel(ModelBase &model)
     eachBank(
         [&](ShadowBank &shadow)
         {
-            if (shadow.mBank->mIsRegistered) // else it is still with the loader
+            if (shadow.mBank->mIsRegistered) // otherwise the loader still works on it
                 shadow.mBank->mModels.mLists[type].remove(&model);
         });
     mHotswapBank->mModels.mLists[type].remove(&model);
     const BusModel *bus = modelAs<BusModel>(&model);
     if (model.mType == ModelType::Event || model.mType == ModelType::VCA || (bus && bus->isGlobal()))
-        mModels.destroy(&model); // with all that plays it
+        mModels.destroy(&model); // and end the instances that play it
     else
-        mModels.forget(model); // an event may still play it
+        mModels.forget(model); // instances may continue to play it
     return ZIRK_OK;
 }
 

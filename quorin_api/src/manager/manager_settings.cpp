@@ -1,4 +1,4 @@
-// What a host sets and asks of a runtime as a whole.
+// Settings and queries that concern the runtime as a whole.
 #include "manager/manager.h"
 #include "model/effect.h"
 #include "runtime/debug.h"
@@ -32,7 +32,8 @@ static ZIRK_RESULT checkSize(int size)
     return ZIRK_ERR_BAD_ARGUMENT;
 }
 
-// Older hosts know a shorter record: what it doesn't hold in whole stays as it was, but for the key.
+// Older hosts pass a shorter struct. The settings that it lacks stay as they were, except for the key, which is
+// cleared.
 static ZIRK_QUORIN_ADVANCEDSETTINGS readSettings(const ZIRK_QUORIN_ADVANCEDSETTINGS &from,
                                                  ZIRK_QUORIN_ADVANCEDSETTINGS record, int size)
 {
@@ -74,7 +75,7 @@ ZIRK_RESULT Manager::getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings)
 
 // --- Callback and user data, which any thread may change
 
-// What the host had before may free its data once this returns.
+// When this returns, the previous callback isn't running any more, so that the host may free its data.
 ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t mask)
 {
     {
@@ -82,7 +83,7 @@ ZIRK_RESULT Manager::setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback, uint32_t 
         mCallback = callback;
         mCallbackMask = mask;
     }
-    // Inside a callback it would wait for itself, or for one that waits for it.
+    // Inside a callback, this would be a deadlock: the callback would wait for itself, or for one that waits for it.
     if (isInitialized() && mAsyncManager->mayWait())
     {
         const CritScope untilItEnds(mCallbackRuns);
@@ -142,7 +143,7 @@ ZIRK_QUORIN_MEMORY_USAGE Manager::memoryUsage() const
 
 // --- Lookups
 
-// The first bank that knows it answers.
+// Asks the banks in turn until one has an answer.
 template <class Ask> static ZIRK_RESULT askBanks(const Manager &manager, Ask ask)
 {
     const CritScope lock(manager.mModels.mLock);
@@ -174,7 +175,7 @@ ZIRK_RESULT Manager::lookupPath(const ZIRK_GUID &id, char *path, int size, int *
         { return bank.mStringTable ? bank.mStringTable->findPath(id, path, size, retrieved) : ZIRK_ERR_NOT_FOUND; });
 }
 
-// The newest bank that has it, and does not go.
+// The newest bank that has the sound and isn't being unloaded counts.
 ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 {
     const uint64_t hash = SoundTable::keyOf(key);
@@ -202,7 +203,7 @@ ZIRK_RESULT Manager::getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info)
 ZIRK_RESULT Manager::registerPlugin(const ZIRK_DSP_DESCRIPTION &description)
 {
     const ZIRK_RESULT result = mSystem->registerDSP(&description, nullptr);
-    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // it is registered already, and plays
+    return result == ZIRK_ERR_DSP_STILL_LINKED ? ZIRK_OK : result; // it is registered already, and playing
 }
 
 ZIRK_RESULT Manager::unregisterPlugin(const char *name)

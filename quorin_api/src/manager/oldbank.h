@@ -1,4 +1,5 @@
-// An old bank while it is mended, and the steps that do it. Which versions need them stands in bankfixups.cpp.
+// An old bank during its conversion, and the steps of the conversion. bankfixups.cpp says which versions need which
+// steps.
 #pragma once
 #include "bank/runtimebank.h"
 #include "model/instrument.h"
@@ -8,9 +9,9 @@ struct OldBank
 {
     RuntimeBankModel &bank;
     ModelRegistry &models;
-    const HotSwapLookup *update; // null for a bank that has loaded
+    const HotSwapLookup *update; // null when a bank is loaded
 
-    // Another bank has brought the others, and they have been mended then.
+    // True if the model must be converted. Otherwise another bank has brought it before, and it was converted then.
     bool isNew(const ModelBase &model) const { return update ? update->contains(model) : model.mBanks == 1; }
     template <class Kind> Kind *findNew(const Ref<Kind> &id) const
     {
@@ -18,14 +19,14 @@ struct OldBank
         return model && isNew(*model) ? model : nullptr;
     }
 
-    // A step for each new model of these classes; it may return a result.
+    // Runs a step for each new model of these classes; the step may return a result.
     template <class... Kinds, class Step> ZIRK_RESULT each(Step step) const
     {
         ZIRK_RESULT result = ZIRK_OK;
         (void)((eachOf<Kinds>(step, result) && ...));
         return result;
     }
-    // The instruments that have a volume of their own in old banks.
+    // As `each`, for the instruments that have a volume of their own in old banks.
     template <class Step> ZIRK_RESULT eachInstrument(Step step) const
     {
         return each<EventInstrumentModel, WaveformInstrumentModel, MultiInstrumentModel, ScattererInstrumentModel,
@@ -59,7 +60,7 @@ private:
     }
 };
 
-// Null when there is nothing to map by.
+// The property's mapping; null if it has none, or one without points.
 inline const MappingModel *findMapping(const OldBank &old, const PropertyModel &property)
 {
     const MappingModel *mapping = old.models.find(property.mMapping);

@@ -1,4 +1,5 @@
-// What a runtime has of the room above it that shows it to tools.
+// The link between a runtime and external tools, as the runtime sees it. It is implemented above the runtime, in
+// monitor/.
 #pragma once
 #include "runtime/memory.h"
 
@@ -8,9 +9,9 @@ class RuntimeTools
 {
 public:
     virtual ~RuntimeTools() = default;
-    // At the end of each pass.
+    // Called at the end of each pass.
     virtual void update() = 0;
 };
 
-// Null when the engine has no link to tools. `monitor/` has it.
+// Null if the engine has no link to tools.
 ZIRK_RESULT createRuntimeTools(Manager &manager, Owned<RuntimeTools> *tools);
