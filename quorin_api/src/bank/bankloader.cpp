@@ -96,7 +96,8 @@ ZIRK_RESULT BankLoader::popResult(BankLoadEntry *result)
     return ZIRK_OK;
 }
 
-// Unloads take no update of their own: a level that follows another one is there as soon as any.
+// Goes on after an unload, which would otherwise cost an update: the banks of the next game level are then loaded
+// sooner.
 void BankLoader::update()
 {
     for (bool isLoad = mIsAsynchronous; !isLoad && !mRequests.isEmpty(); processNextEntry())
@@ -132,7 +133,7 @@ bool BankLoader::processNextEntry()
     return true;
 }
 
-// Is it a bank, and all of it there?
+// Checks that the file is a bank, and complete.
 static ZIRK_RESULT checkFormat(File &file, uint32_t size)
 {
     struct
@@ -149,7 +150,7 @@ static ZIRK_RESULT checkFormat(File &file, uint32_t size)
     return ZIRK_OK;
 }
 
-// Its version and that of the oldest reader that understands it, then its models.
+// Reads the bank's version, the version of the oldest reader that understands it, and its models.
 static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
 {
     BankStream s(file, size, 12);
@@ -182,7 +183,7 @@ static ZIRK_RESULT readBank(RuntimeBankModel &bank, File &file, uint32_t size)
     }
 }
 
-// Null when it has been read.
+// Sets the file that is being read, or null when that is done. ZIRK_ERR_NOT_YET_READY if the load was cancelled.
 ZIRK_RESULT BankLoader::setFile(RuntimeBankModel &bank, File *file)
 {
     const CritScope lock(mLock);

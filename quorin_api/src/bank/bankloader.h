@@ -1,5 +1,5 @@
-// Reads banks on a thread of its own, or one at a time in the runtime's update. Requests are done in their order, and
-// come back when they are done.
+// Reads banks on a thread of its own, or one at a time in the runtime's update. Requests are processed in their order,
+// and returned by popResult when they are done.
 #pragma once
 #include "bank/runtimebank.h"
 #include "runtime/os.h"
@@ -9,7 +9,7 @@ struct BankLoadEntry
 {
     enum Kind : uint32_t
     {
-        Unload, // only passes through, so that it comes behind the loads before it
+        Unload, // returned as it is, but after the loads that were queued before it
         Load,
         Quit
     };
@@ -25,21 +25,22 @@ public:
     ~BankLoader();
     ZIRK_RESULT init(ZIRK::System *system, bool asynchronous);
     bool isInitialized() const { return mSystem; }
-    // Does all that was queued before it returns, or gives it up. The results stay.
+    // Finishes all queued requests before it returns, or cancels them if it may not wait. Their results stay in the
+    // queue.
     ZIRK_RESULT release(bool mayWait = true);
 
-    // Between this call and its return through popResult nobody else touches the bank. An unload gives up what is not
-    // read yet of the same bank: the load ends with ZIRK_ERR_NOT_YET_READY.
+    // From this call until popResult returns the bank, nobody else may touch it. An unload cancels an unfinished load
+    // of the same bank, which then ends with ZIRK_ERR_NOT_YET_READY.
     ZIRK_RESULT queueBank(const BankLoadEntry &entry, bool atFront = false);
-    // ZIRK_ERR_NOT_FOUND when nothing is done yet.
+    // ZIRK_ERR_NOT_FOUND if no request is done.
     ZIRK_RESULT popResult(BankLoadEntry *entry);
-    // Once for each result, when all has been done with it.
+    // Call this once for each result, after it was handled.
     void decrementPendingCount() { mPending.fetch_sub(1); }
     bool isBusy() const { return mPending > 0; }
-    bool isReading() const { return mUnread > 0; } // a result is still to come
-    void update();                                 // without a thread: does one request
+    bool isReading() const { return mUnread > 0; } // a request isn't done yet
+    void update();                                 // without a thread: processes requests up to the next load
 
-    // `loader`, which may be null, can end it.
+    // Reads a bank from its file. `loader`, which may be null, can cancel this from another thread.
     static ZIRK_RESULT serializeBank(RuntimeBankModel &bank, ZIRK::System *system, BankLoader *loader = nullptr);
 
 private:
@@ -47,13 +48,13 @@ private:
     {
     };
     static ZIRK_RESULT threadLoop(void *loader);
-    bool processNextEntry(); // false for the last one
+    bool processNextEntry(); // false if the request is Quit
     ZIRK_RESULT setFile(RuntimeBankModel &bank, File *file);
 
     ZIRK::System *mSystem = nullptr;
     bool mIsAsynchronous = false;
-    OwnedCrit mLock;       // guards the next four, and what banks are unwanted
-    File *mFile = nullptr; // that is read now
+    OwnedCrit mLock;       // guards the next four, and each bank's mIsUnwanted
+    File *mFile = nullptr; // the file that is being read
     const RuntimeBankModel *mReading = nullptr;
     bool mGivesUp = false;
     IntrusiveList<Entry> mRequests, mResults;

@@ -24,7 +24,8 @@ void BankSource::freeCopies()
         MemPool::global().free(std::exchange(custom.userData, nullptr));
 }
 
-// The host's callbacks with our copy of its user data. Streams may outlive the bank, so each open file holds it, too.
+// The host's callbacks, with our copy of its user data. Streams may outlive the bank, so each open file holds a
+// reference.
 class BankFile::Callbacks
 {
 public:
@@ -47,7 +48,7 @@ public:
             self->hold();
         return result;
     }
-    // A host whose close fails still uses its data.
+    // If the host's close fails, the host may still use its data.
     static ZIRK_RESULT close(void *handle, void *data)
     {
         Callbacks *self = static_cast<Callbacks *>(data);
@@ -69,7 +70,7 @@ public:
 
 private:
     BankSource mSource;
-    std::atomic<uint32_t> mHolders = 1; // the bank
+    std::atomic<uint32_t> mHolders = 1; // 1 for the bank
 };
 
 // Lets a sound read through a file that is open already. Several may share it, so each has a position of its own.
@@ -83,7 +84,7 @@ public:
         info->userread = read;
         info->userseek = seek;
         info->fileuserdata = file;
-        info->fileblocksize = UINT32_MAX; // the file has a buffer
+        info->fileblocksize = UINT32_MAX; // no buffer: the shared file has one
     }
     explicit SharedFile(::File *file) : mFile(file) {}
 
@@ -227,7 +228,8 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
     exinfo.length = place.length;
     exinfo.fileoffset = place.offset;
     exinfo.numsubsounds = 1;
-    exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1); // a single one, in place
+    // A list of one index, encoded in the pointer.
+    exinfo.inclusionlist = reinterpret_cast<int *>(uintptr_t(subsoundIndex) * 2 + 1);
     exinfo.suggestedsoundtype = ZIRK_SOUND_TYPE_QPK;
     exinfo.encryptionkey = mKey;
     if (user != Host)
@@ -249,7 +251,7 @@ ZIRK_RESULT BankFile::getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundB
                          "info->exinfo.fileoffset + info->exinfo.length <= (unsigned int)bankSource->memory.length",
                          ZIRK_ERR_FILE_LOAD);
         info->nameOrData = static_cast<const char *>(mSource.memory);
-        // What is decoded, or deciphered, can't be played in place.
+        // Sounds that are decoded or decrypted can't be played in place.
         info->mode |= mode & ZIRK_CREATESAMPLE || mKey ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         return ZIRK_OK;
     default:

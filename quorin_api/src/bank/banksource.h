@@ -1,5 +1,5 @@
-// Where the bytes of a bank come from, and how the engine gets at them: the whole file for the loader, and the sample
-// banks that lie in it for sounds.
+// Where the data of a bank come from, and how the engine reads them: the loader reads the whole file, sounds read one
+// of the sample banks in it.
 #pragma once
 #include "container/string.h"
 #include "model/waveform.h"
@@ -20,7 +20,7 @@ struct BankSource
     {
         File,
         Memory,      // a copy, which belongs to the bank
-        MemoryPoint, // the host's own, which it keeps as long as the bank is there
+        MemoryPoint, // the host's own memory, which stays valid as long as the bank is loaded
         Custom       // the host's callbacks
     };
 
@@ -38,13 +38,14 @@ struct BankSource
         ZIRK_FILE_SEEK_CALLBACK seek;
     } custom = {};
 
-    // Copies that a bank will own; null when there is no room. Whoever made one gives it back if no bank takes it.
+    // Copies that a bank will own; null if there is no memory. If no bank takes a copy over, its maker calls
+    // freeCopies.
     static void *copyMemory(const void *memory, uint32_t length);
     static void *copyUserData(const void *userData, int length);
     void freeCopies();
 };
 
-// Of a sample bank in the bank's file.
+// The place of a sample bank in the bank's file.
 struct SoundBankOffset
 {
     uint32_t offset = 0;
@@ -64,8 +65,9 @@ struct SoundInfo
 class BankFile
 {
 public:
-    // Who opens sounds. The engine keeps the name of a sample bank in a place that each of them has for itself. A host
-    // has none, as its sounds may still open when the bank has gone.
+    // Who opens sounds. The engine remembers a sample bank by the ID that createSound has returned (samplebankguid).
+    // Each user has its own copy of that ID, as users run on different threads. A host has none, as its sounds may
+    // still be opening when the bank is unloaded.
     enum User
     {
         SampleThread,
@@ -78,20 +80,21 @@ public:
     ~BankFile();
     BankFile(const BankFile &) = delete;
 
-    // Takes the copies over, even if it fails. `key` deciphers the sample banks; null for none. It stays valid as long
-    // as the bank.
+    // Takes ownership of the copies in `source`, even if it fails. `key` decrypts the sample banks; null for none. It
+    // must stay valid as long as the bank.
     ZIRK_RESULT setSource(const BankSource &source, const char *key);
     const BankSource &source() const { return mSource; }
     BankSource::Location location() const { return mSource.location; }
-    // What the bank owns of that with which a host opens sounds, or null.
+    // The bank's memory or user data through which the host opens sounds, or null. Identifies these sounds.
     const void *hostData() const;
 
     ZIRK_RESULT openFile(ZIRK::System *system, Owned<::File> *file) const;
-    // The same in two steps, so that another thread can make an end of the second one.
+    // The same in two steps, so that another thread can cancel the second one.
     ZIRK_RESULT createFile(ZIRK::System *system, Owned<::File> *file) const;
     ZIRK_RESULT openFile(::File &file) const;
-    // For createSound; the bank has to stay until the sound is open, but for a host's. `file`, an open file of the
-    // bank, saves opening it again, and has to stay as long as the sound reads. It may be null.
+    // Makes the arguments of createSound. The bank must stay until the sound is open, unless the host opens it. `file`
+    // may be null, or an open file of the bank: that saves opening it again, and must stay open as long as the sound
+    // reads.
     ZIRK_RESULT getSoundInfo(::File *file, ZIRK_MODE mode, uint32_t soundBankIndex, uint32_t subsoundIndex, User user,
                              SoundInfo *info) const;
 
@@ -103,8 +106,8 @@ private:
 
     BankSource mSource;
     String mPath;
-    Callbacks *mCallbacks = nullptr; // for a host whose user data we hold
+    Callbacks *mCallbacks = nullptr; // null unless the bank owns a copy of the host's user data
     const char *mKey = nullptr;
     DynamicArray<SoundBankOffset> mOffsets;
-    mutable DynamicArray<ZIRK_GUID> mNames; // of the sample banks, for each user
+    mutable DynamicArray<ZIRK_GUID> mNames; // IDs of the sample banks, one for each user
 };

@@ -34,7 +34,7 @@ void RadixTree::serialize(BankStream &s)
     validate(s);
 }
 
-// Children stand behind their parents, so no search runs in circles, and every text ends within the blob.
+// Checks that children come after their parents, so that every search ends, and that every text ends within the blob.
 void RadixTree::validate(BankStream &s) const
 {
     const uint32_t nodeCount = uint32_t(mNodes.count());
@@ -96,7 +96,7 @@ ZIRK_RESULT RadixTree::find(const char *path, ZIRK_GUID *id) const
         for (const char *key = keyOf(*node) + 1; *key; ++key, ++path)
             ZIRK_REQUIRE(ZIRK_tolower(*key) == ZIRK_tolower(*path), ZIRK_ERR_NOT_FOUND);
     }
-    if (!node->isLeaf()) // a path that others go on from ends in a child without a key
+    if (!node->isLeaf()) // a path that is the start of longer ones ends in a child without a key
         node = findChild(*node, 0);
     ZIRK_REQUIRE(node, ZIRK_ERR_NOT_FOUND);
     ZIRK_ASSERT_TEXT(node->isLeaf(), "currentNode->isLeaf()", ZIRK_ERR_INTERNAL_FAULT);
@@ -109,7 +109,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     ZIRK_ASSERT_TEXT(index >= 0 && index < guidCount(), "guidIndex >= 0 && guidIndex < guidCount()",
                      ZIRK_ERR_BAD_ARGUMENT);
     give(id, mGuids[index]);
-    // The parts are known from the last to the first.
+    // The path's parts are found from the last to the first.
     const uint32_t leaf = mLeafIndices[index];
     const auto eachPart = [&](auto part)
     {
@@ -135,7 +135,7 @@ ZIRK_RESULT RadixTree::getStringInfo(int index, ZIRK_GUID *id, char *buffer, int
     return room < length ? ZIRK_ERR_TEXT_CUT : ZIRK_OK;
 }
 
-// By numbers, not by bytes as models are.
+// The order of mGuids: by the values of the fields, not by bytes as for models.
 static bool isFieldBefore(const ZIRK_GUID &a, const ZIRK_GUID &b)
 {
     if (a.Data1 != b.Data1)

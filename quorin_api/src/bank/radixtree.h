@@ -1,5 +1,5 @@
-// The paths of a bank: which ID has "event:/Music/Level 1", and which path has an ID. A tree in which each node has a
-// part of a path, and a leaf for each whole one. Upper and lower case of A to Z are the same.
+// Maps the paths of a bank, such as "event:/Music/Level 1", to IDs and back. In this tree, each node holds a part of a
+// path, and a leaf ends a path. The case of A to Z is ignored.
 #pragma once
 #include "bank/index24.h"
 #include "model/bankstream.h"
@@ -15,13 +15,13 @@ public:
     ZIRK_RESULT findPath(const ZIRK_GUID &id, char *buffer, int size, int *retrieved) const;
     int guidCount() const { return mGuids.count(); }
 
-    void serialize(BankStream &s); // refuses trees that would lead a search astray
+    void serialize(BankStream &s); // rejects invalid trees
 
 private:
     struct Node
     {
-        uint32_t key;   // bits 0-23: where it begins in the texts, 24-31: its first character in lower case
-        uint32_t below; // bits 0-23: the first child, 24-31: the number of children. Without any: the entry
+        uint32_t key;   // bits 0-23: offset of its text in mStringBlob, 24-31: its first character in lower case
+        uint32_t below; // bits 0-23: the first child, 24-31: the number of children. In a leaf: the index of its ID
 
         uint32_t keyOffset() const { return key & 0xFFFFFF; }
         uint32_t keyPrefix() const { return key >> 24; }
@@ -38,7 +38,7 @@ private:
     const Node *findChild(const Node &node, char prefix) const;
 
     DynamicArray<Node> mNodes;      // the root first, siblings side by side
-    DynamicArray<ZIRK_GUID> mGuids; // in the order of their fields
+    DynamicArray<ZIRK_GUID> mGuids; // sorted by the values of their fields
     DynamicArray<char> mStringBlob;
     DynamicArray<Index24> mLeafIndices;   // the node of each entry
     DynamicArray<Index24> mParentIndices; // of each node

@@ -51,12 +51,12 @@ ZIRK_RESULT ResourceLoader::close()
     return flushed;
 }
 
-// --- What the update thread asks for
+// --- On the update thread
 
 ZIRK_RESULT ResourceLoader::loadSample(WaveformSamples &owner, const WaveformSource *source, SampleInstance **sample)
 {
     const MemoryTracking::ThreadOwnerScope charged(&owner);
-    // One that its bank had taken away may serve again.
+    // Reuses the object of a sample that was unloaded with its bank.
     const BankTag tag = source ? getSourceBankTag(*source) : 0;
     SampleInstance *found = nullptr;
     for (SampleInstance *each : owner.mSamples)
@@ -138,7 +138,8 @@ ZIRK_RESULT ResourceLoader::unloadSample(SampleInstance &sample)
     return ZIRK_OK;
 }
 
-// The last one takes its waveform with it. Whoever lets it go may hold locks that the loader needs to finish.
+// Deletes a sample, and with the last one its WaveformSamples. Never waits for the loader's thread: the caller may hold
+// locks that the thread needs to finish.
 ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
 {
     WaveformSamples *owner = &sample.mOwner;
@@ -160,7 +161,8 @@ ZIRK_RESULT ResourceLoader::destroySample(SampleInstance &sample)
     return result;
 }
 
-// Takes it out of the queue, too. The engine may make its release wait, so that comes after the lock.
+// Frees the data of a sample, and removes it from the queue. Leaves `lock` before it releases the sound, as the engine
+// may have to wait for that.
 ZIRK_RESULT ResourceLoader::dropData(SampleInstance &sample, CritScope &lock)
 {
     if (sample.mState == LoadState::Completed)
@@ -237,7 +239,7 @@ ZIRK_RESULT ResourceLoader::destroyIdleOf(const RuntimeBankModel *bank)
     return ZIRK_OK;
 }
 
-// --- The thread that loads
+// --- On the loader's thread
 
 ZIRK_RESULT ResourceLoader::threadLoop(void *loader)
 {
@@ -270,7 +272,7 @@ bool ResourceLoader::loadNextBatch()
             mBatch.sort([&](const SampleInstance &a, const SampleInstance &b) { return place(a) < place(b); });
     }
 
-    // Banks in memory, and files of their own, need none.
+    // Banks in memory and separate files need no open file.
     Owned<File> file;
     ZIRK_RESULT opened = ZIRK_OK;
     if (mBatchBank &&
@@ -288,7 +290,7 @@ bool ResourceLoader::loadNextBatch()
             if (!sample)
                 break;
             mBatch.unlink(sample);
-            sample->mState = LoadState::Loading; // from now on its owner may go
+            sample->mState = LoadState::Loading; // from now on, its WaveformSamples may be deleted
         }
         loadOne(*sample, file.get(), opened);
     }
@@ -304,7 +306,7 @@ bool ResourceLoader::loadNextBatch()
     return true;
 }
 
-// What it takes in memory: as it is stored, or decoded.
+// The memory that a sound takes, in bytes: compressed or decoded.
 static uint32_t bytesOf(ZIRK::Sound *sound)
 {
     ZIRK_MODE mode = 0;
@@ -338,7 +340,7 @@ void ResourceLoader::loadOne(SampleInstance &sample, File *file, ZIRK_RESULT res
                      "Failed to load waveform %s (error %d)\n", IDText(sample.mWanted.mID).text, int(result));
     }
 
-    // From the moment that the state says so, the sample belongs to whoever waits for it.
+    // As soon as mState is Completed or Error, the sample belongs to the update thread again.
     CritScope lock(mLock);
     if (sample.mState == LoadState::Dropped)
         sample.mState = LoadState::Unloaded;

@@ -1,11 +1,11 @@
-// Loads the sample data of waveforms into memory, on a thread of its own or in the runtime's update. All that is wanted
-// of one bank is loaded together, in the order of its file. What nobody uses any more may rest for a while, within a
-// budget, in case it is wanted again.
+// Loads the sample data of waveforms into memory, on a thread of its own or in the runtime's update. All requests for
+// one bank are loaded together, in the order of its file. Data that are no longer used may stay in memory for a while,
+// within a budget, in case they are needed again.
 #pragma once
 #include "bank/waveformsamples.h"
 #include "runtime/thread.h"
 
-// All of it on the update thread, but for the thread that loads.
+// To be used on the update thread, except for isBusy, which any thread may call.
 class ResourceLoader
 {
 public:
@@ -14,11 +14,12 @@ public:
     ZIRK_RESULT init(ZIRK::System *system, SoundLoader *soundLoader, int idleBytes, bool asynchronous);
     ZIRK_RESULT close();
 
-    // Hands what is wanted to the thread, or loads it: of one bank, or of all.
+    // Hands new requests to the thread. Without a thread, loads those of one bank, or of all.
     ZIRK_RESULT update(bool processAll = false);
-    // Returns when nothing is wanted or being loaded any more, and lets idle samples go.
+    // Returns when all requests are loaded, and frees the idle samples.
     ZIRK_RESULT flush();
-    // For a bank that goes: nobody will hear what is still to be loaded of it. Never waits for the sample under way.
+    // For a bank that is being unloaded: cancels its requests and frees its idle samples. Never waits for a sample that
+    // is just being loaded.
     ZIRK_RESULT forgetBank(const RuntimeBankModel &bank);
     bool isLoadingFrom(const RuntimeBankModel &bank) const
     {
@@ -49,7 +50,7 @@ private:
     ZIRK_RESULT trimIdleSamples();
 
     static ZIRK_RESULT threadLoop(void *loader);
-    bool loadNextBatch(); // false when nothing is wanted
+    bool loadNextBatch(); // false if there are no requests
     void loadOne(SampleInstance &sample, File *file, ZIRK_RESULT opened);
     ZIRK_RESULT waitForBatch(CritScope &lock);
     ZIRK_RESULT destroyIdleOf(const RuntimeBankModel *bank); // null: of all
@@ -62,10 +63,10 @@ private:
     Thread mThread;
     std::atomic<bool> mWantsQuit = false;
     ZIRK_OS_SEMAPHORE *mWork = nullptr;
-    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // if mIsAwaited
+    ZIRK_OS_SEMAPHORE *mBatchDone = nullptr; // signalled after a batch if mIsAwaited
 
-    OwnedCrit mLock;                              // guards the rest. Nobody opens a file or sound while he holds it
-    IntrusiveList<SampleInstance, InLoader> mNew; // since the last update
+    OwnedCrit mLock;                              // guards the rest. Must not be held while a file or sound is opened
+    IntrusiveList<SampleInstance, InLoader> mNew; // requests since the last update
     IntrusiveList<SampleInstance, InLoader> mQueue;
     IntrusiveList<SampleInstance, InLoader> mBatch; // of one bank, in the order of its file
     bool mIsInBatch = false;

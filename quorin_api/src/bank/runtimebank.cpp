@@ -9,7 +9,7 @@
 #include "model/vca.h"
 #include "runtime/debug.h"
 
-// The lists stand in this order in every file. What a version doesn't know yet is not there.
+// The lists have this order in every file. Files of older versions lack some.
 void RuntimeBankModel::serialize(BankStream &s)
 {
     s.mBank = this;
@@ -88,7 +88,7 @@ void RuntimeBankModel::readTables(BankStream &s)
         s.check(mStringTable != nullptr, "_memory", ZIRK_ERR_NO_MEMORY);
         if (mStringTable)
             s.values(*mStringTable);
-        if (s.mResult != ZIRK_OK) // nobody may search in it
+        if (s.mResult != ZIRK_OK) // an incomplete table must not be searched
             mStringTable.reset();
     }
     if (s.mVersion < 45)
@@ -104,7 +104,7 @@ void RuntimeBankModel::readTables(BankStream &s)
                  "Unsupported sound table type (%d)\n", int(type));
         s.require(false);
     }
-    if (type > 1) // the events play without it
+    if (type > 1) // events can play without it
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "RuntimeBankModel", "serializeSoundTable",
                  "Skipping unknown sound table type (%d) and continuing loading.\n", int(type));
     if (type != 1)
@@ -131,7 +131,7 @@ void RuntimeBankModel::readLiveUpdate(BankStream &s)
     chunk(89, "HASH", mLoadFlags & KeepHashes && mBankFlags & HasHashes, mHashes);
     chunk(93, "DEL ", isLive, mDeleted);
     chunk(95, "MUTE", isLive, mMarked, mUnmarked);
-    // Behind it stands who should follow the changes. Whatever plays does, so nobody reads that.
+    // The next chunk says which objects should follow the changes. It is ignored: all playing instances do.
     if (s.mVersion < 120)
         return;
     const BankScope platform{s, "PLAT"};

@@ -1,4 +1,4 @@
-// A loaded bank: its models, the paths of its events and buses, and its file, from which sample data come later.
+// A loaded bank: its models, the paths of its events and buses, and its file, from which sample data are loaded later.
 #pragma once
 #include "bank/banksource.h"
 #include "bank/radixtree.h"
@@ -11,7 +11,7 @@ class RuntimeBankModel final : public ModelBase
 public:
     enum LoadFlag : uint32_t
     {
-        DecompressSamples = 0x2, // decode into memory what would be decoded while it plays
+        DecompressSamples = 0x2, // decode when loading what would otherwise be decoded during playback
         NotEnciphered = 0x4,
         LiveUpdate = 0x1000, // an author's tool has sent it
         KeepHashes = 0x10000000
@@ -40,10 +40,10 @@ public:
     {
     }
 
-    // The body of a bank file, behind its version. Only reads.
+    // Reads the body of a bank file, after its version. Writing isn't supported.
     void serialize(BankStream &s) override;
 
-    // A sound that the host asks for by its key. ZIRK_ERR_NOT_FOUND when the bank has none of that.
+    // Finds a sound for the host by its key. ZIRK_ERR_NOT_FOUND if the bank has none with that key.
     ZIRK_RESULT getSoundInfo(uint64_t key, SoundInfo *info) const;
     const uint32_t *findModelHash(const ZIRK_GUID &id) const; // null when it has none
     bool isLiveUpdateBank() const { return mLoadFlags & LiveUpdate; }
@@ -63,12 +63,12 @@ public:
     DynamicArray<ModelHash> mHashes; // in the order of their IDs
     DynamicArray<ModelRecord> mDeleted;
     DynamicArray<ZIRK_GUID> mMarked, mUnmarked;
-    ZIRK_GUID mPlatformInfo = {}; // null without
+    ZIRK_GUID mPlatformInfo = {}; // null if the bank names none
 
-    class ShadowBank *mShadow = nullptr;         // the host's side
-    bool mIsRegistered = false;                  // its models can be found
-    bool mIsUnwanted = false;                    // an unload stands behind its load; the loader's
-    DynamicArray<EventModel *> mDependentEvents; // of other banks, which play samples of this one
+    class ShadowBank *mShadow = nullptr; // the host's view of the bank
+    bool mIsRegistered = false;          // its models are in the registry
+    bool mIsUnwanted = false;            // an unload is queued, so the load is cancelled. Guarded by the loader's lock
+    DynamicArray<EventModel *> mDependentEvents; // events of other banks that play samples of this one
 
 private:
     void readInfo(BankStream &s);

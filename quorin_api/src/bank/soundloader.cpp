@@ -72,7 +72,7 @@ ZIRK_RESULT SoundLoader::keepData(ZIRK::Sound *sound) const
     return object->keepData();
 }
 
-// Can it go without waiting for its file?
+// True if the sound can be released without waiting for its file.
 static bool isSettled(ZIRK::Sound *sound)
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;

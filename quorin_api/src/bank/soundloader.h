@@ -1,4 +1,4 @@
-// Opens the sounds of waveforms, from banks and from files of their own, and lets them go.
+// Opens the sounds of waveforms, from banks or separate files, and releases them.
 #pragma once
 #include "bank/runtimebank.h"
 
@@ -8,18 +8,19 @@ public:
     ZIRK_RESULT init(ZIRK::System *system);
     void close() { releasePendingSounds(true); }
 
-    // Any thread. `source` is null for a waveform with a file of its own. `file`, an open file of the bank, or null.
-    // A start is ticks of 48 kHz.
+    // Any thread may call this. `source` is null for a waveform in a separate file. `file` is an open file of the bank,
+    // or null. `start` is in ticks of 48 kHz.
     ZIRK_RESULT loadSound(const WaveformResourceModel &waveform, const WaveformSource *source, File *file,
                           uint32_t start, bool nonBlocking, ZIRK::Sound **sound) const;
 
-    // For a bank whose memory goes. Other banks may have the same sound, but nobody is to hear the change.
+    // Lets a sound play on when the memory of its bank is about to be freed. Another bank may have the same sound, but
+    // switching to that would be heard.
     ZIRK_RESULT keepData(ZIRK::Sound *sound) const;
-    // On the update thread. A sound whose file is still being read waits until it can go.
+    // On the update thread. If the sound's file is still being read, the release is postponed.
     ZIRK_RESULT releaseSound(ZIRK::Sound *sound);
-    ZIRK_RESULT releasePendingSounds(bool force); // waits for them when forced
-    bool isOpening() const;                       // one of those: it needs its bank
-    // How many have waited so far, and whether all of the first `count` have gone.
+    ZIRK_RESULT releasePendingSounds(bool force); // `force`: waits for the sounds that are still being read
+    bool isOpening() const; // one of the postponed sounds is still being opened, and needs its bank
+    // The number of releases that were postponed so far, and whether the first `count` of them are done.
     uint32_t pendingCount() const { return mPendingCount; }
     bool haveGone(uint32_t count) const
     {

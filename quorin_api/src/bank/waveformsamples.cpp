@@ -69,8 +69,8 @@ void SampleInstance::retry()
     ZIRK_CHECK(mOwner.mLoader.queueSample(*this, source) == ZIRK_OK);
 }
 
-// What comes from a file is in memory by itself. The host's callbacks may go with the bank, as does its memory, where
-// compressed sounds play in place.
+// Samples from a bank file have memory of their own. Otherwise the host's callbacks or the bank's memory may be gone
+// after the unload, and compressed sounds play directly from that memory.
 bool SampleInstance::canSurviveBankUnload() const
 {
     const LoadState state = mState;
@@ -110,7 +110,8 @@ void WaveformSamples::clearModel()
     mModel = nullptr;
 }
 
-// That of the wanted bank, or of another one that outlives its bank. Loaded or on its way.
+// Finds a sample that is loaded or being loaded: that of the wanted bank, or else one of another bank that doesn't
+// depend on its bank any more.
 SampleInstance *WaveformSamples::findLoadedSample(BankTag bank, const WaveformSource **source) const
 {
     *source = mModel ? mModel->findBankSource(bank) : nullptr;
@@ -145,7 +146,8 @@ SampleInstance *WaveformSamples::useSampleData(BankTag bank)
 {
     const WaveformSource *source;
     SampleInstance *sample = findLoadedSample(bank, &source);
-    for (SampleInstance *each : mSamples) // the event holds that of a bank from which it plays no more
+    // The event may hold the sample of a bank that isn't its first choice any more.
+    for (SampleInstance *each : mSamples)
         if (!sample && (each->mState == LoadState::Completed || each->getLoadingState() == LoadingState::Loading))
             sample = each;
     for (SampleInstance *each : mSamples)
@@ -176,7 +178,7 @@ ZIRK_RESULT WaveformSamples::bankSourceRemoved(const RuntimeBankModel &bank)
     return ZIRK_OK;
 }
 
-// What is still held stays, empty, until its holders let go.
+// Frees all data. Samples with references stay, without data, until these are released.
 ZIRK_RESULT WaveformSamples::waveformSourceDestroyed()
 {
     bool isHeld = false;

@@ -1,8 +1,8 @@
-// The sample data of a waveform that somebody holds.
+// The loaded sample data of a waveform, with reference counts.
 //
-// A load may fail, for want of memory or since a file can't be read. The next use tries again: whoever asks a waveform
-// for its data, an event that starts with them, and `SampleInstance::retry`, for a sound that goes on waiting. It is on
-// its way then, as when it was loaded first.
+// A load may fail because memory is short or a file can't be read. The next use tries again: a request for the
+// waveform's data, an event that starts with them, or SampleInstance::retry, for a sound that still waits. The sample
+// then counts as being loaded, as it did the first time.
 #pragma once
 #include "bank/soundloader.h"
 #include "model/eventapidata.h"
@@ -11,7 +11,7 @@
 class ResourceLoader;
 class WaveformSamples;
 
-// Which of its lists a sample is in.
+// Tags for the two lists that hold a sample.
 struct InWaveform;
 struct InLoader;
 
@@ -26,11 +26,11 @@ public:
         Unloaded,
         Queued,
         Loading,
-        Dropped, // while it loads: the loader lets the data go
+        Dropped, // unloaded while it was being loaded: the loader frees the data
         Completed,
         Error,
         Idle,     // loaded, and nobody uses it
-        Abandoned // while it loads: the loader frees it
+        Abandoned // deleted while it was being loaded: the loader deletes the object
     };
 
     SampleInstance(WaveformSamples &owner, const WaveformSource *source);
@@ -40,14 +40,14 @@ public:
     BankTag bankTag() const override { return mBankTag; }
     const ZIRK_GUID &waveform() const override;
 
-    // What can be played; null until it is loaded, and when its bank has taken it away.
+    // The sound to play. Null until it is loaded, and after it was unloaded with its bank.
     ZIRK::Sound *sound() const { return mState.load() == LoadState::Completed ? mSubsound : nullptr; }
-    // ZIRK_ERR_RESOURCE_NOT_LOADED when it isn't on its way either.
+    // ZIRK_ERR_RESOURCE_NOT_LOADED if it is neither loaded nor being loaded.
     ZIRK_RESULT isLoaded(bool *loaded) const;
-    // Queues it again if its load has failed. Nothing happens when there is nowhere to load it from.
+    // Loads the sample again if that has failed. Does nothing if no bank or file has it any more.
     void retry() override;
     bool canSurviveBankUnload() const;
-    // Without the memory of its bank, which is about to go. False when nobody plays it.
+    // Makes the sample independent of its bank's memory, which is about to be freed. False if nobody plays it.
     bool keepPlaying() const;
     const WaveformSamples &samples() const { return mOwner; }
 
@@ -57,9 +57,9 @@ private:
 
     WaveformSamples &mOwner;
     const BankTag mBankTag;
-    const bool mIsInBank; // else a file of its own
+    const bool mIsInBank; // otherwise in a separate file
     const BankSource::Location mBankLocation;
-    WaveformSource mSource;             // its bank is there as long as it is queued or loading
+    WaveformSource mSource;             // mSource.mBank stays valid while the sample is queued or loading
     LooseWaveformResourceModel mWanted; // a copy: a live update may change the waveform meanwhile
     int mReferences = 0;
 
@@ -69,17 +69,19 @@ private:
     uint32_t mBytes = 0;
 };
 
-// All samples of one waveform: one for each bank that was asked. It goes with the last of them, so hold samples, not
-// this.
+// All samples of one waveform: one for each bank from which it was requested. This object is deleted with the last of
+// them, so keep references to samples only.
 class WaveformSamples final : public WaveformResourceInstance
 {
 public:
     WaveformSamples(WaveformResourceModel &model, ResourceLoader &loader);
     ~WaveformSamples();
 
-    // With a reference that goes with removeReference. The first one starts the load, as does one after a failure.
+    // Returns a sample with a reference, which removeReference releases. The first call starts the load, as does one
+    // after a failure.
     ZIRK_RESULT loadSampleData(BankTag bank, SampleInstance **sample);
-    // Only what is held already, or null: an instrument never begins a load, but for one that has failed.
+    // The same for an instrument, which must not start a load: returns a sample that is already held, or null. Only a
+    // load that has failed is tried again.
     SampleInstance *useSampleData(BankTag bank);
 
     ZIRK_RESULT bankSourceRemoved(const RuntimeBankModel &bank) override;
