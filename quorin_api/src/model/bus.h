@@ -97,7 +97,7 @@ public:
     uint32_t mFlags;
     DynamicArray<Ref<class EffectModel>> mPreFaderEffects, mPostFaderEffects;
     DynamicArray<uint32_t> mPreFaderModes, mPostFaderModes; // the speaker mode after each of these effects
-    int32_t mMeteringEffect = -1;                           // index of an effect; unused
+    int32_t mMeteringEffect = -1;                           // index of the effect that meters an event; -1: the track
     int32_t mMaxPolyphony = kUnlimited;                     // maximum number of event instances at once
     uint32_t mStealingMode = StealingMode_None;
     uint32_t mPortType = 0; // a ZIRK_PORT_TYPE, for output ports

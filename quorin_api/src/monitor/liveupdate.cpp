@@ -17,13 +17,13 @@ enum CommandID : uint32_t
     CommandCount
 };
 constexpr uint8_t kIntroVersion = 3;    // of introductions
-constexpr uint32_t kCommandStart = 16;  // behind the header and the number of the command
-constexpr uint32_t kSmallestIntro = 25; // what an old tool doesn't send counts as zero
-// No author has more, and a pass must not wait for a tool that runs wild.
+constexpr uint32_t kCommandStart = 16;  // offset of the arguments, after the header and the command's number
+constexpr uint32_t kSmallestIntro = 25; // in bytes; values that an old tool doesn't send count as zero
+// More than any author needs. Limits the work of a pass, should a tool run wild.
 constexpr int kMostPushes = 256; // in one pass
 constexpr int kMostMetered = 4096;
 
-// What lies beyond the end is zero.
+// Reads a value from a packet; zero if it lies beyond the packet's end.
 template <class T> static T at(const ProfilePacketHeader &packet, uint32_t place)
 {
     T value = {};
@@ -64,7 +64,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     ZIRK_REQUIRE(packet.size >= kSmallestIntro, ZIRK_ERR_INTERNAL_FAULT);
     const void *const id = client;
     const auto version = at<uint32_t>(packet, 21);
-    if (at<uint8_t>(packet, 20)) // nobody has asked it
+    if (at<uint8_t>(packet, 20)) // a refusal, although nothing was requested
         return ZIRK_OK;
     if (packet.version < 2)
     {
@@ -93,7 +93,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     mControllingClient = client;
     ++mConnections;
 
-    // Of the other side we want to hear its commands, and what its monitor is switched to.
+    // Requests the tool's commands, and the switches of its monitor.
     constexpr uint32_t kPromptly = 50;
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 0}, kNoInterval, client));
     ZIRK_TRY(mProfile->requestDataType({getDataType(), 2}, kPromptly, client));
@@ -103,7 +103,7 @@ ZIRK_RESULT LiveUpdate::readInitPacket(const ProfilePacketHeader &packet, Profil
     return ZIRK_OK;
 }
 
-// As its place in these modes, from 1 on; 0 for others.
+// The number of the speaker mode in this list, from 1 on; 0 for others.
 static uint32_t speakerModeCode(ZIRK::System &system)
 {
     constexpr ZIRK_SPEAKERMODE kModes[] = {ZIRK_SPEAKERMODE_MONO,    ZIRK_SPEAKERMODE_STEREO,
@@ -136,7 +136,7 @@ ZIRK_RESULT LiveUpdate::reject(ProfileClient *client)
     return send(WhoIAm, kIntroVersion, client);
 }
 
-// Only what the tool wants to hear.
+// Sends mPayload if the tool has requested such packets.
 ZIRK_RESULT LiveUpdate::send(uint8_t subtype, uint8_t version, ProfileClient *client)
 {
     const OwnedPacket packet = mPayload.toPacket(getDataType(), subtype, version);
@@ -150,7 +150,7 @@ ZIRK_RESULT LiveUpdate::readCommand(const ProfilePacketHeader &packet)
 {
     ZIRK_REQUIRE(packet.size >= kCommandStart, ZIRK_ERR_INTERNAL_FAULT);
     const auto command = at<uint32_t>(packet, 12);
-    if (command != LiveUpdateBank && command != EffectMetering) // of a newer tool, or what it has loaded itself
+    if (command != LiveUpdateBank && command != EffectMetering) // a newer tool's command, or the tool's own hashes
         return ZIRK_OK;
     if (command == EffectMetering)
     {
@@ -207,7 +207,7 @@ void LiveUpdate::update()
     if (connection != mToldConnection)
         tellHost(connection);
     const AsyncManager::HostScope lock(*mManager.mAsyncManager);
-    if (!mControllingClient || mConnections != mToldConnection) // a new one comes first in the next pass
+    if (!mControllingClient || mConnections != mToldConnection) // first, the host is told of a new connection
         return;
     const ZIRK_GUID masterBus = mManager.mMasterBus ? mManager.mMasterBus->mID : ZIRK_GUID{};
     const bool wasSynced = std::exchange(mSynced, mIsOldPeer || mPeerMasterBus == masterBus);
@@ -225,7 +225,7 @@ void LiveUpdate::tellHost(uint32_t connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED);
     }
     mSynced = false;
-    mLastHashedBank = UINT32_MAX; // what is there now
+    mLastHashedBank = UINT32_MAX; // the banks that are loaded now aren't new
     if (connection)
         mManager.executeSystemCallback(ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED);
 }
@@ -248,7 +248,7 @@ void LiveUpdate::carryOutRequests()
     mMeterChanges.clear();
 }
 
-// So that the tool knows what is not as it has it.
+// Sends the hashes of new banks, so that the tool finds the models that differ from its own.
 void LiveUpdate::sendNewHashes()
 {
     BankTag last = 0;
@@ -265,7 +265,7 @@ void LiveUpdate::sendNewHashes()
         mLastHashedBank = last;
 }
 
-// Of one bank, or of all.
+// Sends the hashes of one bank, or of all if `only` is 0.
 ZIRK_RESULT LiveUpdate::sendBankHash(const ZIRK_GUID &id, BankTag only)
 {
     if (mMaxCommandID <= BankHash)

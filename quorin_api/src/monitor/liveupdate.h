@@ -1,16 +1,16 @@
-// Lets one authoring tool change what a runtime plays. It introduces itself; from then on it hears which models are
-// loaded, and sends the paths of banks in which something has changed.
+// The link for live updates: lets one authoring tool change what a runtime plays. After an introduction, the tool
+// learns which models are loaded, and sends the paths of banks in which models have changed.
 //
 //     header   12 bytes, see ProfilePacketHeader
-//     subtype 1, both ways: who I am
-//       u32 commands that I know, u32 speaker mode, u8 whether this is a refusal, u32 version, 16 bytes master bus,
-//       16 bytes of my platform
+//     subtype 1, both ways: an introduction
+//       u32 number of known commands, u32 speaker mode, u8 whether this is a refusal, u32 version, 16 bytes master bus,
+//       16 bytes platform
 //     others: u32 command, then
 //       0, to the tool    which bank (none: all), u32 count, and for each model its ID and a u32 hash
 //       1, from the tool  the path of a bank: its length in two or four bytes, and so many characters
 //       2, from the tool  the ID of an effect, u8 whether it wants to see its levels
 //
-// A tool that breaks these rules is cut off.
+// A tool that breaks these rules is disconnected.
 #pragma once
 #include "container/array.h"
 #include "container/map.h"
@@ -26,11 +26,11 @@ class LiveUpdate final : public ProfileModule
 public:
     LiveUpdate(Manager &manager, Monitoring::Module &monitoring) : mManager(manager), mMonitoring(monitoring) {}
     ZIRK_RESULT init(Profile *profile);
-    // In each pass: does what the tool has asked for since the last one.
+    // Call this in each pass: carries out what the tool has requested since the last one.
     void update();
 
     uint8_t getDataType() const override { return ZIRK_PROFILE_DATATYPE_LIVEUPDATE; }
-    ProfileDataType getPendingDataType() override { return {}; } // all is sent at once
+    ProfileDataType getPendingDataType() override { return {}; } // nothing is queued: packets are sent at once
     ZIRK_RESULT writePackets(ProfilePacketWriter &) override { return ZIRK_OK; }
     ZIRK_RESULT readPacket(const ProfilePacketHeader *packet, ProfileClient *client) override;
     ZIRK_RESULT clientDisconnected(ProfileClient *client) override;
@@ -51,19 +51,19 @@ private:
     Monitoring::Module &mMonitoring;
     Profile *mProfile = nullptr;
 
-    // Guarded by the engine's API lock, under which packets come.
+    // Guarded by the engine's API lock, under which packets are read.
     ProfileClient *mControllingClient = nullptr;
-    uint32_t mConnections = 0;  // so many have been accepted
+    uint32_t mConnections = 0;  // number of connections accepted so far
     uint32_t mMaxCommandID = 0; // the tool knows the commands below it
     ZIRK_GUID mPeerMasterBus = {};
-    bool mIsOldPeer = false; // which doesn't name its master bus, and is believed
-    // Since the last pass. However often a tool repeats itself, each counts once.
+    bool mIsOldPeer = false; // sends no master bus; its project is taken to match
+    // Requests since the last pass. A request that a tool repeats counts once.
     DynamicArray<String> mPushes;       // paths of banks
     Map<ZIRK_GUID, bool> mMeterChanges; // effects whose levels it wants to see, or no longer
     PacketStream mPayload;
 
-    // The pass's own.
-    uint32_t mToldConnection = 0; // of which the host knows; 0: none
-    bool mSynced = false;         // the tool edits what is loaded here
+    // Only for the pass.
+    uint32_t mToldConnection = 0; // the connection that the host was told of; 0: none
+    bool mSynced = false;         // the tool's project is the one that is loaded here
     BankTag mLastHashedBank = 0;
 };

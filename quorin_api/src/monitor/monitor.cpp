@@ -1,4 +1,4 @@
-// What the tools of a runtime have in it, and what each pass does for them.
+// The link between a runtime and external tools: owns its parts, and updates them in each pass.
 #include "manager/manager.h"
 #include "manager/runtimetools.h"
 #include "monitor/liveupdate.h"
@@ -36,7 +36,7 @@ private:
     Builder mBuilder;
     MeteringBuilder mMeters;
     CaptureDSP mCapture;
-    const CommandPrinter *mPrinter = nullptr; // the runtime has it
+    const CommandPrinter *mPrinter = nullptr; // owned by the AsyncManager
     PacketStream mPayload;
     bool mIsMetering = false;
     int64_t mFileUsage[3] = {}; // of the last pass: other files, samples, streams
@@ -63,7 +63,7 @@ ZIRK_RESULT Monitor::init()
     return profile->isListening() ? mGroups.init(profile) : ZIRK_OK;
 }
 
-// The link ends with the runtime: nobody asks its modules for anything afterwards.
+// Closes the profiler's link first, so that it calls none of these modules any more.
 Monitor::~Monitor()
 {
     if (mPrinter)
@@ -73,7 +73,7 @@ Monitor::~Monitor()
     mManager.mCore->mProfile->close();
 }
 
-// A picture that fails is missing in this pass alone.
+// A packet that fails is missing in this pass only.
 void Monitor::update()
 {
     mLiveUpdate.update();
@@ -103,7 +103,7 @@ void Monitor::update()
     updatePrinter();
 }
 
-// The first text says how things stand.
+// Switches the capture of commands for tools on or off. A capture begins with the current state.
 void Monitor::updatePrinter()
 {
     if (mModule.isRequested(CapturedCommands) == bool(mPrinter))

@@ -17,7 +17,7 @@ enum InstanceFlag : uint32_t
     Paused = 0x4,
     Starting = 0x8,
     Heard = 0x10,
-    Placed = 0x20, // in the world: its attributes follow
+    Placed = 0x20, // in 3D: its attributes follow
     Virtual = 0x40,
     IsSnapshot = 0x80,
     Nested = 0x100,
@@ -48,7 +48,7 @@ void Builder::build(Manager &manager, PacketStream &payload)
     payload.put(kInstancesVersion, playback.mRate.ticks(playback.mMasterClock));
     for (const PacketArray *array : {&mEvents, &mInstances, &mParameterIDs, &mParameterValues})
         array->appendTo(payload);
-    payload.put(uint32_t(0)); // instruments
+    payload.put(uint32_t(0)); // number of instruments
     mBuses.appendTo(payload);
     mProperties.appendTo(payload);
     payload.put(globalParameters);
@@ -207,7 +207,7 @@ void Builder::addBus(const BusInstance &bus)
     mEffects.appendTo(record);
 }
 
-// Those that something moves.
+// Adds the properties that curves, modulators or snapshots are changing.
 Builder::Range Builder::addProperties(const PlaybackPropertyOwner &owner)
 {
     const uint32_t start = mProperties.count;

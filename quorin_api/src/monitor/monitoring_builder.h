@@ -1,5 +1,6 @@
-// A picture of what plays in a runtime, for tools: events with their instances and parameters, and the properties that
-// something moves. Records refer to each other by their places in arrays, which go out one after the other.
+// Describes to tools what plays in a runtime: events with their instances and parameters, and the properties that
+// curves, modulators or snapshots are changing. Records refer to each other by their indices in arrays, which are sent
+// one after the other.
 #pragma once
 #include "container/array.h"
 #include "monitor/packetstream.h"
@@ -15,7 +16,7 @@ namespace Monitoring
 class Builder
 {
 public:
-    // One for each pass; the memory stays.
+    // Writes the state of this pass. The memory is kept for the next one.
     void build(Manager &manager, PacketStream &payload);
 
 private:

@@ -11,7 +11,7 @@ using namespace Monitoring;
 constexpr uint32_t kBlocks = 64; // more than half a second
 constexpr uint32_t kCaptureVersion = 2;
 
-// One writer, the mixer, and one reader.
+// A ring buffer without locks, for one writer, the mixer, and one reader.
 class Monitoring::CaptureRing
 {
 public:
@@ -29,7 +29,7 @@ public:
         return mSamples ? ZIRK_OK : ZIRK_ERR_NO_MEMORY;
     }
 
-    // A block for which there is no room is lost.
+    // Drops the block if the ring is full.
     void write(const Block &block, const float *samples)
     {
         const uint32_t size = block.frames * block.channels;
@@ -83,7 +83,7 @@ static ZIRK_RESULT releaseRing(ZIRK_DSP_STATE *state)
     return ZIRK_OK;
 }
 
-// Silence is heard, too.
+// Runs in silence, too, so that the capture has no gaps.
 static ZIRK_RESULT processAlways(ZIRK_DSP_STATE *, bool, unsigned int, unsigned int, int, ZIRK_SPEAKERMODE)
 {
     return ZIRK_OK;
@@ -120,7 +120,7 @@ ZIRK_RESULT CaptureDSP::create(ZIRK::System &system)
     return result;
 }
 
-// The engine frees the unit, and the ring with it, when the mixer has let go.
+// The engine frees the unit, and the ring with it, when the mixer no longer uses them.
 void CaptureDSP::release()
 {
     if (!mDSP)
@@ -150,7 +150,7 @@ ZIRK_RESULT CaptureDSP::send(Module &module)
             const uint32_t count = block.frames * block.channels;
             float peak = 0;
             for (uint32_t i = 0; i < count; ++i)
-                peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // what is no number is none
+                peak = std::fabs(samples[i]) > peak ? std::fabs(samples[i]) : peak; // ignores NaN
             peak = std::min(peak, FLT_MAX);
             mPacket.clear();
             mPacket.put(kCaptureVersion, ZIRK_GUID{}, block.clock, block.frames, block.channels, peak, uint32_t(mRate));

@@ -10,7 +10,7 @@
 using namespace Monitoring;
 
 constexpr uint32_t kMetersVersion = 3;
-constexpr float kLoudestLevel = 4; // of a meter; above it looks the same
+constexpr float kLoudestLevel = 4; // linear; a meter doesn't show more
 constexpr float kLoudestBinDb = 10;
 
 enum RecordFlag : uint16_t
@@ -142,7 +142,7 @@ void MeteringBuilder::addEffect(EffectInstance &effect, uint32_t index)
     record.varint(uint32_t(type));
 }
 
-// Null when the unit has nothing of that kind to say.
+// The value of a data parameter; null if the unit has none of that type.
 template <class Data> static const Data *dataOf(EffectInstance &effect, int parameter)
 {
     void *data = nullptr;
@@ -209,7 +209,8 @@ void MeteringBuilder::addResponse(EffectInstance &effect, uint32_t index)
     ++mResponses.count;
 }
 
-// --- Events. One whose instances share a bus of the mixer is as loud as that; else their levels are added up.
+// --- Events. If all instances of an event play on the same bus of the mixer, its level is that of the bus. Otherwise
+// the levels of the instances are added up.
 
 void MeteringBuilder::addEvent(EventContainer &event)
 {
@@ -238,7 +239,7 @@ void MeteringBuilder::addEvent(EventContainer &event)
     write(sum);
 }
 
-// The squares of the levels: what plays together adds its power.
+// Adds up the squares of the RMS levels: the power of sounds that play together adds up.
 void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
 {
     sum.mixerInclusive += instance.mixerTimeInclusive();
@@ -247,7 +248,7 @@ void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
     sum.updateExclusive += instance.timeUsage().update;
     sum.memory.exclusive += int(instance.memoryUsage().exclusive);
     sum.memory.inclusive += int(instance.memoryUsage().inclusive);
-    if (!sum.memory.sampledata) // all play the same
+    if (!sum.memory.sampledata) // all instances use the same data
         sum.memory.sampledata = int(instance.memoryUsage().samples.bytes());
     if (instance.isVirtual())
         return;
@@ -277,7 +278,7 @@ void MeteringBuilder::accumulate(EventInstance &instance, Record &sum)
     }
 }
 
-// --- The bytes
+// --- Output
 
 void MeteringBuilder::write(const Record &record)
 {

@@ -1,4 +1,4 @@
-// How loud buses and events are and what they cost, for tools.
+// Measures for tools how loud buses, events and effects are, and how much time and memory they take.
 #pragma once
 #include "monitor/packetstream.h"
 #include "zirk_dsp.h"
@@ -15,11 +15,12 @@ namespace Monitoring
 class MeteringBuilder
 {
 public:
-    // One for each pass; the memory stays. Levels are there from the second one on.
+    // Writes the levels and costs of this pass. The memory is kept for the next one. Levels are valid from the second
+    // call on, as the first one switches the meters on.
     void build(Manager &manager, PacketStream &payload);
-    // Nobody wants levels any more: then nothing is measured for them.
+    // Switches all meters off. Call this when no tool requests levels any more.
     static void switchOff(Manager &manager);
-    static void leaveEffect(Manager &manager, const ZIRK_GUID &effect); // that was measured in detail
+    static void leaveEffect(Manager &manager, const ZIRK_GUID &effect); // switches off its detailed metering
 
 private:
     struct Record

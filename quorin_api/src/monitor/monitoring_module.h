@@ -1,5 +1,5 @@
-// Finished packets on their way to the tools that watch a runtime, and what these tools want to see. A tool that is too
-// slow loses what has piled up.
+// Queues packets for the tools that watch a runtime, and notes which kinds each tool has requested. If the tools are
+// too slow, the queued packets are dropped.
 #pragma once
 #include "container/array.h"
 #include "profile/profile_client.h"
@@ -24,11 +24,11 @@ class Module final : public ProfileModule
 public:
     ZIRK_RESULT init(Profile *profile);
 
-    // Does a tool want such packets made?
+    // True if a tool has requested this kind of packets.
     bool isRequested(Subtype subtype) const;
-    // Dropped when no tool is there. Any thread but the mixer's.
+    // Queues a packet, or drops it if no tool is connected. Any thread may call this, except for the mixer's.
     ZIRK_RESULT addData(OwnedPacket packet);
-    // For a tool that has just come: nothing is switched on.
+    // Tells a tool that has just connected that no kind of packets is switched on.
     void announceState();
     void clearQueue();
 
@@ -48,9 +48,9 @@ private:
     };
 
     Profile *mProfile = nullptr;
-    OwnedCrit mLock; // for the queue and the viewers
+    OwnedCrit mLock; // guards the queues and the viewers
     DynamicArray<Viewer> mViewers;
-    PacketList mQueues[NumSubtypes]; // one that nobody may have yet holds up no other
-    int mPending = 0;                // the queue whose turn it is
+    PacketList mQueues[NumSubtypes]; // one for each subtype: a packet that isn't due yet delays no other kind
+    int mPending = 0;                // the queue from which the next packet is sent
 };
 } // namespace Monitoring

@@ -1,4 +1,4 @@
-// The payload of a packet in the making. Numbers are little-endian and packed; the memory stays for the next payload.
+// Builds the payload of a packet. Numbers are little-endian and packed; the memory is kept for the next payload.
 #pragma once
 #include "profile/profile_client.h"
 
@@ -12,16 +12,16 @@ public:
         bytes(other.mBytes.get(), other.mSize);
         mIsWhole = mIsWhole && other.mIsWhole;
     }
-    // Below 2^30, in two bytes when they are enough; the form of bank files.
+    // A number below 2^31, in two bytes if it is below 2^15, otherwise in four; the same form as in bank files.
     void compact(uint32_t value) { shortened(value, value < 0x8000); }
     void compactSigned(int32_t value) { shortened(uint32_t(value), value >= -0x4000 && value < 0x4000); }
     // Seven bits to a byte, the lowest first.
     void varint(uint32_t value);
-    void count(uint32_t value) { varint(value + 1); } // -1 is the shortest
+    void count(uint32_t value) { varint(value + 1); } // -1 takes one byte
 
     void clear();
     uint32_t size() const { return mSize; }
-    // Null when there was no memory.
+    // Null if there was no memory.
     OwnedPacket toPacket(uint8_t type, uint8_t subtype, uint8_t version) const;
 
 private:
@@ -33,7 +33,7 @@ private:
     bool mIsWhole = true;
 };
 
-// Records of one kind behind their number.
+// An array of records, which is written after their number.
 struct PacketArray
 {
     PacketStream records;

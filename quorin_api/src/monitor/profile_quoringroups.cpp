@@ -11,7 +11,7 @@ constexpr uint32_t kFirstGroups = 300;
 constexpr uint32_t kEventPrefix = 7; // "event:/"
 constexpr uint32_t kBusPrefix = 5;   // "bus:/"
 
-// As it is sent, behind the packet's header.
+// The layout in a packet, after the packet's header.
 struct [[gnu::packed]] ProfileQuorinGroups::Group
 {
     uint64_t object;
@@ -32,7 +32,7 @@ struct [[gnu::packed]] ProfileQuorinGroups::Group
 
 // --- The list
 
-// Null when there is no memory: then the list ends there.
+// Returns null if there is no memory: the list then ends there.
 ProfileQuorinGroups::Group *ProfileQuorinGroups::add(const void *object, const void *parent, const ZIRK_GUID &model)
 {
     static_assert(sizeof(Group) == 296);
@@ -95,7 +95,7 @@ void ProfileQuorinGroups::addEvent(EventInstance &event, const EventInstance *pa
         addEvent(*nested, &event);
 }
 
-// All that an event plays stands directly below it.
+// Adds all that an event plays directly below it, also the entries of playlists.
 void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments, const EventInstance &event)
 {
     for (InstrumentInstance *instrument : instruments.instances())
@@ -115,7 +115,7 @@ void ProfileQuorinGroups::addInstruments(InstrumentInstanceManager &instruments,
     }
 }
 
-// Without a bank that knows it: "".
+// The path of a model; "" if no loaded bank has it.
 const char *ProfileQuorinGroups::nameOf(const ZIRK_GUID &model)
 {
     if (const auto known = mNameIndex.find(model); known.isValid())
@@ -165,7 +165,7 @@ ZIRK_RESULT ProfileQuorinGroups::readPacket(const ProfilePacketHeader *packet, P
     return ZIRK_OK;
 }
 
-// The next tool may come when other banks have come.
+// Forgets all paths: other banks may be loaded when the next tool connects.
 ZIRK_RESULT ProfileQuorinGroups::clientDisconnected(ProfileClient *)
 {
     mNameIndex.clear();

@@ -38,6 +38,6 @@ private:
     uint32_t mCapacity = 0; // groups
     uint32_t mCount = 0;
     bool mShowsAudibility = false;
-    Map<ZIRK_GUID, int> mNameIndex; // paths that have been looked up
+    Map<ZIRK_GUID, int> mNameIndex; // index of each path that was looked up, by the model's ID
     DynamicArray<Name> mNames;
 };

@@ -1,4 +1,4 @@
-// Sends what the host asks of the runtime to tools: the text of a capture, a frame at a time.
+// Sends the host's commands to tools: the text of a capture, one frame at a time.
 #pragma once
 #include "capture/asynccommandprinter.h"
 #include "monitor/monitoring_module.h"
