@@ -37,7 +37,7 @@ struct LoadBankMemory : Command<"System::loadBankMemory", Kind::Bank>
     uint32_t flags;
     uint32_t bank;
 
-    // A copy may take long.
+    // Copies the memory without the API lock, as that may take long.
     ZIRK_RESULT beforeCall()
     {
         ZIRK_ASSERT(buffer, ZIRK_ERR_BAD_ARGUMENT);
@@ -70,7 +70,7 @@ private:
     }
 };
 
-// The record of older hosts is shorter.
+// Older hosts pass a shorter struct.
 struct BankInfo : ZIRK_QUORIN_BANK_INFO
 {
     bool set(const ZIRK_QUORIN_BANK_INFO *info)
@@ -85,12 +85,12 @@ struct BankInfo : ZIRK_QUORIN_BANK_INFO
             return false;
         }
         std::memset(static_cast<void *>(this), 0, kSize);
-        std::memcpy(static_cast<void *>(this), info, size_t(info->size) & ~size_t(7)); // no half pointers
+        std::memcpy(static_cast<void *>(this), info, size_t(info->size) & ~size_t(7)); // copies whole pointers only
         size = info->size;
         return true;
     }
 };
-// Addresses mean nothing to whoever reads a capture.
+// A capture shows no addresses, as they mean nothing outside the process.
 int ZIRK_FormatArg(char *buffer, int capacity, const BankInfo &)
 {
     return ::ZIRK_FormatArg(buffer, capacity, "{}");
@@ -133,7 +133,7 @@ private:
     }
 };
 
-// In captures of the runtime's own doings. The bank was in a memory that is gone.
+// Only found in captures. It can't be replayed, as the bank was in memory that is gone.
 struct DirectLoadBankMemory : Command<"Manager::directLoadBankMemory">
 {
     static constexpr bool kIsReplayable = false;
@@ -163,13 +163,14 @@ struct Unload : Command<"Bank::unload">
 
 // --- Loads that the host waits for
 
-// The result of its load. One that has failed goes. What others load meanwhile is their affair.
+// Waits until the bank is loaded, and returns the result. Unloads a bank whose load has failed. Doesn't wait for other
+// banks.
 ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
 {
     ZIRK_RESULT result;
     const auto hasEnded = [&]
     {
-        bool is = true; // also when somebody has unloaded it
+        bool is = true; // also if another thread has unloaded the bank
         const auto look = [&]
         {
             const ShadowBank *shadow = findObject<ShadowBank>(handle);
@@ -193,13 +194,14 @@ ZIRK_RESULT waitForBank(AsyncManager &manager, uint32_t handle)
     return result;
 }
 
-// Unless the host follows the load itself, the call lasts as long. A callback can't wait for the pass that it holds up.
+// Waits for the end of the load, unless the host has asked for a non-blocking one. A callback can't wait: it is
+// blocking the pass that would finish the load.
 template <class Load, class... Args>
 ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Quorin::Bank **bank, const Args &...args)
 {
     give(bank, nullptr);
     const auto failed = [&](ZIRK_RESULT why) { return fail(why, Kind::System, host, args..., flags, bank); };
-    const RuntimeScope scope(host.handle); // from the first question to the last, the runtime is the same
+    const RuntimeScope scope(host.handle); // keeps the runtime alive until this call returns
     if (!scope.isInside())
         return failed(ZIRK_ERR_BAD_HANDLE);
     const Runtime *runtime = runtimeOf(host.handle);
@@ -216,8 +218,8 @@ ZIRK_RESULT loadBank(const HostCall &host, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Qu
     return failed(result);
 }
 
-// --- Sample data. Calls are counted; only the first and the last reach the pass. A callback may be ahead of calls that
-// still wait, so each follows what the host wants by now.
+// --- Sample data. Calls are counted; only the first load and the last unload are queued. A command from a callback
+// overtakes queued ones, so each of them applies the latest count.
 
 ZIRK_RESULT followSampleLoadCount(ShadowBank &shadow)
 {
@@ -264,7 +266,7 @@ ZIRK_RESULT getPath(ShadowBank &shadow, char *path, int size, int *retrieved)
     return managerOf(shadow.mHandle).lookupPath(shadow.mBank->mID, path, size, retrieved);
 }
 
-// Found again by its ID, whatever bank it was listed for.
+// A replay finds the item by its ID, whichever bank has listed it.
 template <CommandName Name, class Items> struct ListItemByID : Command<Name, Items::Shadow::kKind>
 {
     int index;
@@ -274,7 +276,7 @@ template <CommandName Name, class Items> struct ListItemByID : Command<Name, Ite
     ZIRK_RESULT onCall(Manager &manager) { return findHandle<typename Items::Shadow>(manager, id, item); }
 };
 
-// What a bank lists: `each` goes to all that a host may see, in the order of the list.
+// What a bank lists. `each` visits all items that a host may see, in the order of the list.
 struct Events
 {
     using Shadow = ShadowEventDescription;
@@ -422,7 +424,7 @@ ZIRK_RESULT getSampleLoadingState(ShadowBank &shadow, ZIRK_QUORIN_LOADING_STATE 
 
 template struct Queued<DirectLoadBankMemory>;
 
-// --- For captures that begin late
+// --- For captures that start late
 
 static void printLoad(CommandPrinter &printer, const ShadowBank &bank)
 {
@@ -478,7 +480,7 @@ ZIRK_RESULT Quorin::System::loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_
 ZIRK_RESULT Quorin::System::loadBankMemory(const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
                                            ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank)
 {
-    const void *memory = buffer; // no text: a report must not read it
+    const void *memory = buffer; // not a text, which an error report would read
     return loadBank<LoadBankMemory>(HOST_CALL(buffer, length, mode, flags, bank), flags, bank, memory, length, mode);
 }
 ZIRK_RESULT Quorin::System::loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags,

@@ -8,10 +8,10 @@
 
 namespace
 {
-// From now on what plays tells the shadow.
+// Makes the playing bus report to its shadow.
 struct ConnectBus : Command<"Bus::connect">
 {
-    static constexpr bool kIsCaptured = false; // whatever finds a bus brings it
+    static constexpr bool kIsCaptured = false; // queued automatically with the call that finds the bus
     ZIRK_RESULT onUpdate(ShadowBus &shadow)
     {
         shadow.bus().mPlayingShadow = &shadow;
@@ -95,7 +95,7 @@ struct SetPortIndex : Command<"Bus::setPortIndex">
     }
 };
 
-// A callback may be ahead of calls that still wait, so each follows what the host wants by now.
+// A command from a callback overtakes queued ones, so each of them applies the latest request.
 ZIRK_RESULT followLock(ShadowBus &shadow)
 {
     const AsyncManager::HostScope lock(*shadow.manager().mAsyncManager);
@@ -145,7 +145,7 @@ struct StopAllEvents : Command<"Bus::stopAllEvents">
         const BusInstance *bus = shadow.playing();
         if (!bus)
             return ZIRK_OK;
-        LocalArray<EventInstance *, 64> events; // callbacks may start others
+        LocalArray<EventInstance *, 64> events; // a copy, as callbacks may start other events
         ZIRK_TRY(shadow.manager().mPlayback->listEventsThrough(*bus, events));
         const StopMode how = mode == ZIRK_QUORIN_STOP_ALLOWFADEOUT ? StopMode_AllowFadeOut : StopMode_Immediate;
         FirstFailure first;

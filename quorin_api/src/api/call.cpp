@@ -1,6 +1,6 @@
 #include "api/call.h"
 
-// The name of one argument out of "name, value".
+// `call.arguments` lists the names: "name, value".
 ZIRK_RESULT refuse(const HostCall &call, int argument)
 {
     const char *name = call.arguments;

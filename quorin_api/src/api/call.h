@@ -1,5 +1,5 @@
-// The frame of every exported method. The handle names the runtime and the object; the API lock is held while the work
-// is done, and a failure is traced and reported without it.
+// What all exported methods have in common. A call finds the runtime and the object behind the handle, works under the
+// API lock, and then, without the lock, traces and reports a failure.
 //
 //     // A question goes to a method of the object, or to a function that takes the object first. What it takes by
 //     // reference the host must point to, and texts that it reads must be there.
@@ -28,7 +28,7 @@ struct HostCall
     const char *file = __builtin_FILE();
     int line = __builtin_LINE();
 };
-// The runtime of whatever the handle names.
+// The runtime to which a handle belongs.
 inline Manager &managerOf(uint32_t handle)
 {
     return *findObject<Manager>(handle);
@@ -39,10 +39,10 @@ inline Manager &managerOf(uint32_t handle)
         handleOf(this), #__VA_ARGS__                                                                                   \
     }
 #define CALL(work, ...) call<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
-// Before System::initialize, too, and beside everything else.
+// Without the API lock: for calls that are allowed before System::initialize, or that run beside other calls.
 #define CALL_UNLOCKED(work, ...) callUnlocked<work>(HOST_CALL(__VA_ARGS__) __VA_OPT__(, ) __VA_ARGS__)
 
-// The API lock of an initialised runtime.
+// Runs `work` under the API lock. Fails if the runtime isn't initialised.
 template <class Work> ZIRK_RESULT locked(uint32_t handle, Work work)
 {
     const RuntimeScope scope(handle);
@@ -68,7 +68,7 @@ template <class Object> bool isAlive(const void *object)
 
 // --- Failures
 
-ZIRK_RESULT refuse(const HostCall &call, int argument); // logs its name
+ZIRK_RESULT refuse(const HostCall &call, int argument); // logs the argument's name
 void report(ZIRK_RESULT result, Kind kind, const HostCall &call, const char *arguments);
 
 inline void showArguments(ArgumentText &) {}
@@ -106,7 +106,7 @@ template <class... Args>
 
 // --- Questions
 
-// An answer is 0 until there is one.
+// Sets an output to 0, in case the call fails. False if the argument is null but must not be.
 template <class Parameter, class Argument> bool prepare(const Argument &argument)
 {
     if constexpr (std::is_pointer_v<Argument>)
@@ -121,7 +121,7 @@ template <class Parameter, class Argument> bool prepare(const Argument &argument
     }
     return true;
 }
-// A text for the host is empty until there is one.
+// Empties a text buffer of the host, in case the call fails.
 inline void prepareText() {}
 template <class... Rest> void prepareText(char *const &buffer, const int &size, const Rest &...)
 {
@@ -132,14 +132,14 @@ template <class Argument, class... Rest> void prepareText(const Argument &, cons
 {
     prepareText(rest...);
 }
-// Two answers of which the host may want only one.
+// Returns two values. The host may pass null for the one that it doesn't need.
 inline ZIRK_RESULT answer(float first, float second, float *toFirst, float *toSecond)
 {
     give(toFirst, first);
     give(toSecond, second);
     return ZIRK_OK;
 }
-// Of a text. There may be none as long as its size is 0: then the host only wants to know the length.
+// Checks a text buffer. It may be null if its size is 0: the host then only asks for the length.
 ZIRK_RESULT checkBuffer(const char *buffer, int size);
 
 template <class Parameter, class Argument> Parameter passOn(const Argument &argument)
@@ -150,7 +150,8 @@ template <class Parameter, class Argument> Parameter passOn(const Argument &argu
         return argument;
 }
 
-// The first argument that the host must not leave out, or -1. All are looked at: an answer is 0 whatever else is wrong.
+// Returns the index of the first argument that is missing, or -1. All arguments are evaluated, so that every output is
+// set to 0 even if another argument is missing.
 template <class... Complete> int findRefused(Complete... isComplete)
 {
     int index = 0, refused = -1;
@@ -203,7 +204,7 @@ template <auto Method, class... Args> ZIRK_RESULT callUnlocked(const HostCall &c
 
 // --- Commands
 
-// An argument of the host becomes a field. A record comes by pointer, and so does the place for a new handle.
+// Copies a host's argument to a field of the command. Structs come by pointer, as does the place for a new handle.
 template <class Field, class Argument> bool accept(Field &field, const Argument &argument)
 {
     if constexpr (requires { field.set(argument); })
@@ -223,8 +224,8 @@ template <class T> void giveHandle(uint32_t handle, T **host)
     *host = objectOf<T>(handle);
 }
 
-// A command that has much to do for the call, or to check, does it without the lock, which everybody wants: in
-// beforeCall. After a failure onRefused takes it back.
+// Calls a command. If it has long preparations or checks, it defines beforeCall, which runs without the API lock and so
+// blocks no other thread. If the call then fails, onRefused undoes beforeCall.
 template <class C, class... Args> ZIRK_RESULT call(const HostCall &call, const Args &...args)
 {
     constexpr bool isPrepared = requires(C fields)

@@ -36,8 +36,8 @@ ZIRK_RESULT stopCapture(Manager &manager)
         if (!commands.mPrimaryPrinter)
             return ZIRK_OK;
     }
-    if (!commands.isInPass())                                        // there all has been done that is to be in it
-        objectOf<Quorin::System>(manager.handle())->flushCommands(); // what others have asked for may fail
+    if (!commands.isInPass()) // in a pass, all queued commands have been executed
+        objectOf<Quorin::System>(manager.handle())->flushCommands(); // other threads' commands may fail
     const AsyncManager::PassScope lock(commands);
     ZIRK_TRY(lock.result());
     const Owned<CommandPrinter> printer = commands.removePrinter(std::exchange(commands.mPrimaryPrinter, nullptr));
@@ -58,7 +58,7 @@ ZIRK_RESULT Quorin::System::stopCommandCapture()
 
 namespace
 {
-// Other calls go on while it loads.
+// Loads without the API lock, so that other calls aren't blocked.
 ZIRK_RESULT loadReplay(Manager &manager, const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags,
                        Quorin::CommandReplay *&replay)
 {
@@ -159,7 +159,7 @@ ZIRK_RESULT Quorin::CommandReplay::getCommandAtTime(float time, int *commandinde
 }
 ZIRK_RESULT Quorin::CommandReplay::setBankPath(const char *bankpath)
 {
-    const char *path = bankpath ? bankpath : ""; // which is none, too
+    const char *path = bankpath ? bankpath : ""; // null means no path
     return call<&Playback::setBankPath>(HOST_CALL(bankpath), path);
 }
 ZIRK_RESULT Quorin::CommandReplay::start()

@@ -1,4 +1,4 @@
-// What a host may ask about an event that depends on all that it plays. The answers are kept with the event.
+// Queries about an event whose answers depend on everything that it plays. The answers are cached with the event.
 #include "api/shadowevent.h"
 #include "model/contentwalk.h"
 #include "model/effect.h"
@@ -8,11 +8,11 @@
 
 namespace
 {
-// What counts for the answers.
+// Visits the content that matters for the answers.
 class AnswerWalk final : public ContentWalk
 {
 public:
-    // Events that a loaded bank should have are missed by name: "is3D", "isOneShot", "isStream".
+    // `answer` names the query in warnings about missing events: "is3D", "isOneShot", "isStream".
     AnswerWalk(const ModelRegistry &models, const char *answer, bool withTimeline)
         : ContentWalk(models), mAnswer(answer), mWithTimeline(withTimeline)
     {
@@ -33,7 +33,7 @@ private:
         for (const TransitionRegion &region : timeline->mTransitionRegions)
             addTriggers(region.mTimeline);
     }
-    // Sounds end with their place on the timeline; events may go on.
+    // Only nested events can outlast their place on the timeline; sounds end with it.
     void addNestedEvents(const TimelineModel &timeline)
     {
         for (const TriggerRecord &trigger : timeline.triggered())
@@ -53,11 +53,11 @@ private:
     const bool mWithTimeline;
 };
 
-// The parameters of the engine's panners that matter here.
+// The indices of some parameters of the engine's panners.
 struct Panner
 {
     uint32_t type;
-    int blend; // 0: the place doesn't count. -1: it always does
+    int blend; // at a value of 0, the panner isn't 3D; -1: it always is
     int extentMode, soundSize, minimumDistance;
 };
 constexpr Panner kPanners[] = {{ZIRK_DSP_TYPE_PAN, 17, 14, 15, 12}, {ZIRK_DSP_TYPE_OBJECTPAN, -1, 4, 5, 2}};
@@ -111,7 +111,7 @@ bool isPlacedItself(const ModelRegistry &models, const EventModel &event)
     return isPlaced;
 }
 
-// It goes on for ever, by itself.
+// True if the event never ends by itself.
 bool isEndless(const ModelRegistry &models, const EventModel &event)
 {
     if (event.mFlags & EventModel::DoesNotEnd)

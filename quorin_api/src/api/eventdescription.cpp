@@ -16,7 +16,7 @@ struct ReleaseAllInstances : Command<"EventDescription::releaseAllInstances">
 {
     ZIRK_RESULT onUpdate(ShadowEventDescription &event)
     {
-        const AsyncManager::HostScope lock(*event.manager().mAsyncManager); // a host may create more of them now
+        const AsyncManager::HostScope lock(*event.manager().mAsyncManager); // the host may be creating instances
         for (ShadowEventInstance *instance : event.mInstances)
             if (instance->playing())
                 instance->playing()->release();
@@ -87,7 +87,7 @@ void printState(CommandPrinter &printer, const Shadow &event)
 void printInstances(CommandPrinter &printer, const Shadow &event)
 {
     for (ShadowEventInstance *instance : event.mInstances)
-        if (instance->playing()) // else its command is still to come
+        if (instance->playing()) // otherwise its createInstance is still queued, and will be captured
         {
             print<CreateInstance>(printer, event.mHandle, instance->mHandle);
             printState(printer, *instance);

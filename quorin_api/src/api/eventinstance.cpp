@@ -14,7 +14,7 @@ namespace
 {
 // --- Playing
 
-// The host sees its own starts and stops until a pass has done them.
+// Until a pass has executed its starts and stops, the host gets the state to which they will lead.
 struct Start : Command<"EventInstance::start">
 {
     ZIRK_RESULT onCall(Shadow &shadow)
@@ -128,7 +128,7 @@ struct SetVolume : Command<"EventInstance::setVolume">
         shadow.mVolume = volume;
         return ZIRK_OK;
     }
-    // Fades of the host may end a hair below 0.
+    // A fade of the host may end slightly below 0.
     ZIRK_RESULT onUpdate(EventInstance &event) { return event.setVolume(std::fmax(volume, 0.0f)); }
 };
 
@@ -184,7 +184,7 @@ struct SetProperty : Command<"EventInstance::setProperty">
     ZIRK_RESULT onUpdate(EventInstance &event) { return event.setProperty(index, value); }
 };
 
-// --- Place
+// --- 3D
 
 struct Set3DAttributes : Command<"EventInstance::set3DAttributes">
 {
@@ -263,7 +263,7 @@ using SetByIDs = SetParametersByIDs<"EventInstance::setParametersByIDs", EventPa
 using SetByName = SetParameterByName<"EventInstance::setParameterByName", EventParameters>;
 using SetByNameWithLabel = SetParameterByNameWithLabel<"EventInstance::setParameterByNameWithLabel", EventParameters>;
 
-// --- Parameters as captures of older versions set them: by their place in the event, or by handles of their own.
+// --- Parameters as captures of older versions set them: by their index in the event, or by their own handles.
 
 ZIRK_RESULT getParameterHandle(Shadow &shadow, int index, uint32_t *handle)
 {

@@ -9,7 +9,7 @@ template <class Model> static Model *findModel(Manager &manager, const ZIRK_GUID
 ZIRK_RESULT findItem(Manager &manager, const ZIRK_GUID &id, ShadowEventDescription **event)
 {
     EventModel *model = findModel<EventModel>(manager, id);
-    ZIRK_REQUIRE(model && model->mAPIData, ZIRK_ERR_NOT_FOUND); // else its load has just failed, for want of memory
+    ZIRK_REQUIRE(model && model->mAPIData, ZIRK_ERR_NOT_FOUND); // null if the bank's load has just failed
     return ShadowEventDescription::get(manager, *model, event);
 }
 

@@ -1,4 +1,5 @@
-// The host's side of what has an ID; made when it is wanted first. ZIRK_ERR_NOT_FOUND when no bank has brought it.
+// Finds the host's view of an object by the object's ID, and creates it on the first request. ZIRK_ERR_NOT_FOUND if no
+// loaded bank has the object.
 #pragma once
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"

@@ -27,7 +27,7 @@ ParameterInstance *findGlobal(Manager &manager, const char *name)
     return manager.lookupID(name, &id) == ZIRK_OK ? manager.mPlayback->findGlobalParameter(id) : nullptr;
 }
 
-// The models belong to the registry; the host's value is the API side's.
+// The model is writable here, as it stores the value that the host has set.
 ParameterModel &modelOf(const ParameterInstance &parameter)
 {
     return const_cast<ParameterModel &>(parameter.parameterModel());
@@ -141,7 +141,8 @@ void printGlobalParameters(CommandPrinter &printer, const Manager &manager)
     {
         const ParameterModel &model = parameter->parameterModel();
         if (!model.isReadOnly(false) && model.apiValue() != model.defaultValue())
-            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), true); // it is there
+            // Ignores the seek speed, as the value was reached before the capture.
+            print<SetByName>(printer, manager.handle(), model.mName.text(), model.apiValue(), true);
     }
 }
 

@@ -1,5 +1,5 @@
-// For captures that begin while the runtime works: each object as the commands that would bring it about. They stand
-// beside the commands.
+// For captures that start while the runtime is in use: these functions write the state of an object as the commands
+// that would produce it. Each is implemented beside the commands that it writes.
 #pragma once
 #include "api/shadowbus.h"
 #include "api/shadowevent.h"
@@ -7,7 +7,8 @@
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager);
 void printListeners(CommandPrinter &printer, const Manager &manager);
 void printGlobalParameters(CommandPrinter &printer, const Manager &manager);
-void printState(CommandPrinter &printer, const ShadowBank &bank); // with what the host has found in it
+// With the objects that the host has requested from it.
+void printState(CommandPrinter &printer, const ShadowBank &bank);
 void printState(CommandPrinter &printer, const ShadowEventDescription &event);
 void printState(CommandPrinter &printer, const ShadowBus &bus);
 void printState(CommandPrinter &printer, const ShadowVCA &vca);

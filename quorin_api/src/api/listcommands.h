@@ -1,4 +1,4 @@
-// Lists that a host asks for, and what a capture shows of them: the count, the list, and each item that has a handle.
+// Lists that a host requests, and what a capture records of them: the count, the list, and each item that has a handle.
 #pragma once
 #include "api/call.h"
 
@@ -17,7 +17,7 @@ template <CommandName Name> struct ListItemCommand : Command<Name>
     uint32_t item;
 };
 
-// A host that wants no count finds the end by the nulls.
+// If the host asks for no count, the rest of the array is set to null, which marks the end.
 template <class Handle> void finishList(Handle **array, int capacity, int written, int *count)
 {
     if (count)
@@ -26,7 +26,7 @@ template <class Handle> void finishList(Handle **array, int capacity, int writte
         std::fill(array + written, array + capacity, nullptr);
 }
 
-// The handles of as many objects as there is room for. `each` calls a step with one object after the other.
+// Writes the handles of as many objects as fit. `each` calls a step with one object after the other.
 template <class List, class Item, class Handle, class Each>
 ZIRK_RESULT giveList(uint32_t owner, Handle **array, int capacity, int *count, Each each)
 {

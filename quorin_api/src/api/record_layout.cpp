@@ -1,5 +1,5 @@
-// The records of the event runtime that hosts were compiled with never change: their sizes and the places of their
-// fields, as the binary interface fixes them.
+// Hosts are compiled with the structs of the public headers, so these must never change. Checks their sizes and the
+// offsets of their fields.
 #include "zirk_quorin_common.h"
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// Buses and VCAs of the mixer as the host knows them. They stay with their models, whether something plays or not.
+// The host's view of the mixer's buses and VCAs. It exists as long as the model, whether anything plays or not.
 #pragma once
 #include "api/call.h"
 #include "playback/bus.h"
@@ -7,14 +7,14 @@
 class ShadowBus final : public BusShadow, public Handled<Kind::Bus>
 {
 public:
-    // The one of a bus; made when it is wanted first.
+    // Returns the view of a bus, and creates it on the first request.
     static ZIRK_RESULT get(Manager &manager, BusModel &bus, ShadowBus **shadow);
     ShadowBus(Manager &manager, BusModel &bus) : mManager(manager), mBus(bus) {}
     ~ShadowBus() override { mManager.mHandles.remove(*this); }
 
     Manager &manager() const { return mManager; }
     BusModel &bus() const { return mBus; }
-    BusInstance *playing() const { return mManager.mPlayback->findSharedBus(mBus.mID); } // in a pass
+    BusInstance *playing() const { return mManager.mPlayback->findSharedBus(mBus.mID); } // in a pass only
 
     void setInheritedMute(bool muted) override { mInheritedMute = muted; }
     void setInheritedPaused(bool paused) override { mInheritedPaused = paused; }
@@ -29,13 +29,13 @@ public:
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
-    // As the host has set them.
+    // Set by the host.
     float mVolume = 1;
     bool mIsPaused = false;
     bool mIsMuted = false;
     bool mIsLocked = false;
     uint64_t mPortIndex = UINT64_MAX;
-    bool mHoldsGroup = false; // the update thread's, which follows mIsLocked
+    bool mHoldsGroup = false; // for the update thread, which follows mIsLocked
 
 private:
     Manager &mManager;
@@ -51,7 +51,7 @@ public:
     ~ShadowVCA() override { mManager.mHandles.remove(*this); }
 
     VCAModel &vca() const { return mVCA; }
-    VCAInstance *playing() const { return mManager.mPlayback->findVCA(mVCA.mID); } // in a pass
+    VCAInstance *playing() const { return mManager.mPlayback->findVCA(mVCA.mID); } // in a pass only
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);

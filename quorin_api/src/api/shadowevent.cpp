@@ -18,7 +18,8 @@ ZIRK_RESULT ShadowEventDescription::get(Manager &manager, EventModel &event, Sha
     return ZIRK_OK;
 }
 
-// With its event. What played is gone by now; what a pass has not made yet goes here.
+// Called when the event's model is removed. Playing instances have ended by then; this deletes the instances that no
+// pass has created yet.
 ShadowEventDescription::~ShadowEventDescription()
 {
     while (ShadowEventInstance *instance = mInstances.first())
@@ -105,7 +106,7 @@ ZIRK_RESULT ShadowEventDescription::getSampleLoadingState(ZIRK_QUORIN_LOADING_ST
     return ZIRK_OK;
 }
 
-// --- What the author has made
+// --- Authored properties
 
 const TimelineModel *ShadowEventDescription::timeline() const
 {

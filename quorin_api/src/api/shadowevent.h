@@ -1,5 +1,5 @@
-// Events and their instances as the host knows them. What the host sets is here at once, and what plays follows with
-// the next pass; the figures that it asks for are left here by the pass.
+// The host's view of events and their instances. A value that the host sets is stored here at once, and the playing
+// instance follows in the next pass. Values that the host queries are written here by the pass.
 #pragma once
 #include "api/call.h"
 #include "event/eventinstance.h"
@@ -11,14 +11,14 @@ class ShadowEventInstance;
 struct ShadowParameter : Handled<Kind::ParameterInstance>
 {
     ShadowEventInstance *instance = nullptr;
-    Held<const ParameterModel> model; // the event may have lost it with a bank
+    Held<const ParameterModel> model; // held, as the event may lose the parameter with a bank
     float value = 0;
 };
 
 class ShadowEventDescription final : public ModelShadow, public Handled<Kind::EventDescription>
 {
 public:
-    // The one of an event; made when it is wanted first.
+    // Returns the view of an event, and creates it on the first request.
     static ZIRK_RESULT get(Manager &manager, EventModel &event, ShadowEventDescription **description);
     ShadowEventDescription(Manager &manager, EventModel &event) : mManager(manager), mEvent(event) {}
     ~ShadowEventDescription() override;
@@ -29,7 +29,7 @@ public:
 
     ZIRK_RESULT addInstance(uint32_t *handle);
     ZIRK_RESULT play(uint32_t instance); // in a pass
-    // Another event has started one.
+    // Creates the view of an instance that another event has started.
     ZIRK_RESULT adopt(EventInstance &instance, uint32_t *handle);
 
     ZIRK_RESULT getID(ZIRK_GUID &id);
@@ -92,10 +92,10 @@ public:
     }
     ~ShadowEventInstance();
     ZIRK_RESULT init();
-    ZIRK_RESULT hotswapModels(); // the event may have other parameters now
+    ZIRK_RESULT hotswapModels(); // adapts to changed parameters of the event
 
     ShadowEventDescription &description() const { return mDescription; }
-    // Null until the pass has made it.
+    // Null until a pass has created the playing instance.
     EventInstance *playing() const { return mPlaying; }
     void link(EventInstance &instance);
 
@@ -128,20 +128,20 @@ public:
     ZIRK_RESULT getCPUUsage(unsigned int &exclusive, unsigned int &inclusive);
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE &usage);
 
-    // ZIRK_ERR_BAD_ARGUMENT when the host can't set it here.
+    // ZIRK_ERR_BAD_ARGUMENT if the host can't set this parameter on an instance.
     ZIRK_RESULT checkParameter(int index, float value) const;
-    ZIRK_RESULT storeParameter(int index, float &value); // which becomes one that the parameter can have
+    ZIRK_RESULT storeParameter(int index, float &value); // clamps `value` to the parameter's range
     ZIRK_RESULT readParameter(int index, float *value, float *finalValue) const;
 
-    // Guarded by the API lock, but for `begun`, which only the pass knows.
+    // Guarded by the API lock, except for `begun`, which only the pass uses.
     struct QueuedCalls
     {
-        int count = 0; // that no pass has done yet
-        int begun = 0; // of these: callbacks that come of them see what they have led to
+        int count = 0; // calls that no pass has finished yet
+        int begun = 0; // the part of them that a pass has begun: callbacks during these calls see their effect
     };
     QueuedCalls mQueuedCommands; // starts and stops
     bool mIsStartWanted = false;
-    QueuedCalls mQueuedSeeks; // and where the last one leads to, in ms
+    QueuedCalls mQueuedSeeks; // the last one leads to mSoughtPosition, in ms
     int mSoughtPosition = 0;
     bool mIsPaused = false;
     float mVolume = 1, mPitch = 1;
@@ -149,9 +149,9 @@ public:
     float mProperties[ZIRK_QUORIN_EVENT_PROPERTY_MAX]; // -1: the author's
     ZIRK_3D_ATTRIBUTES m3DAttributes = kUnplaced;
     uint32_t mListenerMask = UINT32_MAX;
-    DynamicArray<ShadowParameter> mParameters; // as the event has them
+    DynamicArray<ShadowParameter> mParameters; // in the event's order
     ZIRK_QUORIN_EVENT_CALLBACK mCallback = nullptr;
-    Relaxed<uint32_t> mCallbackMask = 0u; // the pass looks at it without the lock
+    Relaxed<uint32_t> mCallbackMask = 0u; // the pass reads it without the lock
     void *mUserData = nullptr;
 
 private:
@@ -160,7 +160,7 @@ private:
     Relaxed<uint32_t> mState = uint32_t(ZIRK_QUORIN_PLAYBACK_STOPPED);
 };
 
-// Of an event, for its next instances, or of one instance.
+// Sets the callback of one instance, or of an event for its future instances.
 template <class Shadow>
 ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIRK_QUORIN_EVENT_CALLBACK_TYPE mask)
 {
@@ -169,14 +169,14 @@ ZIRK_RESULT setCallback(Shadow &shadow, ZIRK_QUORIN_EVENT_CALLBACK callback, ZIR
     return ZIRK_OK;
 }
 
-// What plays for a handle; null until a pass has made it.
+// The playing instance behind a handle; null until a pass has created it.
 template <> inline EventInstance *findObject<EventInstance>(uint32_t handle)
 {
     const ShadowEventInstance *shadow = findObject<ShadowEventInstance>(handle);
     return shadow ? shadow->playing() : nullptr;
 }
 
-// What a failed question leaves behind: of what is gone, nothing is loaded.
+// Corrects the output of a failed query from 0, which means unloading, to unloaded: the object doesn't exist any more.
 inline ZIRK_RESULT orUnloaded(ZIRK_RESULT result, ZIRK_QUORIN_LOADING_STATE *state)
 {
     if (result != ZIRK_OK && state && *state == ZIRK_QUORIN_LOADING_STATE_UNLOADING)

@@ -1,4 +1,4 @@
-// The host's side of an event instance. That of the event is in shadowevent.cpp.
+// The host's view of an event instance. That of the event is in shadowevent.cpp.
 #include "api/shadowevent.h"
 #include "zirk_result.h"
 
@@ -21,7 +21,7 @@ ZIRK_RESULT ShadowEventInstance::init()
     return hotswapModels();
 }
 
-// Those that stay keep their values.
+// Takes over the event's current parameters. Those that it had before keep their values and handles.
 ZIRK_RESULT ShadowEventInstance::hotswapModels()
 {
     const int count = mDescription.event().mParameterLayouts.count();
@@ -55,7 +55,7 @@ void ShadowEventInstance::link(EventInstance &instance)
     instance.assignShadow(this);
 }
 
-// --- For the event that plays
+// --- For the playing event
 
 void ShadowEventInstance::unlink()
 {
@@ -74,7 +74,8 @@ ZIRK_RESULT ShadowEventInstance::executeCallback(uint32_t type, void *parameters
     if (!mCallback || !(mCallbackMask & type))
         return ZIRK_OK;
     const ZIRK_QUORIN_EVENT_CALLBACK callback = mCallback;
-    if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED) // the last one, whatever still waits to be told or comes of it
+    // The last callback, even if others are deferred or follow from it.
+    if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         mCallback = nullptr;
     const ZIRK_RESULT result = callback(type, objectOf<ZIRK_QUORIN_EVENTINSTANCE>(mHandle), parameters);
     if (result != ZIRK_OK)
@@ -148,7 +149,7 @@ ZIRK_RESULT ShadowEventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP 
 
 // --- For the host
 
-// What it has asked for counts from the call on.
+// Starts and stops count from the host's call on, not only when a pass has executed them.
 ZIRK_RESULT ShadowEventInstance::getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE &state)
 {
     const bool isInPass = mDescription.manager().mAsyncManager->isInPass();

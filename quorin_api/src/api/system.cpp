@@ -1,4 +1,4 @@
-// A runtime's life, lookups and figures.
+// Creates and releases a runtime. Lookups, plugins and statistics.
 #include "api/finditem.h"
 #include "api/guidtext.h"
 #include "api/initialstate.h"
@@ -12,7 +12,7 @@
 
 namespace
 {
-// --- Events that other events start get a handle.
+// --- Gives handles to events that other events have started.
 
 class HostSide final : public EventHostSide
 {
@@ -112,7 +112,7 @@ struct UnregisterPlugin : Command<"System::unregisterPlugin">
     ZIRK_RESULT onUpdate(Manager &manager) { return manager.unregisterPlugin(name); }
 };
 
-// --- Life
+// --- Creation and release
 
 ZIRK_RESULT getCoreSystem(Manager &manager, ZIRK::System *&system)
 {
@@ -139,7 +139,7 @@ ZIRK_RESULT fadeOut(Manager &manager)
     return all->fadeOut();
 }
 
-// Banks go while the runtime still works, so that the host's callbacks may call it.
+// Unloads the banks while the runtime still works, as the host's callbacks may call it.
 ZIRK_RESULT release(Manager &manager)
 {
     if (manager.isInitialized())
@@ -151,10 +151,10 @@ ZIRK_RESULT release(Manager &manager)
                 ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, nullptr, "system_release",
                          "Failed to call %s during system release (Error code %d)\n", step, int(result));
         };
-        manager.refuseBanks(); // another thread may go on loading them
+        manager.refuseBanks(); // other threads may still be loading banks
         Quorin::System *system = objectOf<Quorin::System>(manager.handle());
         check("stopRecordCommands", system->stopCommandCapture());
-        check("stop", fadeOut(manager)); // also what the host plays itself, out of a bank perhaps
+        check("stop", fadeOut(manager)); // also the host's own sounds, which may play from a bank
         manager.mAsyncManager->removeSources();
         check("unloadAll", system->unloadAll());
         check("flushCommands", manager.mAsyncManager->flush(false));
@@ -181,7 +181,8 @@ template <class Flush> ZIRK_RESULT flush(Manager &manager)
     ZIRK_REQUIRE(manager.mAsyncManager->mayWait(), ZIRK_ERR_WRONG_THREAD);
     APILockScope lock;
     ZIRK_TRY(lock.enterLock(manager));
-    ZIRK_TRY(record<Flush>(manager.handle())); // before it, so that a capture that ends now has it
+    // Before the flush, so that a capture that ends during it has this command.
+    ZIRK_TRY(record<Flush>(manager.handle()));
     lock.leaveLock();
     return manager.mAsyncManager->flush(std::is_same_v<Flush, FlushSampleLoading>);
 }
@@ -202,7 +203,7 @@ ZIRK_RESULT getMemoryUsage(Manager &manager, ZIRK_QUORIN_MEMORY_USAGE &usage)
 
 void printLoadedSamples(CommandPrinter &printer, const Manager &manager)
 {
-    if (!manager.isLoadingSamples()) // a replay waits for them, too, before it plays
+    if (!manager.isLoadingSamples()) // a replay then waits for the samples, too, before it plays
         print<FlushSampleLoading>(printer, manager.handle());
 }
 
@@ -232,7 +233,7 @@ static ZIRK_RESULT createRuntime(Quorin::System **system, unsigned int headerver
 ZIRK_RESULT Quorin::System::create(System **system, unsigned int headerversion)
 {
     const ZIRK_RESULT result = createRuntime(system, headerversion);
-    if (result != ZIRK_OK && errorCallbackArmed()) // of another runtime or engine
+    if (result != ZIRK_OK && errorCallbackArmed()) // set by the host of another runtime or engine
     {
         ArgumentText text;
         showArguments(text, static_cast<const void *>(system), headerversion);

@@ -1,4 +1,4 @@
-// Objects that their owner may give up while others still use them: they stay until the last of those has let go.
+// Reference counts for objects that their owner may give up while others still use them: the last user deletes them.
 //
 //     struct Thing : Holdable { ... };
 //     const Held<Thing> mUsed{&thing}; // in whatever uses one
@@ -11,7 +11,7 @@
 class Holdable
 {
 public:
-    bool isHeld() const { return mHolders > 1; } // by others than its owner
+    bool isHeld() const { return mHolders > 1; } // by users other than its owner
 
 private:
     template <class Object> friend class Held;

@@ -1,11 +1,11 @@
-// A list of objects that may come and go while it is walked: what comes is visited by the same walk, what goes is
-// skipped. The places of those that went are closed now and then, while nobody walks.
+// A list that may change while it is being iterated: added items are visited by the same iteration, removed ones are
+// skipped. Removed items leave gaps, which are closed from time to time while no iteration runs.
 //
 //     class EventContainer : public SparseItem ...
 #pragma once
 #include "container/array.h"
 
-// Knows its place in the one list that it is in.
+// Base of the items. Stores the item's index, so an item can be in only one such list.
 class SparseItem
 {
     template <class T> friend class SparseArray;
@@ -17,7 +17,7 @@ template <class T> class SparseArray
 public:
     int count() const { return mCount; }
     bool isEmpty() const { return mCount == 0; }
-    // Asks nothing of the item, which may have gone.
+    // Doesn't access the item, which may have been deleted.
     bool contains(const T *item) const { return std::find(mItems.begin(), mItems.end(), item) != mItems.end(); }
 
     ZIRK_RESULT add(T *item)
@@ -27,7 +27,7 @@ public:
         ++mCount;
         return ZIRK_OK;
     }
-    bool remove(T *item) // false: it was not there
+    bool remove(T *item) // false if the item isn't in the list
     {
         const int place = std::exchange(placeOf(item), -1);
         if (place < 0)
@@ -51,7 +51,8 @@ private:
     static int &placeOf(T *item) { return static_cast<SparseItem *>(item)->mPlace; }
     void compact()
     {
-        if (mWalks > 0 || mItems.count() <= 2 * mCount) // so that each removal costs little
+        // Closes the gaps only when they outnumber the items, so that a removal is cheap on average.
+        if (mWalks > 0 || mItems.count() <= 2 * mCount)
             return;
         int count = 0;
         for (T *item : mItems)
