@@ -1,10 +1,10 @@
 // What all exported methods have in common. A call finds the runtime and the object behind the handle, works under the
 // API lock, and then, without the lock, traces and reports a failure.
 //
-//     // A question goes to a method of the object, or to a function that takes the object first. What it takes by
-//     // reference the host must point to, and texts that it reads must be there.
+//     // A question calls a method of the object, or a function that takes the object first. For a parameter by
+//     // reference, and for a text that is read, the host must not pass null.
 //     ZIRK_RESULT Quorin::Bus::getMute(bool *mute) { return CALL(&ShadowBus::getMute, mute); }
-//     // What is only kept needs no method.
+//     // A value that is only stored needs no method.
 //     ZIRK_RESULT Quorin::Bank::getUserData(void **data) { return CALL(getMember<&ShadowBank::mUserData>, data); }
 //     // An action is a command.
 //     ZIRK_RESULT Quorin::Bus::setMute(bool mute) { return CALL(SetMute, mute); }

@@ -5,7 +5,7 @@
 //     static ZIRK_RESULT find(Owner &, const char *name, ID *id);
 //     static ZIRK_RESULT getLabelValue(Owner &, ID, const char *label, float *value);
 //     static ZIRK_RESULT check(Owner &, ID, float value);                   // whether the host may set it
-//     static ZIRK_RESULT store(Owner &, ID, float &value);                  // and as what
+//     static ZIRK_RESULT store(Owner &, ID, float &value);                  // clamps and stores it
 //     static ZIRK_RESULT setPlaying(Owner &, ID, float value, bool ignoreSeekSpeed);
 //
 // Names and labels are looked up in the call: the pass gets the ID and the value.
