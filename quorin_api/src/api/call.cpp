@@ -1,6 +1,6 @@
 #include "api/call.h"
 
-// `call.arguments` lists the names: "name, value".
+// Finds the argument's name in `call.arguments`, a list such as "name, value".
 ZIRK_RESULT refuse(const HostCall &call, int argument)
 {
     const char *name = call.arguments;

@@ -13,7 +13,7 @@ ZIRK_RESULT startCapture(Manager &manager, const char *filename, ZIRK_QUORIN_CAP
     AsyncManager &commands = *manager.mAsyncManager;
     const AsyncManager::PassScope lock(commands);
     ZIRK_TRY(lock.result());
-    ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED); // its file may be the same
+    ZIRK_REQUIRE(!commands.mPrimaryPrinter, ZIRK_ERR_BANK_LOADED); // two captures could write to the same file
     Owned<AsyncCommandFilePrinter> printer = make<AsyncCommandFilePrinter>(manager);
     ZIRK_ASSERT_TEXT(printer, "_memory", ZIRK_ERR_NO_MEMORY);
     ZIRK_TRY(printer->open(filename, flags & ZIRK_QUORIN_CAPTURE_FLUSH));

@@ -33,7 +33,7 @@ private:
         for (const TransitionRegion &region : timeline->mTransitionRegions)
             addTriggers(region.mTimeline);
     }
-    // Only nested events can outlast their place on the timeline; sounds end with it.
+    // A nested event may play on for ever behind its place on the timeline; sounds don't.
     void addNestedEvents(const TimelineModel &timeline)
     {
         for (const TriggerRecord &trigger : timeline.triggered())

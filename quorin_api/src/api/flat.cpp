@@ -1,5 +1,5 @@
 // The event runtime as plain C functions. A handle is the same number in both forms, so each function only passes on
-// what it gets. Truth values are an int here, and are 0 after a failure.
+// its arguments. Booleans are an int here, and are 0 after a failure.
 #include "api/guidtext.h"
 #include "runtime/debug.h"
 #include "zirk_quorin.h"

@@ -1,4 +1,4 @@
-// A number of 24 bits, as bank files have them by the thousand.
+// A 24-bit number, as the large tables of bank files store them.
 #pragma once
 #include <cstdint>
 

@@ -16,7 +16,7 @@ ZIRK_RESULT ZIRK_ParseTextField(char *&cursor, int fieldsBehind, char *&field);
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, int32_t &value);
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint32_t &value);
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, uint64_t &value);
-ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value); // an empty field is 0
+ZIRK_RESULT ZIRK_ParseArg(char *&cursor, float &value); // 0 for an empty field
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, bool &value);
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, const void *&value);
 ZIRK_RESULT ZIRK_ParseArg(char *&cursor, ZIRK_GUID &value);

@@ -91,7 +91,7 @@ public:
     bool isA(TypeSet types) const { return types.has(mType); }
 
     ZIRK_GUID mID = {};
-    uint32_t mWalk = 0; // the last walk that came by, see ModelRegistry::beginWalk
+    uint32_t mWalk = 0; // number of the last walk that has visited the model, see ModelRegistry::beginWalk
     const ModelType mType;
     uint32_t mBanks = 0;  // number of loaded banks that contain the model; 0: not registered
     bool mIsLive = false; // the bank that collects live updates contains it, too
