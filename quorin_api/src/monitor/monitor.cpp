@@ -63,7 +63,7 @@ ZIRK_RESULT Monitor::init()
     return profile->isListening() ? mGroups.init(profile) : ZIRK_OK;
 }
 
-// Closes the profiler's link first, so that it calls none of these modules any more.
+// Closes the profiler's link before the modules are destroyed, as it would still call them.
 Monitor::~Monitor()
 {
     if (mPrinter)
