@@ -1,5 +1,6 @@
-// The frame of the built-in effects. A unit derives from it, names itself, brings its table of parameters and the
-// methods that it needs; the callbacks that the engine calls are made from those.
+// The base of the built-in effect units. An effect derives from Effect, describes itself in kInfo, lists its parameters
+// in a table and defines only the methods that it needs; the plugin callbacks that the engine calls are generated from
+// these.
 //
 //     static constexpr auto kParameters = parameterTable<ZIRK_DSP_DISTORTION_NUM_PARAMETERS>(
 //         floatParameter(ZIRK_DSP_DISTORTION_LEVEL, "Level", "", 0, 1, 0.5f, "..."));
@@ -12,36 +13,46 @@
 //     };
 //     constinit const BuiltInUnit kDistortionUnit = effectUnit<DSPDistortion>();
 //
-// What a unit may have:
+// Methods that a unit may define:
 //
-//     ZIRK_RESULT prepare()             before the parameters get their defaults: rates, memory
-//     ZIRK_RESULT start()               after that, at the end of creation
-//     ZIRK_RESULT finish()              before the unit goes; what Owned members hold goes by itself
-//     void begin()                      before the first block of each sound, which is the first one ever, or after a
-//                                       reset or a rest: nothing is left of earlier sounds, and all settings are where
-//                                       they are wanted, since nobody heard them elsewhere. The mixer
-//     void clear()                      what a reset takes back beside that: the mixer
-//     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)      interleaved, in place or not
+//     ZIRK_RESULT prepare()             at creation, before the parameters get their defaults: for rates and memory
+//     ZIRK_RESULT start()               at the end of creation, with the parameters at their defaults
+//     ZIRK_RESULT finish()              before the unit is destroyed; Owned members free themselves
+//     void begin()                      mixer: before the first block of each sound, that is the first block ever, or
+//                                       the first one after a reset or after the unit was idle. Clears what is left of
+//                                       earlier sounds, and takes the current parameter values without ramps, since
+//                                       nobody heard the old ones
+//     void clear()                      mixer: at a reset. Clears what begin() keeps
+//     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
+//                                       mixer: processes interleaved frames; `in` and `out` may be the same
 //     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out,
 //                         bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
-//                                       instead, when the unit chooses its own format
-//     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)      the answer before a block, when it is not the usual one:
-//                                       ZIRK_ERR_DSP_SILENCE lets the unit rest
-//     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)      those of kInfo.events
-//     T limit(int index, T value)      the value to keep, when the table's range is not all: float or int
-//     ZIRK_RESULT refuse(int index, T value)   ZIRK_ERR_NOT_SUPPORTED for a parameter that only tells something
-//     ZIRK_RESULT makeRoom(int index, T value)      makes what the mixer needs for a value, before the mixer gets that,
-//                                       since it must not allocate: the thread that sets it
-//     ZIRK_RESULT changed(int index)    a parameter has a new value: the thread that set it
+//                                       instead of render(), for a unit that chooses its own output format
+//     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
+//                                       mixer: before each block, whether the unit must run; ZIRK_ERR_DSP_SILENCE makes
+//                                       it idle. Needed only if neither the default nor EffectInfo::ringsOut fits
+//     ZIRK_RESULT event(uint32_t event, void *data1, void *data2)
+//                                       receives the events in kInfo.events
+//     T limit(int index, T value)       returns the value to store, where the range in the table is not enough; T is
+//                                       float or int
+//     ZIRK_RESULT refuse(int index, T value)
+//                                       returns ZIRK_ERR_NOT_SUPPORTED for a read-only parameter
+//     ZIRK_RESULT makeRoom(int index, T value)
+//                                       host thread: allocates what the mixer will need for a new value, before the
+//                                       mixer sees the value, since the mixer must not allocate
+//     ZIRK_RESULT changed(int index)    host thread: after a parameter was set
 //     ZIRK_RESULT setData(int index, void *data, uint32_t length)
 //     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text)
-//     float reading(int index)          what a host gets for a float, when that is not the parameter's value
-//     const char *word(int index, bool value)      for a truth value, without which it is "true" or "false"
-//     const char *nameOf(int index, int value)     for a whole number, or null for its digits, without which it has the
-//                                                  table's value names
-//     const char *format(int index)     of a float's text, without which it is "%.02f"; "%d" for whole numbers
+//     float reading(int index)          what a host reads from a float parameter, if not the value that was set
+//     const char *word(int index, bool value)
+//                                       text of a bool parameter; without it "true" or "false"
+//     const char *nameOf(int index, int value)
+//                                       text of an int parameter, or null for its digits; without it the value names of
+//                                       the table
+//     const char *format(int index)     printf format for the text of a float parameter: "%.02f" without it, "%d" for
+//                                       whole numbers
 //
-// The mixer reads parameters with value<float>(index), value<int>(index) and value<bool>(index) whenever it likes.
+// value<float>(index), value<int>(index) and value<bool>(index) read a parameter, at any time and in any thread.
 #pragma once
 #include "dsp/builtin_unit.h"
 #include "effect/parameters.h"
@@ -62,16 +73,17 @@ struct EffectInfo
     ZIRK_DSP_TYPE type;
     uint32_t version = 0x00020000;
     int inputs = 1;        // 0 for a generator
-    uint16_t events = 0;   // DSPEvent
+    uint16_t events = 0;   // DSPEvent bits that the unit handles
     bool texts = true;     // parameter values can be read as text
-    bool ringsOut = false; // its sound has no fixed end, as a filter's: it runs on until it is quiet
+    bool ringsOut = false; // its tail has no fixed length, as a filter's: the unit runs until its output is silent
 };
 
-// What is no number, or a million times as loud as full scale, comes from a loop or from a broken unit.
+// False if any sample is NaN, infinite, or a million times as loud as full scale. Such samples come from feedback loops
+// or from broken units.
 inline bool isSound(const float *samples, uint32_t count)
 {
     constexpr int32_t kNoSign = INT32_MAX, kLoudest = std::bit_cast<int32_t>(1e6f);
-    int32_t excess = 0; // without an early end, and in whole numbers, this takes hardly any time
+    int32_t excess = 0; // no early exit, and integers only: so the check takes hardly any time
     for (uint32_t i = 0; i < count; ++i)
         excess |= -((std::bit_cast<int32_t>(samples[i]) & kNoSign) >= kLoudest);
     return excess == 0;
@@ -92,8 +104,8 @@ public:
         mValue[index].store(std::bit_cast<uint32_t>(value), std::memory_order_relaxed);
     }
 
-    // --- Between rest and sound: the mixer.
-    // The answer before each block, of a unit whose sound has no fixed end.
+    // --- Idle detection, called by the mixer.
+    // Answers the query before each block for a unit with EffectInfo::ringsOut.
     ZIRK_RESULT ringOut(bool inputsIdle)
     {
         mInputsIdle = inputsIdle;
@@ -127,16 +139,17 @@ public:
     }
 
 protected:
-    // That sounds have, but for rare ones: a unit has memory for so many before it runs.
+    // The channel count for which a unit allocates memory before it runs; few sounds have more.
     int usualChannels() const { return std::max(mSystem->mSpeakerModeChannels, 2); }
 
-    // Whatever comes in: the next block that the unit renders begins a sound.
+    // Makes the unit idle, whatever its inputs do: begin() runs before the next block that it renders.
     void rest()
     {
         if (!std::exchange(mRests, true))
             mRestsSince = mJob.mClock;
     }
-    // In begin(): for how many frames nothing was heard, as far as that matters.
+    // For begin(): how many frames the unit has been idle, at most 1e9; also 1e9 after a reset and before the first
+    // sound.
     float restedFrames() const
     {
         constexpr float kLongAgo = 1e9f;
@@ -148,7 +161,7 @@ private:
     static constexpr uint64_t kAlways = UINT64_MAX;
 
     std::atomic<uint32_t> mValue[kTable.size()] = {};
-    uint64_t mRestsSince = kAlways; // the unit's clock
+    uint64_t mRestsSince = kAlways; // DSPClock::mClock when the unit became idle; kAlways after a reset
     bool mRests = true;
     bool mInputsIdle = false;
     bool mRings = false;
@@ -191,8 +204,8 @@ template <class Unit> struct EffectCallbacks
         Unit &self = unit(state);
         if (!in)
             return ZIRK_OK;
-        // What is no sound would stay in filters and loops of delays for ever. Where it comes in it counts as silence;
-        // a unit that makes it itself forgets all it has heard.
+        // NaN and infinity would stay in filters and feedback delays for ever. In the input they are replaced by
+        // silence; a unit that makes them itself is reset.
         const uint32_t samples = frames * channels;
         if (!isSound(in, samples))
         {
@@ -268,7 +281,7 @@ template <class Unit> struct EffectCallbacks
         return unit(state).setData(index, data, length);
     }
 
-    // Null when nobody gets a text.
+    // Where the text of a parameter goes; null if the host wants none, or the unit has none.
     static char *textFor(char *text)
     {
         if (text)

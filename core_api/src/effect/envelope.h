@@ -1,4 +1,4 @@
-// How dynamics units follow the energy of a signal: two stages of smoothing, one after the other.
+// The level detector of the dynamics units: the energy of the signal, smoothed by two one-pole lowpasses in series.
 #pragma once
 #include <cmath>
 
@@ -7,13 +7,13 @@ template <class T> struct Envelope
 {
     T first = {}, second = {}; // squared amplitudes after one and two stages
 
-    // The rate is a part of the way for each sample.
+    // `rate` is the smoothing coefficient: the part of the difference that each sample makes up.
     void follow(T energy, T rate)
     {
         first += (energy - first) * rate;
         second += (first - second) * rate;
     }
-    // What both stages come to after so many samples of silence; `decay` is what is left of the first.
+    // Skips `samples` samples of silence at once. `decay` is (1 - rate)^samples, to which the first stage falls.
     void rest(T rate, float samples, T decay)
     {
         second = second * decay + first * samples * rate * decay;
@@ -21,7 +21,7 @@ template <class T> struct Envelope
     }
 };
 
-// The rate with which both stages have settled in this time.
+// The rate at which both stages settle within `ms` milliseconds.
 inline float envelopeRate(float ms, int sampleRate)
 {
     constexpr float kSettled = 3.11127f; // time constants

@@ -1,5 +1,5 @@
-// Levels of an effect that the host changes while it plays: they reach the new value in a short straight line, frame by
-// frame. The first one counts at once.
+// Ramps for gains that the host changes while an effect plays: the gain moves to the new value in a short straight
+// line, frame by frame. The first value applies at once.
 #pragma once
 #include "dsp/dsp_connectioni.h"
 
@@ -20,7 +20,7 @@ public:
         mTarget = target;
         mAtOnce = false;
     }
-    // The next value to come counts at once.
+    // The next target applies at once, without a ramp.
     void restart()
     {
         mAtOnce = true;
@@ -29,7 +29,7 @@ public:
 
     bool isMoving() const { return mLeft > 0; }
     float now() const { return mNow; }
-    // Of the next frame.
+    // Moves on by one frame and returns its gain.
     float next()
     {
         if (mLeft > 0)
@@ -41,31 +41,32 @@ private:
     float mNow = 0;
     float mTarget = 0;
     float mStep = 0;
-    uint32_t mLeft = 0; // frames
+    uint32_t mLeft = 0; // frames until the ramp ends
     bool mAtOnce = true;
 };
 
-// A gain that follows from how loud the sound is, by a curve that the host changes. The gains of the old one fade into
-// those of the new one: a threshold, for one, may go far without any of them moving much. A Curve has at(level).
+// The gain curve of a dynamics unit: Curve::at(level) is the gain for a signal level. When the host changes the curve,
+// the gains of the old and the new one are crossfaded. That is smoother than a ramp of the settings: a threshold may
+// move far while the gains hardly change.
 template <class Curve> class CurveRamp
 {
 public:
-    // Before each block.
+    // Call this before each block. A change during a crossfade waits until that has ended.
     void moveTo(const Curve &curve)
     {
-        if (!mAtOnce && (mLeft > 0 || curve == mCurve)) // the last change comes first
+        if (!mAtOnce && (mLeft > 0 || curve == mCurve))
             return;
         mBefore = std::exchange(mCurve, curve);
         mLeft = std::exchange(mAtOnce, false) ? 0 : kRampSamples;
     }
-    // The next curve to come counts at once.
+    // The next curve applies at once, without a crossfade.
     void restart()
     {
         mAtOnce = true;
         mLeft = 0;
     }
 
-    // A float, or a vector of several signals' levels.
+    // The gain for a level, or for a vector with the levels of several signals.
     template <class T> T at(T level) const
     {
         const T gain = mCurve.at(level);
@@ -75,6 +76,6 @@ public:
 
 private:
     Curve mCurve = {}, mBefore = {};
-    uint32_t mLeft = 0; // frames
+    uint32_t mLeft = 0; // frames until the crossfade ends
     bool mAtOnce = true;
 };

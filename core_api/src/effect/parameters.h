@@ -1,4 +1,5 @@
-// The rows of a unit's parameter table. Each begins with the name that hosts call it by.
+// Builds the parameter table of a unit. Each row begins with the constant by which hosts address the parameter, such as
+// ZIRK_DSP_ECHO_DELAY.
 #pragma once
 #include "zirk_dsp.h"
 #include "zirk_units.h"
@@ -56,7 +57,7 @@ constexpr ParameterRow dataParameter(int place, std::string_view name, std::stri
     return row;
 }
 
-void rowIsNotAtItsPlace(); // never there: no table whose rows call it compiles
+void rowIsNotAtItsPlace(); // not defined and not constexpr: a table with rows out of order does not compile
 
 template <size_t kCount>
 constexpr std::array<ZIRK_DSP_PARAMETER_DESC, kCount> inOrder(const std::array<ParameterRow, kCount> &rows)

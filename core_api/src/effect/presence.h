@@ -1,12 +1,13 @@
-// Analysers show what is heard now. In a group that is paused the mixer passes them by, and they would go on showing
-// the last sound.
+// Tells analysers whether their last measurement is still current. While a group is paused the mixer does not run its
+// units, and an analyser there would go on showing the last sound.
 #pragma once
 #include "dsp/dspi.h"
 
 class Presence
 {
 public:
-    // The mixer, once in each block: how many it has left out since the last one.
+    // Called by the mixer in each block in which the unit runs. Returns how many blocks the unit has missed since the
+    // last call.
     uint32_t note(const DSPI &unit)
     {
         const uint32_t tick = unit.mJob.mTick, last = std::exchange(mTick, tick);
@@ -14,7 +15,7 @@ public:
         mSeen = unit.mSystem->mMixerClock.load(std::memory_order_relaxed);
         return isFirst || tick == last ? 0 : tick - last - 1;
     }
-    // Any thread: has the last sound gone by, which shows for so long?
+    // Any thread: did the unit last run more than `frames` frames ago?
     bool isOver(const DSPI &unit, uint32_t frames) const
     {
         const uint64_t blocks = unit.mSystem->mMixerClock.load(std::memory_order_relaxed) - mSeen;
@@ -22,6 +23,6 @@ public:
     }
 
 private:
-    uint32_t mTick = 0;      // of the unit's graph
-    Relaxed<uint64_t> mSeen; // the mixer's block; 0 before the first
+    uint32_t mTick = 0;      // DSPClock::mTick of the unit's last block
+    Relaxed<uint64_t> mSeen; // SystemCore::mMixerClock in the unit's last block; 0 before the first
 };
