@@ -13,16 +13,17 @@ ZIRK_RESULT Carrier::prepare(SystemCore *system)
 
 bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames)
 {
-    if (to && unit.mUnit->mIsBypassed) // so far it only fades there
+    if (to && unit.mUnit->mIsBypassed) // while the unit fades into its bypass it still runs, and the send fades with it
         level = 0;
     const bool hasMissed = to && !hasBrought(to->turn(mLevel->mSystem->mMixerClock));
-    if (hasMissed || !unit.mBlockLength) // or its time is over
+    if (hasMissed || !unit.mBlockLength) // ... or the unit's end time has passed
         breakOff(to);
-    else if (!frames) // its sound has ended by itself
+    else if (!frames) // the sound has ended by itself: no fade-out
         mLastFrame.mTick = 0;
-    if (frames > 0) // at level 0 too: it rises from there while sound passes
+    if (frames > 0) // at level 0, too: the level ramps up from there if it rises during the sound
     {
-        // After a standstill, if the buffer has gone on with others, or a return gives what was sent before it.
+        // After a pause, if other units have written to the buffer meanwhile, or the return still plays what was sent
+        // before.
         const uint32_t settling = unit.mUnit->settlingFrames(frames);
         const bool comesIn = (mLevel->goesOn(unit) && hasMissed) || settling > kRampSamples;
         mLevel->setMixInternal(kRampSamples, comesIn, level);
@@ -42,7 +43,7 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
     uint32_t end = std::clamp(unit.mBlockOffset + unit.mBlockLength, 1u, frames);
     const auto isHeard = [](float sample) { return std::fabs(sample) >= kSilentGain; };
     if (end < frames && std::any_of(&in[end * channels], &in[(end + 1) * channels], isHeard))
-        end = frames; // an effect below has more to say, and fades out by itself
+        end = frames; // an effect before the unit still has a tail, and fades out by itself
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
         mLastFrame.leaveOut(samples, to.channels(), end);
@@ -56,7 +57,8 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
     return ZIRK_OK;
 }
 
-// Where a fade has no room, the sound swings on, and fades out in the next block.
+// Fades out in the frames that are left of the block. Where these are too few, the sound is extrapolated for now, and
+// fades out in the next block.
 void Carrier::endWithin(float *samples, uint32_t frames)
 {
     if (frames >= kRampSamples)
@@ -76,7 +78,7 @@ void Carrier::leave(CarryBuffer *from)
 
 void Carrier::clear(CarryBuffer *to)
 {
-    if (to && hasBrought(to->turn())) // else it may be this block which wakes the unit
+    if (to && hasBrought(to->turn())) // otherwise the unit may only begin in this block
         to->turn(uint32_t(mLevel->mSystem->mMixerClock + 1), false);
     leave(to);
 }
@@ -88,7 +90,7 @@ void Carrier::breakOff(CarryBuffer *to)
     if (!samples)
         return;
     SystemCore *const system = mLevel->mSystem;
-    mLastFrame.convert(to->channels(), false); // a return may have another format now
+    mLastFrame.convert(to->channels(), false); // the return may have another format by now
     mLastFrame.fadeOut(samples, system->mDSPBlockSize);
 }
 
@@ -96,5 +98,5 @@ void Carrier::forget()
 {
     mLastFrame.mTick = 0;
     IntrusiveList<Carrier>::unlink(this);
-    mLevel->setMixInternal(0, false, 0); // what passes in the next block, too, rises from there
+    mLevel->setMixInternal(0, false, 0); // the next sound ramps up from 0, even if it follows in the next block
 }

@@ -1,6 +1,6 @@
-// Carries sound from one place of the graph to another, in whatever order the graph runs them: what is gathered in one
-// block comes out in the next. Only blocks in which one of the two sides runs count, as turns: where a pause holds
-// both, they go on as if nothing had been between. The mixer alone uses it once it is laid out.
+// A double buffer that carries sound from one place of the graph to another, as from a send to its return: what is
+// written in one block is read in the next, whichever side the mixer runs first. Blocks in which neither side runs,
+// because both are paused, don't count; the others are called turns. Once it is laid out, only the mixer uses it.
 #pragma once
 #include "container/intrusivelist.h"
 #include "dsp/dsp_connectioni.h"
@@ -12,30 +12,32 @@
 
 class CarryBuffer;
 
-// How a unit brings its sound there, at a level. Where the sound breaks off, by a pause, a bypass, or as the unit is
-// removed or goes elsewhere, it fades out, and where it comes in while it passes it rises from silence.
+// The writing end of a CarryBuffer, as in a send unit: mixes the unit's signal into the buffer at a level. Where the
+// signal breaks off, because of a pause or a bypass, or because the unit is removed or gets another target, its last
+// frames fade out. Where it starts in the middle of a sound, the level ramps up from 0.
 class Carrier : public ListNode<Carrier>
 {
 public:
     ZIRK_RESULT prepare(SystemCore *system);
 
-    // --- The mixer. `to` may be null: nowhere.
-    // Before each block of the unit, silent ones too (`frames` is 0). Is there anything to bring?
+    // --- Called by the mixer. `to` is null for a unit without a target.
+    // Call this before each block of the unit, with 0 frames for a silent one. Returns whether there is anything to
+    // mix().
     bool begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
     ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
-    void leave(CarryBuffer *from); // within a block that has begun there
-    void clear(CarryBuffer *to);   // between two
-    // In this turn of the buffer or the one before it.
+    void leave(CarryBuffer *from); // fades out and leaves the buffer: after begin(), in the same block
+    void clear(CarryBuffer *to);   // the same between two blocks
+    // Has the unit written in this turn of the buffer, or in the one before it?
     bool hasBrought(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }
-    void breakOff(CarryBuffer *to); // the last frame fades out, while the turn behind it is still to be heard
-    void forget();                  // that it has brought something
+    void breakOff(CarryBuffer *to); // fades out from the last frame, if the turn after it has not been read yet
+    void forget();                  // forgets the last frame: the next sound ramps up from 0
 
-    DSPConnectionI &level() { return *mLevel; } // brings changes in as ramps
+    DSPConnectionI &level() { return *mLevel; } // moves to a new level in a ramp
 
 private:
     void endWithin(float *samples, uint32_t frames);
 
-    LastFrame mLastFrame; // that it has brought, with the buffer's turn; 0 where its sound has ended
+    LastFrame mLastFrame; // the last frame written; mTick is the buffer's turn, or 0 once the sound has ended
     Owned<DSPConnectionI> mLevel;
 };
 
@@ -61,8 +63,8 @@ public:
     }
     int channels() const { return mChannels; }
 
-    // Of a block, by the mixer's count: the one that runs, or (`runs` false) the next one, for who comes between two.
-    // Whoever comes first in a block exchanges the halves, so that nothing piles up while one side does not run.
+    // The turn of a mixer block. The first call in a new block swaps the halves, so that nothing piles up while only
+    // one side runs. A call between two blocks passes the next block, and false for `runs`.
     uint32_t turn(uint32_t block, bool runs = true)
     {
         if (block != mBlock && std::exchange(mHasRun, false))
@@ -77,6 +79,7 @@ public:
         return mTurn;
     }
     uint32_t turn() const { return mTurn; }
+    // Takes over the writers and the turn of the buffer that this one replaces.
     void follow(CarryBuffer &before)
     {
         while (Carrier *carrier = before.mSounding.first())
@@ -89,7 +92,7 @@ public:
         mHasRun = before.mHasRun;
     }
 
-    // What was gathered in the last turn; null for silence.
+    // The samples written in the last turn; null for silence.
     const float *read(uint32_t block)
     {
         const uint32_t now = turn(block);
@@ -100,9 +103,10 @@ public:
                 carrier.removeAndAdvance()->breakOff(this);
         return mRead.hasData ? mRead.samples : nullptr;
     }
-    // Did what is read in this turn begin before it?
+    // Was there sound in the turn before, too, so that this one is not its beginning?
     bool goesOn() const { return mGoesOn && mRead.hasData; }
-    // What is gathered in a turn, this one or the one before it, to add to; null when it has been heard.
+    // The samples that were written in a turn, this one or the one before it, for a late fade-out to be added; null
+    // when they have been read.
     float *late(uint32_t gathered)
     {
         Half *const half = gathered == mTurn ? &mWrite : gathered + 1 == mTurn ? &mRead : nullptr;
@@ -110,8 +114,8 @@ public:
             std::fill_n(half->samples, uint64_t(mFrames) * mChannels, 0.0f);
         return half ? half->samples : nullptr;
     }
-    // Where this block's sound belongs. `overwrite` says that nobody has brought anything yet. Null when there is no
-    // room.
+    // Where to write the samples of this block; null if they don't fit. `overwrite` is set for the first writer of the
+    // block: the buffer still holds old samples.
     float *gather(uint32_t block, uint32_t frames, bool *overwrite)
     {
         if (frames > mFrames || mChannels == 0)
@@ -129,14 +133,14 @@ private:
         float *samples = nullptr;
         bool hasData = false;
     };
-    IntrusiveList<Carrier> mSounding; // those that have brought something in the last turns
+    IntrusiveList<Carrier> mSounding; // writers that have written in this turn or the last
     OwnedArray<float> mMemory;
     Half mRead;
     Half mWrite;
     uint32_t mFrames = 0;
     int mChannels = 0;
-    uint32_t mTurn = 2; // so that 0 is long ago
+    uint32_t mTurn = 2; // starts at 2, so that turn 0 is long ago
     uint32_t mBlock = 0;
-    bool mHasRun = false; // one of the sides, in this turn
+    bool mHasRun = false; // one of the sides has run in this turn
     bool mGoesOn = false; // there was something to read in the last turn
 };

@@ -1,6 +1,6 @@
-// The last frames of an interleaved signal. Host threads bring its memory before they ask for a longer delay, and the
-// mixer neither clears nor copies it: the ring knows how much of it was written, and reads what is older where that
-// still lies.
+// A ring buffer with the last frames of an interleaved signal. Host threads allocate a longer buffer before they set a
+// longer delay. The mixer then neither clears nor copies anything: the ring counts the frames that were written into
+// the new buffer, and reads older frames from the old one.
 #pragma once
 #include "dsp/decibels.h"
 #include "dsp/mixmatrix.h"
@@ -14,8 +14,8 @@
 #include <type_traits>
 #include <utility>
 
-// What a delay has written in other channels, by the gains of the mix, so that echoes come from where their sound does
-// now. In place: each frame is written where all have been read.
+// Converts the frames of a delay line to another channel count, with the default gains, so that echoes stay where their
+// sound is. Works in place: the order of the frames makes sure that each is read before its memory is overwritten.
 template <class Sample> void convertFrames(Sample *samples, uint32_t frames, int before, int channels)
 {
     float gains[kKernelSize] = {};
@@ -51,7 +51,8 @@ public:
         const Owned<Room> last(mRoom);
     }
 
-    // Host threads: room for at least so many frames of so many channels. The mixer has it from its next block on.
+    // Host threads: makes room for at least `frames` frames of `channels` channels. The mixer has it from its next
+    // block on.
     ZIRK_RESULT reserve(uint32_t frames, int channels)
     {
         const uint32_t length = std::bit_ceil(frames);
@@ -60,7 +61,7 @@ public:
         Owned<Room> made = makeRoom(length, std::max(channels, int(mWidest)));
         ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
         mReserved = length;
-        while (made) // the longest stays, whichever thread comes first
+        while (made) // if several threads do this at once, the longest buffer wins
         {
             const uint32_t offered = made->length;
             made = mRooms.offer(std::move(made));
@@ -70,14 +71,14 @@ public:
         return ZIRK_OK;
     }
 
-    // The mixer, before each block. What was written in another number of channels goes on in these; `fresh` says that
-    // nothing was.
+    // The mixer calls this before each block. Frames in another channel count are converted; `fresh` is set if the
+    // count has changed while the ring was empty.
     ZIRK_RESULT begin(int channels, bool *fresh)
     {
         if (Room *made = mRooms.take())
             moveTo(made);
         ZIRK_ASSERT(mRoom, ZIRK_ERR_INTERNAL_FAULT);
-        if (channels > mRoom->width) // more than anybody expected: this once the mixer must see to it
+        if (channels > mRoom->width) // rare: this once, the mixer itself must allocate
         {
             Room *const wide = makeRoom(mRoom->length, channels).release();
             ZIRK_REQUIRE(wide, ZIRK_ERR_NO_MEMORY);
@@ -100,7 +101,7 @@ public:
         forgetOlder();
     }
 
-    // The frame that is written now, and those written before it.
+    // The frame to write now, and the one written `frames` frames before it.
     Sample *now() { return frame(mSamples, mMask, 0); }
     const Sample *ago(uint32_t frames) const
     {
@@ -115,11 +116,11 @@ public:
 private:
     struct Room
     {
-        Room *mNext = nullptr; // the one before, while the ring still reads there
+        Room *mNext = nullptr; // the buffer before this one, while the ring still reads there
         OwnedArray<Sample> samples;
         uint32_t length = 0; // frames, a power of two
         int width = 0;       // channels at most
-        uint32_t known = 0;  // frames that were written here, when the ring moved on
+        uint32_t known = 0;  // frames that had been written here when the ring moved on
     };
 
     static Owned<Room> makeRoom(uint32_t length, int width)
@@ -144,7 +145,7 @@ private:
         convertFrames(mSamples, mMask + 1, before, mChannels);
     }
 
-    // Goes on in another room; the old one is read until the new one is full.
+    // Continues in another buffer; the old one is read until the new one is full.
     void moveTo(Room *room)
     {
         if (mRoom && room->length < mRoom->length)
@@ -159,7 +160,8 @@ private:
         mMask = room->length - 1;
         mKnown = 0;
     }
-    // What lies behind the end of a full ring is lost, and a longer delay will come by that place.
+    // Fades in the oldest frames of a full ring: those before them are lost, and a longer delay will play across that
+    // gap.
     void fadeEnd()
     {
         constexpr uint32_t kFadeFrames = 128;
@@ -188,22 +190,22 @@ private:
         }
     }
 
-    // Host threads.
+    // Shared with host threads.
     Handover<Room> mRooms;
-    std::atomic<uint32_t> mReserved = 0; // frames
-    std::atomic<int> mWidest = 0;        // channels that have come
+    std::atomic<uint32_t> mReserved = 0; // frames, of the longest buffer made so far
+    std::atomic<int> mWidest = 0;        // the most channels in a block so far
 
-    // The mixer.
+    // Used by the mixer.
     Room *mRoom = nullptr;
-    Sample *mSamples = nullptr; // its own
+    Sample *mSamples = nullptr; // those of mRoom
     uint32_t mMask = 0;
     int mChannels = 0;
     uint32_t mNow = 0;
-    uint32_t mKnown = 0; // frames before this one that were written here
+    uint32_t mKnown = 0; // frames before the current one that were written to mRoom
 };
 
-// For how long echoes are heard after their sound: until they have fallen to -100 dB. They come back after so many
-// frames, each time quieter by the factor `feedback`. The settings may change on the way.
+// Tells how long a delay unit must run after its input has ended: until the echoes have fallen to -100 dB. They repeat
+// every `delay` frames, each time quieter by the factor `feedback`. The settings may change meanwhile.
 class EchoTail
 {
 public:
@@ -222,5 +224,5 @@ public:
 private:
     static constexpr double kLongAgo = 1e9;
 
-    double mFallen = kLongAgo; // decibels
+    double mFallen = kLongAgo; // decibels that the echoes have fallen since the input ended
 };
