@@ -62,7 +62,7 @@ ZIRK_RESULT ConvolutionPart::init(SystemCore *system, const Plan &plan, int chan
 
 ZIRK_RESULT ConvolutionPart::setResponse(int channel, int block, const float *samples)
 {
-    // Transforms there and back make everything louder.
+    // A transform and its inverse together multiply by the size of the transform, which is divided out here.
     for (int i = 0; i < mLength; ++i)
         mSamples[i] = samples[i] / float(mBins * 2);
     std::fill_n(mSamples.get() + mLength, mBins * 2 - mLength, 0.0f);
@@ -88,13 +88,13 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
         mFilled = 0;
         ZIRK_TRY(handOver());
     }
-    // The threads are woken in different blocks of the mixer, since that takes time too.
+    // Each worker is woken in another block of the mixer, since waking a thread takes time.
     if (mMustWake && mFilled == mWorker->index() * frames)
     {
         mMustWake = false;
         ZIRK_TRY(mWorker->wakeupThread());
     }
-    // What is heard now began with the last whole block.
+    // Input and output run in step: mFilled is the position in both blocks.
     for (int channel = 0; mIsHeard && channel < mChannels; ++channel)
     {
         const float *const heard = output(mHeard, channel) + mFilled;
@@ -104,7 +104,7 @@ ZIRK_RESULT ConvolutionPart::process(const float *const *in, int inputs, float *
     return ZIRK_OK;
 }
 
-// One signal for all may become one for each in the middle of a block, and the other way round.
+// The input may change between one signal for all channels and one for each in the middle of a block.
 void ConvolutionPart::collect(const float *const *in, int inputs, int frames)
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
@@ -140,14 +140,14 @@ ZIRK_RESULT ConvolutionPart::handOver()
 
     mIsHeard = mHasLast && int(done - mLast) > 0;
     mHeard = mLast;
-    mHasLast = mMustWake = waiting < kJobs - 1; // else this block is lost
+    mHasLast = mMustWake = waiting < kJobs - 1; // otherwise the queue is full, and this block is dropped
     mLast = job;
     if (mHasLast)
         mQueued.store(job + 1, std::memory_order_release);
     return ZIRK_OK;
 }
 
-// What is collected keeps its place in the block, so that all parts stay in step.
+// Replaces the samples that are collected by silence, but keeps their number, so that all parts stay in step.
 void ConvolutionPart::clear()
 {
     const uint32_t job = mQueued.load(std::memory_order_relaxed);
@@ -203,8 +203,8 @@ ZIRK_RESULT ConvolutionPart::convolve(uint32_t job)
     return ZIRK_OK;
 }
 
-// The spectrum of each channel's output: every block of the response times the input from so many blocks ago. It goes
-// by pieces, so that sums and what several channels hear stay in the cache.
+// Computes the spectrum of each channel's output: the sum of each block of the response times the input of as many
+// blocks ago. The bins are done in pieces that are small enough to stay in the cache.
 void ConvolutionPart::multiply()
 {
     constexpr int kPiece = 512;
@@ -214,7 +214,8 @@ void ConvolutionPart::multiply()
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const sum = mSum.get() + channel * spectrum;
-            float lowest = 0, highest = 0; // these are real, and stand side by side
+            // the bins at 0 Hz and at half the sample rate are real, and packed into one value
+            float lowest = 0, highest = 0;
             for (int k = 0; k < mKnown; ++k)
             {
                 const int past = (mNewest + k) % mBlocks;

@@ -1,6 +1,7 @@
-// Convolution with long responses. A response is cut into parts whose blocks grow: the first part has the engine's own
-// block length and answers at once, later parts work on longer blocks, which cost less for each sample, and answer just
-// when the parts before them have ended. Each part is a sum over the spectra of its blocks.
+// Partitioned convolution with long impulse responses, by FFT. The response is cut into parts whose blocks grow: the
+// first part works on the mixer's own blocks, without latency. Later parts work on longer blocks, which cost less per
+// sample; their latency is just as long as the parts before them. In each part the spectra of its blocks are multiplied
+// with those of the input, and summed up.
 #pragma once
 #include "container/intrusivelist.h"
 #include "effect/fft.h"
@@ -20,23 +21,23 @@ public:
     {
         int blockLength;           // a power of two
         int blocks;                // of the response
-        ConvolutionWorker *worker; // null: the mixer does the work at once. With a worker the answer is a block late.
+        ConvolutionWorker *worker; // null: the mixer convolves at once. A worker's output is a block late.
     };
 
     ConvolutionPart() = default;
     ~ConvolutionPart();
 
     ZIRK_RESULT init(SystemCore *system, const Plan &plan, int channels);
-    // Block `block` of a channel's response, as long as a block.
+    // Sets block `block` of a channel's response, blockLength samples.
     ZIRK_RESULT setResponse(int channel, int block, const float *samples);
 
-    // The mixer: takes `frames` new samples of one signal for all channels, or of one for each, and adds what it has to
-    // say to the outputs. A block is a whole number of such steps.
+    // The mixer: takes `frames` new samples, either of one signal for all channels or of one for each, and adds the
+    // convolved sound to `out`. The block length is a multiple of `frames`.
     ZIRK_RESULT process(const float *const *in, int inputs, float *const *out, int frames);
-    // Forgets the sound so far.
+    // Clears the sound so far.
     void clear();
 
-    // The worker: does what waits to be done.
+    // The worker: convolves the blocks that are queued.
     ZIRK_RESULT work();
 
 private:
@@ -46,7 +47,7 @@ private:
     struct Job
     {
         int inputs = 0;
-        bool afresh = false; // nothing before it counts
+        bool afresh = false; // the first block after clear(): no earlier input counts
     };
     static constexpr int kJobs = 4;
 
@@ -59,22 +60,22 @@ private:
 
     SystemCore *mSystem = nullptr;
     ConvolutionWorker *mWorker = nullptr;
-    int mLength = 0; // of a block
-    int mBins = 0;   // of its spectrum: as many, but for blocks that are too short for a transform
+    int mLength = 0; // samples in a block
+    int mBins = 0;   // values in its spectrum: mLength, or more where a block is too short for a transform
     int mBlocks = 0;
     int mChannels = 0;
-    FFT *mFFT = nullptr; // the system's, for two blocks
+    FFT *mFFT = nullptr; // belongs to the system; transforms two blocks at a time, one of them zeros
 
-    // The mixer's.
+    // Used by the mixer.
     int mFilled = 0;       // samples of the block that is being collected
-    bool mHasLast = false; // mLast is on its way
-    uint32_t mLast = 0;    // the job that is heard next
-    bool mIsHeard = false; // there is output for the current block
-    uint32_t mHeard = 0;   // of this job
+    bool mHasLast = false; // mLast was queued, not dropped
+    uint32_t mLast = 0;    // the last whole block: its output plays during the next
+    bool mIsHeard = false; // mHeard is finished, and plays in the current block
+    uint32_t mHeard = 0;   // the job whose output plays in the current block
     bool mAfresh = true;
-    bool mMustWake = false; // the worker has something to do, and does not know yet
+    bool mMustWake = false; // the worker has a new job, but has not been woken yet
 
-    // Both count jobs. Who sees one counted may read what came with it.
+    // Numbers of jobs queued and finished so far. Who reads a number may read the data of all jobs up to there.
     std::atomic<uint32_t> mQueued = 0;
     std::atomic<uint32_t> mDone = 0;
     Job mJob[kJobs];
@@ -83,13 +84,13 @@ private:
 
     void (*mMultiplyAdd)(const float *, const float *, float *, int, int) = nullptr; // for this processor
 
-    // The worker's. A spectrum has the real parts of a block's bins, then the imaginary ones.
-    int mNewest = 0;             // in the history, which goes backwards in time from there
-    int mKnown = 0;              // blocks of the history that count
-    OwnedArray<bool> mIsShared;  // this block of the history is the same for all channels
-    OwnedArray<float> mHistory;  // spectra of the last inputs: by block, then channel
-    OwnedArray<float> mResponse; // by channel, then block
-    OwnedArray<float> mTail;     // what the last block has left for the next, by channel
+    // Used by the worker. A spectrum has the real parts of a block's bins, then the imaginary ones.
+    int mNewest = 0;             // index of the newest block in the history; older ones follow
+    int mKnown = 0;              // blocks of the history that are filled
+    OwnedArray<bool> mIsShared;  // for each block of the history: one input for all channels
+    OwnedArray<float> mHistory;  // spectra of the last input blocks: by block, then channel
+    OwnedArray<float> mResponse; // spectra of the impulse response: by channel, then block
+    OwnedArray<float> mTail;     // second half of the last result, to be added to the next block: by channel
     OwnedArray<float> mSum;      // a spectrum for each channel
     OwnedArray<float> mSamples;  // two blocks
     OwnedArray<float> mWork;     // for long transforms

@@ -10,13 +10,13 @@ class ConvolutionWorker final : public Thread
 {
 public:
     ConvolutionWorker(SystemCore *system, int index) : mSystem(system), mIndex(index) {}
-    // Lets go of the parts that are left.
+    // Stops the thread, and detaches the parts that are left.
     ~ConvolutionWorker() override;
     ZIRK_RESULT init();
     int index() const { return mIndex; }
 
     ZIRK_RESULT add(ConvolutionPart *part);
-    // When this returns the worker has left the part alone.
+    // Once this returns, the worker no longer uses the part.
     void remove(ConvolutionPart *part);
 
 private:
@@ -24,7 +24,7 @@ private:
 
     SystemCore *const mSystem;
     const int mIndex;
-    OwnedCrit mStarting; // starting and stopping the thread: outside of mCrit
-    OwnedCrit mCrit;     // the list, and all of its parts' work
+    OwnedCrit mStarting; // held while the thread starts or stops; locked before mCrit
+    OwnedCrit mCrit;     // guards the list; held while its parts work
     IntrusiveList<ConvolutionPart> mParts;
 };
