@@ -37,7 +37,7 @@ template <class T> inline Complex<T> loadPairs(const ZIRK_COMPLEX *from)
     }
 }
 
-// Calls step(k, its type) for every k from 1 to `last`, by so many at a time as don't reach past it.
+// Calls step(k, type) for all k from 1 to `last`, with the widest vectors that still fit before `last`.
 template <class Widest, class Step> inline void forEachBin(int last, Step step)
 {
     constexpr int kLanes = sizeof(Widest) / sizeof(float);
@@ -75,7 +75,7 @@ ZIRK_RESULT FFT::init(int size)
     return ZIRK_OK;
 }
 
-// Room for two complex signals of half the size.
+// Splits the scratch memory into two complex signals of half the size.
 #define WORK_BUFFERS(first, second)                                                                                    \
     ZIRK_ASSERT(work || mSize <= kLargestOnStack, ZIRK_ERR_BAD_ARGUMENT);                                              \
     if (!work)                                                                                                         \
@@ -86,9 +86,9 @@ ZIRK_RESULT FFT::init(int size)
         work + mSize, work + mSize / 2 * 3                                                                             \
     }
 
-// Z, of the packed signal, is the even samples' spectrum E plus i times that of the odd ones, O. Both repeat themselves
-// mirrored, which tells them apart; and X[k] = E[k] + exp(2 pi i k / size) * O[k]. `store` gets X[k], and the mirrored
-// value of the other half, upside down.
+// Takes the spectrum Z of the packed signal apart: Z = E + i O, where E and O are the spectra of the even and of the
+// odd samples. Both belong to real signals, and are symmetric: so they follow from Z[k] and Z[half - k]. `store` gets
+// X[k] = E[k] + exp(2 pi i k / size) * O[k], and X[half + k].
 template <class Widest, class Store> inline void FFT::separate(const Buffers &z, Store store) const
 {
     const int half = mSize / 2;
@@ -107,7 +107,7 @@ template <class Widest, class Store> inline void FFT::separate(const Buffers &z,
                        });
 }
 
-// The same steps backwards, without halving. `load` gives X[k] and the mirrored value as it stands.
+// The inverse of separate(), but without halving. `load` returns X[k].
 template <class Widest, class Load> inline void FFT::join(const Buffers &packed, Load load) const
 {
     const int half = mSize / 2;
@@ -205,7 +205,7 @@ ZIRK_RESULT FFT::realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const 
     packed.im[0] = spectrum[0].real - spectrum[half].real;
     join<Float4>(packed, [&]<class T>(int k, std::type_identity<T>) { return loadPairs<T>(spectrum + k); });
 
-    // With both parts exchanged the transform turns the other way.
+    // With real and imaginary parts exchanged, the forward transform is the inverse one.
     const Buffers z = mTransform.transform({packed.im, packed.re}, {scratch.im, scratch.re});
     for (int k = 0; k < half; ++k)
     {

@@ -1,6 +1,6 @@
-// Fourier transforms of real signals, 16 to 65536 samples long. Once made, an object is only read: any number of
-// threads may use it at a time. A transform needs room to work, 8 bytes for each sample: the caller brings it, or
-// leaves it to the stack, which is for short ones.
+// Fourier transforms of real signals, 16 to 65536 samples long. An FFT object doesn't change after init(), so any
+// number of threads may use it at once. A transform needs 8 bytes of scratch memory per sample: pass it as `work`, or
+// null to take it from the stack, for up to kLargestOnStack samples.
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/complexfft.h"
@@ -19,17 +19,17 @@ public:
     ZIRK_RESULT init(int size);
     int size() const { return mSize; }
 
-    // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `hop` lies between two
-    // samples of the signal; a window has a factor for each sample, or is null.
+    // spectrum[k] is the sum of signal[n] * exp(+2 pi i k n / size), for all `size` values of k. `hop` is the distance
+    // between two samples of the signal. `window` has a factor for each sample, or is null.
     ZIRK_RESULT realForward(const float *signal, ZIRK_COMPLEX *spectrum, const float *window, int hop,
                             float *work = nullptr) const;
-    // The way back, from the first half of the spectrum with its middle value; `size` times too loud.
+    // The inverse, from spectrum[0] to spectrum[size / 2]. The result is not scaled: it is `size` times too loud.
     ZIRK_RESULT realInverse(const ZIRK_COMPLEX *spectrum, float *signal, const float *window, int hop,
                             float *work = nullptr) const;
 
     using Buffers = ComplexFFT::Buffers;
-    // The same without what a real signal's spectrum says twice: `size` / 2 values, real and imaginary parts apart. The
-    // first imaginary part would be 0, and is the real part of the middle value instead.
+    // The same without the half of the spectrum that mirrors the other: `size` / 2 values, with real and imaginary
+    // parts in two arrays. im[0] would always be 0, and holds the real value at half the sample rate instead.
     ZIRK_RESULT halfForward(const float *signal, const Buffers &spectrum, float *work = nullptr) const;
     ZIRK_RESULT halfInverse(const Buffers &spectrum, float *signal, float *work = nullptr) const;
 
@@ -43,9 +43,9 @@ private:
     void forwardWide(const float *signal, const Buffers &spectrum, const Buffers &packed, const Buffers &scratch) const;
     void inverseWide(const Buffers &spectrum, float *signal, const Buffers &packed, const Buffers &scratch) const;
 
-    bool mIsWide = false; // the processor has vectors of eight
+    bool mIsWide = false; // the processor has vectors of eight floats
     int mSize = 0;
     ComplexFFT mTransform;
-    OwnedArray<float> mTwiddles; // its table
+    OwnedArray<float> mTwiddles; // table of mTransform
     OwnedArray<float> mSplit;    // cosines, then sines, of the first half circle in `size` / 2 steps
 };

@@ -10,8 +10,8 @@
 
 constexpr float kTwoPi = 6.2831855f;
 
-// Too quiet to hear, but it keeps a filter that rings out from numbers that processors are slow with. The sign changes
-// with each frame, so that nothing adds up.
+// An inaudible offset for the input of a filter, which keeps its decaying tail out of denormals: they are slow. The
+// sign changes with each frame, so that no DC builds up.
 class DenormalGuard
 {
 public:
@@ -27,8 +27,8 @@ inline float approach(float current, float target, float step)
     return current < target ? std::min(current + step, target) : std::max(current - step, target);
 }
 
-// How much of its last output a one-pole highpass keeps; a lowpass moves by the rest. Falls to 0 at 22 kHz, in a
-// straight line from where the formula would not get there.
+// How much of its last output a one-pole highpass keeps; a lowpass moves towards its input by the rest. The usual
+// formula never reaches 0: above rate / pi the factor falls in a straight line instead, to 0 at 22 kHz.
 inline float onePoleHighpassFactor(float cutoff, float rate)
 {
     constexpr float kTop = 22000;
@@ -41,10 +41,10 @@ inline float onePoleHighpassFactor(float cutoff, float rate)
     return time / (time + 1 / rate);
 }
 
-// How far that moves in each frame where it glides.
+// How far this factor moves per frame when the cutoff changes.
 inline float onePoleGlide(int rate)
 {
-    constexpr float kSeconds = 0.01f; // from one end to the other
+    constexpr float kSeconds = 0.01f; // from 0 to 1
     return 1 / (kSeconds * float(rate));
 }
 
@@ -60,7 +60,7 @@ template <class Next> void filterFrames(const float *in, float *out, uint32_t fr
                 });
 }
 
-// The same with the guard added to what enters the filter.
+// The same, with a denormal guard added to the input of the filter.
 template <class Next>
 void filterFrames(const float *in, float *out, uint32_t frames, int channels, DenormalGuard &guard, Next next)
 {
@@ -76,15 +76,15 @@ void filterFrames(const float *in, float *out, uint32_t frames, int channels, De
                 });
 }
 
-// Second-order filters, one after the other, whose settings glide: while one is on its way, each frame has coefficients
-// of its own. The first parameter is a frequency.
+// Second-order filters in series, whose settings glide to new values: until they arrive, the coefficients are computed
+// for each frame. The first parameter must be a frequency.
 //
-// The unit has these:
-//     design(settings, sections)
-//     output(section, x, band, low)     what comes out of a section, of its input and what it makes of that
-//     kHighest      how far below half the sample rate the frequency ends: Hz
-//     kAtHighest    what is left of the signal there: 1 for all, 0 for nothing. Without this the unit filters there,
-//     too
+// The unit defines:
+//     design(settings, sections)        computes the filters for the given parameter values
+//     output(section, x, band, low)     the output of a section, from its input and the filter's band and low outputs
+//     kHighest      limits the frequency to this many Hz below half the sample rate
+//     kAtHighest    gain of the unit at that limit, where it no longer filters: 1 or 0. Without this constant it
+//                   filters there, too
 template <class Unit, const auto &kTable, int kSections = 1, class Number = float>
 class GlidingFilter : public Effect<Unit, kTable>
 {
@@ -124,7 +124,7 @@ public:
     }
 
 protected:
-    // For StateFilter::g.
+    // StateFilter::g for a cutoff in Hz.
     Number tangent(float frequency) const { return std::tan(std::numbers::pi_v<Number> * frequency / mRate); }
 
     float mRate = 0;
@@ -197,7 +197,7 @@ private:
         stored = history;
     }
 
-    // The sections then have the last frame as if it had come in for long.
+    // Passes the signal at the gain kAtHighest. The filters are left as if the last frame had come in for a long time.
     void stayOpen(const float *in, float *out, uint32_t frames, int channels)
     {
         for (int channel = 0; channel < channels; ++channel)
@@ -210,7 +210,7 @@ private:
         std::transform(in, in + frames * channels, out, [](float sample) { return sample * Unit::kAtHighest; });
     }
 
-    Settings mSettings = {}; // on their way to the parameters
+    Settings mSettings = {}; // gliding towards the parameters
     Sections mSections;
     std::array<History, ZIRK_MAX_CHANNEL_WIDTH / kLanes> mHistory = {};
 };

@@ -1,5 +1,5 @@
-// Second-order filters side by side in the lanes of a vector, for several bands or channels at once, and numbers that
-// glide.
+// Second-order filters that run side by side in the lanes of a vector, for several bands or channels at once, and ramps
+// for their settings.
 #pragma once
 #include "effect/lane_math.h"
 #include "effect/state_filter.h"
@@ -11,7 +11,8 @@
 #include <numbers>
 #include <utility>
 
-// One filter: what comes out is so much of its input, of its band and of its low output. By itself it lets all through.
+// The design of one filter: `g` and `damping` as in StateFilter, and the gains at which its input, its band and its low
+// output are added up. The default lets everything through.
 struct SectionDesign
 {
     float g = 1, damping = 1;
@@ -22,16 +23,16 @@ struct SectionDesign
     static SectionDesign nothing() { return {.input = 0}; }
 };
 
-// For the two sides of a crossover.
+// StateFilter::g for both sides of a crossover.
 inline float crossoverTangent(float frequency, int rate)
 {
     return std::tan(std::clamp(frequency / float(rate), 10.0f / float(rate), 0.49f) * std::numbers::pi_v<float>);
 }
 
-// The same of four: all of these numbers may glide in straight lines while it runs.
+// The design of four filters, in numbers that may all glide in straight lines while the filters run.
 struct LaneDesign
 {
-    Float4 octave, damping, input, band, low; // the first one: the logarithm of g
+    Float4 octave, damping, input, band, low; // `octave` is the logarithm of g
 
     LaneDesign(const SectionDesign &all = {})
     {
@@ -50,8 +51,8 @@ struct LaneDesign
 
 using LaneHistory = StateHistory<Float4>;
 
-// That design at work. What comes out is worked out of the input and of what was half a frame ago, so that the next
-// filter need not wait for this one's memory.
+// The coefficients of four filters. The output is computed from the input and the state before this frame, so that the
+// next filter in the series need not wait until this one's state is updated.
 struct LaneFilter
 {
     StateFilter<Float4> filter;
@@ -71,7 +72,7 @@ struct LaneFilter
     }
 };
 
-// Numbers that move to their targets in a straight line, a step for each frame. `Values` consists of vectors alone.
+// Numbers that glide to their targets in a straight line, by a step for each frame. `Values` may only contain Float4.
 template <class Values> struct Glide
 {
     static constexpr int kCount = sizeof(Values) / sizeof(Float4);
@@ -100,10 +101,10 @@ private:
     static Float4 *lanes(Values &values) { return reinterpret_cast<Float4 *>(&values); }
 };
 
-// Filters that glide take their next place after so many frames: short enough to pass for a straight line.
+// While filters glide, their coefficients are updated every so many frames: often enough to sound like a smooth ramp.
 constexpr uint32_t kGlideFrames = 4;
 
-// Filters in a row, with what they remember of four signals.
+// Filters in series, with their state for four signals.
 template <int kCount> struct LaneFilters
 {
     LaneFilter filter[kCount];
@@ -115,7 +116,7 @@ template <int kCount> struct LaneFilters
             x = filter[i].next(history[i], x);
         return x;
     }
-    // The same for some lanes; the others stand still.
+    // The same, but only the chosen lanes update their state.
     Float4 nextOnly(Int4 lanes, Float4 x)
     {
         const LaneFilters before = *this;
@@ -138,14 +139,14 @@ template <int kCount> struct LaneFilters
     }
 };
 
-// Up to four filters in a row that glide from one design to the next, for so many times four signals.
+// Up to four filters in series, which glide from one design to the next, for kSignals groups of four signals.
 template <int kSignals> class FilterRow
 {
 public:
     static constexpr int kMost = 4;
     using Designs = std::array<LaneDesign, kMost>;
 
-    // The way of four signals through a block.
+    // Filters a block of four signals. The pass works on copies, and stores the state when it ends.
     template <int kCount> class Pass
     {
     public:
@@ -185,11 +186,12 @@ public:
 
     private:
         LaneHistory *const mStored;
-        Glide<std::array<LaneDesign, kCount>> mGlide; // all signals go the same way
+        Glide<std::array<LaneDesign, kCount>> mGlide; // a copy, since each group of signals runs through the same glide
     };
 
     void clear() { mHistory = {}; }
-    // Moves to so many filters within so many frames, or at once. Those that are new begin open.
+    // Glides to `count` filters with new designs within `frames` frames, or at once for 0. New filters begin by letting
+    // everything through.
     void moveTo(const Designs &designs, int count, uint32_t frames)
     {
         mBefore = this->count();
@@ -199,9 +201,9 @@ public:
         mGlide.target = designs;
         mGlide.start(frames);
     }
-    // After all signals.
+    // Call this once all signals have run through the block.
     void advance(uint32_t frames) { mGlide.advance(frames); }
-    // How many do anything.
+    // The number of filters that have an effect, including those that are gliding out.
     int count() const { return mGlide.left > 0 ? std::max(mBefore, mCount) : mCount; }
 
 private:

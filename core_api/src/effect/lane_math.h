@@ -7,7 +7,7 @@
 // The logarithm to base 2 of positive numbers, and the way back: right to a millionth.
 inline Float4 logarithm(Float4 x)
 {
-    constexpr int kOneHalf = 0x3F3504F3; // the root of it: the mantissa starts there
+    constexpr int kOneHalf = 0x3F3504F3; // bits of the square root of 0.5, where the range of the mantissa starts
     const Int4 bits = std::bit_cast<Int4>(x);
     const Int4 exponent = (bits - kOneHalf) >> 23;
     const Float4 u = std::bit_cast<Float4>(bits - (exponent << 23)) - 1;

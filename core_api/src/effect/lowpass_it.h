@@ -26,7 +26,7 @@ struct ITLowpass
     }
 };
 
-// One channel's memory of it.
+// The state of the filter for one channel.
 struct ITLowpassHistory
 {
     float y1 = 0, y2 = 0; // the last two outputs
@@ -34,11 +34,11 @@ struct ITLowpassHistory
     float next(const ITLowpass &filter, float x)
     {
         const float y =
-            filter.gain * x + filter.feedback2 * y2 + filter.feedback1 * y1; // what is ready last comes last
+            filter.gain * x + filter.feedback2 * y2 + filter.feedback1 * y1; // y1 is known last, so it is added last
         y2 = y1;
         return y1 = y;
     }
-    // In place; `stride` is that of the channel's samples.
+    // Filters in place; `stride` is the distance between two samples of the channel.
     void run(const ITLowpass &filter, float *samples, uint32_t count, int stride)
     {
         constexpr float kNoDenormals = 1e-20f;
@@ -48,7 +48,8 @@ struct ITLowpassHistory
             *samples = history.next(own, *samples + kNoDenormals);
         *this = history;
     }
-    // What was a gentle slope to a high cutoff is an enormous one to a low one.
+    // Scales the slope in the state when the cutoff falls: what was gentle for a high cutoff is far too steep for a low
+    // one.
     void moveCutoff(float from, float to)
     {
         if (to < from)

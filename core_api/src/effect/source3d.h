@@ -22,12 +22,12 @@ inline float horizontalLengthOf(const ZIRK_VECTOR &vector)
 
 enum ExtentMode
 {
-    EXTENT_AUTO, // as large as its minimum distance
-    EXTENT_USER, // as large as the host says
+    EXTENT_AUTO, // twice as wide as its minimum distance
+    EXTENT_USER, // as wide as the host says
     EXTENT_OFF   // a point
 };
 
-// The arc that a source covers: all around when the listener stands in it, a point from five sizes away.
+// The arc that a source covers, in degrees: 360 at its centre, 0 from five times its size away.
 inline float extentAt(float horizontalDistance, int mode, float minDistance, float soundSize, float minExtent)
 {
     if (mode == EXTENT_OFF)
@@ -49,7 +49,8 @@ struct HeardSource
     bool operator==(const HeardSource &) const = default;
 };
 
-// Those who hear the source, the nearest first. Who has no weight doesn't count; the only listener hears all.
+// Fills in how each listener hears the source, the nearest listener first, and returns their number. Listeners without
+// a weight are left out; a single listener always has all the weight.
 inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, HeardSource (&heard)[ZIRK_MAX_LISTENERS])
 {
     int count = 0;
@@ -59,7 +60,7 @@ inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, H
         const HeardSource next = {attributes.numlisteners == 1 ? 1 : attributes.weight[i], azimuthOf(source.position),
                                   azimuthOf(source.forward), length(source.position),
                                   horizontalLengthOf(source.position)};
-        if (!(next.weight > 0)) // nor does what is no number
+        if (!(next.weight > 0)) // leaves out NaN, too
             continue;
         int at = count++;
         for (; at > 0 && heard[at - 1].distance > next.distance; --at)
@@ -69,7 +70,8 @@ inline int hearSource(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes, H
     return count;
 }
 
-// What distance leaves of the source: the nearest listeners count first, until nothing is left to share out.
+// The gain of the source by distance: the sum over the listeners by weight, the nearest first, until the weights add up
+// to 1.
 template <class GainAt> float sharedGain(std::span<const HeardSource> heard, GainAt gainAt)
 {
     float gain = 0;
@@ -83,7 +85,7 @@ template <class GainAt> float sharedGain(std::span<const HeardSource> heard, Gai
     return gain;
 }
 
-// The speakers of a layout that play sounds with a place: all but those that the host has switched off.
+// The speakers of a layout that panned sounds may use: all but those that the host has switched off.
 class ActiveSpeakers
 {
 public:
@@ -105,7 +107,8 @@ private:
     Pan mOwn;
 };
 
-// The distances between which a source fades: the host's own, or those of the event that plays it.
+// The distances between which a source is attenuated: those that the host has set on the unit, if they override the
+// range, or those of the event that plays the source.
 struct FadeRange
 {
     float min;
@@ -117,7 +120,7 @@ inline FadeRange effectiveRange(bool overridden, const FadeRange &own, const Fad
     return overridden ? FadeRange{std::min(own.min, own.max), own.max} : ofEvent;
 }
 
-// The records of hosts. What is no number would be heard, and stay in every later unit that remembers its input.
+// Check records from hosts: NaN or infinity would be heard, and would stay in every later unit that has a state.
 inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
     ZIRK_REQUIRE(attributes.numlisteners <= ZIRK_MAX_LISTENERS, ZIRK_ERR_BAD_ARGUMENT);
@@ -130,7 +133,7 @@ inline ZIRK_RESULT checkRecord(const ZIRK_DSP_PARAMETER_ATTENUATION_RANGE &range
     return std::isfinite(range.min) && std::isfinite(range.max) ? ZIRK_OK : ZIRK_ERR_BAD_FLOAT;
 }
 
-// Refuses a data parameter that is not a sound record of its kind.
+// Refuses a data parameter of the wrong size, or with invalid numbers.
 #define REQUIRE_RECORD(className, parameter, Record, data, length)                                                     \
     do                                                                                                                 \
     {                                                                                                                  \

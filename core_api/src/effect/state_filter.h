@@ -1,17 +1,18 @@
-// The second-order filter of all units. It remembers its own band and low output, which are about as large as the
-// signal at any frequency: so it may move or jump from one frequency to another. The last two outputs of a direct form,
-// or its sums, would be an enormous slope to a much lower filter, and burst out.
+// The second-order filter of all units: a state variable filter. Its state is its band and its low output, which are
+// about as large as the signal at any cutoff, so that the cutoff may move or jump. A direct form keeps its last outputs
+// instead: after a jump to a much lower cutoff their slope is far too steep, and causes a burst.
 //
-// With s = i tan(w / 2) / g, band = s / (s^2 + damping s + 1), low = 1 / (the same); w is in radians for each sample.
+// With s = i tan(w / 2) / g, band = s / (s^2 + damping s + 1), low = 1 / (the same); w is the frequency in radians per
+// sample.
 #pragma once
 #include "runtime/lanes.h"
 
 // `Number` is a float, a double, or a vector of filters side by side.
 template <class Number> struct StateFilter
 {
-    Number g = {};       // the tangent of half the filter's own w
+    Number g = {};       // tan(w / 2) at the cutoff
     Number damping = {}; // 1 / Q
-    Number lift = {};    // of the band, for those who add it to their input
+    Number lift = {};    // gain of the band output, for units that add it to their input
     Number keep = {}, pass = {}, follow = {};
 
     StateFilter() = default;
@@ -24,7 +25,7 @@ template <class Number> struct StateFilter
     }
 };
 
-// The memory of as many signals as a vector has lanes.
+// The state of the filter for one signal, or for one in each lane if `Value` is a vector.
 template <class Value> struct StateHistory
 {
     Value band1 = {}, low1 = {}; // the outputs, half a frame ago
@@ -41,8 +42,8 @@ template <class Value> struct StateHistory
         band2 = filter.keep * band1 + filter.pass * rest;
         low2 = low1 + filter.pass * band1 + filter.follow * rest;
     }
-    // The step between the halves is as long as the frequency is high: one that is left over from a high one would be a
-    // burst in a low one.
+    // Adapts the state to a new cutoff. The step between the two halves grows with the cutoff: what is left from a high
+    // one would cause a burst at a low one.
     template <class Number> void move(const StateFilter<Number> &from, const StateFilter<Number> &to)
     {
         const Number half = 0.5f * to.g / from.g;

@@ -1,5 +1,5 @@
-// A delay line whose reading point swings behind the writing point: chorus and flange. It keeps 16-bit samples, with
-// room for twice full scale.
+// A delay line with a modulated delay time, for chorus and flange. It stores 16-bit samples, with room for twice full
+// scale.
 #pragma once
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
@@ -49,8 +49,7 @@ private:
 class SweptDelay
 {
 public:
-    // Room for `ms` milliseconds of so many channels, in whole blocks, and for the block that is written before any of
-    // it is read.
+    // Makes room for `ms` milliseconds, in whole blocks, and for the block that is written before any of it is read.
     ZIRK_RESULT reserve(const SystemCore &system, int channels, int ms)
     {
         const uint32_t block = system.mDSPBlockSize;
@@ -65,7 +64,7 @@ public:
     }
     int width() const { return mWidth; }
     int channels() const { return mChannels; }
-    // As many as there is room for: what is in the line goes on in them.
+    // Converts what is in the line to another channel count, of at most width().
     void setChannels(int channels)
     {
         convertFrames(mRing.get(), mFrames, std::exchange(mChannels, channels), channels);
@@ -78,7 +77,7 @@ public:
     }
     void forget() { std::fill_n(mRing.get(), size_t(mFrames) * mChannels, int16_t(0)); }
 
-    // Calls each(frame): the samples of one frame are in the line, and tap() reads behind it.
+    // Writes the input to the line, and calls each(frame) for every frame; tap() reads frames before that one.
     template <class Each> void run(const float *in, uint32_t frames, Each each)
     {
         for (uint32_t done = 0; done < frames;)
@@ -99,7 +98,7 @@ public:
         }
     }
 
-    // Where the sweep stands, `offset` cycles ahead: between the writing point and mDepth samples behind it.
+    // The reading position, `offset` cycles ahead in the sweep: up to mDepth frames behind the writing position.
     float position(float offset) const
     {
         const float swing = (mCosine(mPhase + offset) * 0.5f - 0.5f) * mDepth;
@@ -134,17 +133,17 @@ private:
     int mChannels = 0;
     uint32_t mFrames = 0;
     uint32_t mWrite = 0;
-    float mWrap = 0; // the last place in the line
+    float mWrap = 0; // the last reading position
     float mPhase = 0;
     const CosineTable &mCosine = CosineTable::get();
 };
 
-// An effect on such a line. The unit has applyParameters(), which sets the depth and speed of the sweep.
+// The base of chorus and flange. The unit defines applyParameters(), which sets the depth and speed of the sweep.
 template <class Unit, const auto &kTable, int kLongestMs> class SweptEffect : public Effect<Unit, kTable>
 {
 public:
     ZIRK_RESULT start() { return mDelay.reserve(*this->mSystem, this->usualChannels(), kLongestMs); }
-    // The sweep has its depth at once, and goes on from where it was.
+    // The sweep has its full depth at once, and keeps its phase.
     void begin()
     {
         mDelay.forget();
@@ -153,7 +152,7 @@ public:
         mMix.restart();
     }
     void clear() { mDelay.clear(); }
-    // The copy of a short sound comes after its end.
+    // Keeps the unit running until the delayed copy of a short sound has been heard.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         const ZIRK_RESULT rings = this->ringOut(inputsIdle);
@@ -170,7 +169,7 @@ public:
 protected:
     ZIRK_RESULT beginBlock(int channels)
     {
-        if (channels > mDelay.width()) // more than anybody expected: this once the mixer must see to it
+        if (channels > mDelay.width()) // rare: this once, the mixer itself must allocate
         {
             ZIRK_TRY(mDelay.reserve(*this->mSystem, channels, kLongestMs));
             clear();
@@ -184,5 +183,5 @@ protected:
 
     SweptDelay mDelay;
     GainRamp mMix;
-    uint32_t mIdleFrames = 0; // since the input has ended, as far as that matters
+    uint32_t mIdleFrames = 0; // since the input has ended, up to mDepth
 };
