@@ -1,5 +1,5 @@
-// Normalize: lifts quiet passages towards full scale. The tracker holds the last peak and sinks in a straight line; its
-// inverse is the gain.
+// Normalize: amplifies quiet passages towards full scale. A peak follower jumps up to each peak and falls in a straight
+// line after it; the gain is 1 / peak.
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
 #include "effect/units.h"

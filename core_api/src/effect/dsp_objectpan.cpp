@@ -1,6 +1,6 @@
-// The object pan unit: its sound does not go on through the graph. It becomes a mono voice with a place in space, which
-// an output that can do so renders as an object of its own; others mix it onto the speakers. Several listeners hear it
-// from one place between them, the nearest counting most.
+// Object panner: takes its input out of the mix and makes it a mono voice with a position in space. An output that can
+// do so renders the voice as an object of its own; other outputs mix it into the speakers. Several listeners hear the
+// voice from one position between those that they would each hear; the nearest listener counts most.
 #include "dsp/dsp_fader.h"
 #include "dsp/object3d.h"
 #include "effect/effect.h"
@@ -26,7 +26,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_OBJECTPAN_NUM_PARAME
                   ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
     boolParameter(ZIRK_DSP_OBJECTPAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
-// All that the voice's place depends on.
+// What the position and gain of the voice depend on.
 struct ObjectParameters
 {
     ZIRK_VECTOR position;
@@ -76,21 +76,21 @@ private:
     float fadeBehind(uint32_t sample) const;
     void fillIn(Object3DSlot &slot, const ObjectParameters &at) const;
 
-    // CRIT_PENDING_PARAMETERS.
+    // Guarded by CRIT_PENDING_PARAMETERS.
     FadeRange mEventRange = {};
     ObjectParameters mPending = {.listeners = 1, .heard = {{.weight = 1}}};
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {0, 1};
 
     Latest<ObjectParameters> mLatest;
-    Relaxed<float> mLevelBehind = 1; // which the voice doesn't pass
+    Relaxed<float> mLevelBehind = 1; // gain of all that follows the unit in the graph, which the voice bypasses
 
-    // The mixer's.
+    // Used by the mixer.
     uint32_t mVersion = 0;
     ObjectParameters mPlace = {};
     const Pan *mLayout = nullptr;
     ActiveSpeakers mActive; // of mLayout
     Object3DVoice *mVoice = nullptr;
-    DSPConnectionI mMono{nullptr}; // the way from the input's channels to one
+    DSPConnectionI mMono{nullptr}; // mixes the input down to mono
 };
 
 constinit const BuiltInUnit kObjectPanUnit = effectUnit<DSPObjectPan>();
@@ -141,11 +141,11 @@ ZIRK_RESULT DSPObjectPan::setData(int index, void *data, uint32_t length)
     return ZIRK_OK;
 }
 
-// One place for all listeners: each one's view counts by how much nearer it is than those who no longer hear the
-// source.
+// Finds one position for all listeners: the mean of the positions from which they hear the source. The nearest listener
+// counts fully, and those too far away to hear it not at all.
 void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes)
 {
-    // Where nobody is given a weight, all count alike.
+    // If the host gives no weights, all listeners count alike.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI weighted = attributes;
     const int count = std::max(attributes.numlisteners, 0);
     if (std::all_of(weighted.weight, weighted.weight + count, [](float weight) { return weight == 0; }))
@@ -169,7 +169,7 @@ void DSPObjectPan::setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attr
 
     mPending.position = position;
     mPending.horizontalDistance = horizontalLengthOf(position);
-    if (mPending.horizontalDistance > 0) // straight above it stays where it came from
+    if (mPending.horizontalDistance > 0) // straight above the listener, the last azimuth stays
         mPending.azimuth = azimuthOf(position);
 }
 
@@ -185,8 +185,7 @@ float DSPObjectPan::gainAt(const ObjectParameters &at) const
                       });
 }
 
-// The unit adds its voice to the mix beside the graph, so this gain stands apart from what the input passes on:
-// nothing.
+// The overall gain, for audibility: nothing of the input passes through the unit, but its voice adds to the mix.
 ZIRK_RESULT DSPObjectPan::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_OBJECTPAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
@@ -216,16 +215,17 @@ void DSPObjectPan::fillIn(Object3DSlot &slot, const ObjectParameters &at) const
     std::fill(std::begin(slot.mMatrix), std::end(slot.mMatrix), 0.0f);
     if (mLayout->channels())
         mActive->sumMonoToSurround(1, slot.mMatrix, at.azimuth, slot.mSpread, 0, 1);
-    else // channels without a meaning: a mono signal is the first of them
+    else // raw channels: mono goes to the first
         slot.mMatrix[0] = 1;
 
-    // What speakers around the listener can't do, a sound from above, comes first; then what is loud.
+    // Sounds from above have priority, as speakers around the listener can't play them, then loud ones.
     constexpr float kRightAngle = 1.5707964f;
     const float elevation = at.position.y > 0 ? std::atan2(at.position.y, at.horizontalDistance) / kRightAngle : 0;
     slot.mPriority = elevation > 0 ? (1 - elevation * slot.mGain) / 2 : (2 - slot.mGain) / 2;
 }
 
-// The fades of channels and groups behind the unit, which its voice does not pass.
+// The volume envelopes of the channel and groups that the unit feeds. The voice bypasses them, so they are applied
+// here.
 float DSPObjectPan::fadeBehind(uint32_t sample) const
 {
     float fade = 1;
@@ -239,7 +239,7 @@ ZIRK_RESULT DSPObjectPan::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *
                                   bool inputsIdle, ZIRK_DSP_PROCESS_OPERATION operation)
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY && inputsIdle)
-        mMono.forgetSound(); // what comes next begins
+        mMono.forgetSound(); // the next sound begins at its level, without a ramp
     if (operation == ZIRK_DSP_PROCESS_QUERY)
         return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK;
 

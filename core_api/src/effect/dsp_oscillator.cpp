@@ -1,5 +1,5 @@
-// Oscillator: a test tone or noise on one channel. Square and triangle turn round once a cycle of the phase, so they
-// sound an octave below the frequency that is set, which stored content relies on.
+// Oscillator: a test tone or noise on one channel. Square and triangle change direction only once per cycle of the
+// phase, so they sound an octave below the frequency that is set; existing content relies on that.
 #include "effect/effect.h"
 #include "effect/units.h"
 
@@ -76,7 +76,7 @@ private:
         {
             mPhase += step;
             const bool over = mPhase >= 1;
-            while (mPhase >= 1) // a slow mixer has less than one sample for a cycle
+            while (mPhase >= 1) // at a low sample rate a cycle may be shorter than a sample
                 mPhase -= 1;
             return over;
         };
@@ -121,7 +121,7 @@ private:
                 {
                     const auto sample = float(mPhase);
                     mPhase += 2 * mDirection * step;
-                    while (std::abs(mPhase) > 1) // what went past the corner comes back
+                    while (std::abs(mPhase) > 1) // reflects what went past the corner
                     {
                         mPhase = 2 * mDirection - mPhase;
                         mDirection = -mDirection;
@@ -135,7 +135,7 @@ private:
 
     int mWaveform = SINE; // of the last block
     float mDirection = 1;
-    double mPhase = 0; // a float would add up to another frequency
+    double mPhase = 0; // the rounding errors of a float would detune the tone
     Random mNoise{0};
 };
 

@@ -2,8 +2,8 @@
 // seen from up to eight listeners, and blends the last two. All of it comes down to one matrix of gains, which a
 // connection mixes through.
 //
-// The host's thread only keeps parameters. Each update hands a copy of all of them to the mixer at once, which works
-// out the matrix and moves to it in a short ramp. The first sound gets what is set when it begins.
+// Host threads only store parameters. Each update sends a copy of all of them to the mixer, which computes the matrix
+// and moves to it in a short ramp. A sound that begins doesn't wait for the update: it gets the newest parameters.
 #include "dsp/connectionpool.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/effect.h"
@@ -13,14 +13,14 @@
 
 #include <cmath>
 
-// Of MODE.
+// Values of ZIRK_DSP_PAN_PANNING_MODE.
 enum
 {
     PAN_MONO,
     PAN_STEREO,
     PAN_SURROUND
 };
-// Of STEREO_MODE.
+// Values of ZIRK_DSP_PAN_STEREO_SURROUND_MODE.
 enum
 {
     STEREO_DISTRIBUTED, // over the whole extent
@@ -62,7 +62,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_PAN_NUM_PARAMETERS>(
                   ZIRK_DSP_PARAMETER_DATA_TYPE_ATTENUATION_RANGE, "Attenuation Range"),
     boolParameter(ZIRK_DSP_PAN_OVERRIDE_RANGE, "Override Range", "", true, "Override Range"));
 
-// All that the matrix depends on, beside the input.
+// What the matrix depends on, besides the format of the input.
 struct PanParameters
 {
     int mode;
@@ -127,7 +127,7 @@ public:
 private:
     static constexpr uint32_t kNever = UINT32_MAX - 1;
 
-    // Output channels by input channels.
+    // Gains: a row for each output channel, a column for each input channel.
     struct Matrix
     {
         static constexpr int kHop = ZIRK_SPEAKER_MAX;
@@ -152,7 +152,7 @@ private:
     void setPosition(const ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &attributes);
     void forgetChanges();
 
-    // The mixer, or the creator.
+    // Used by the mixer, or at creation.
     ZIRK_RESULT apply(const PanParameters &parameters);
     ZIRK_RESULT updateLayouts();
     ZIRK_RESULT updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannels);
@@ -168,32 +168,33 @@ private:
     void fadeWithDistance();
     float gainAt(const HeardSource &heard) const;
     float extentOf(const HeardSource &heard) const;
-    // Of a height channel beside one of the ring, where all of them become one or two.
+    // The level of a height channel relative to one of the ear-level ring, where both are mixed down to mono or stereo.
     float heightShare() const { return std::sqrt(float(mInputHeight.ringCount()) / float(mInput->ringCount())); }
 
     DSPConnectionI *mConnection = nullptr;
 
-    // CRIT_PENDING_PARAMETERS: what hosts set beside the parameters of the frame.
+    // Guarded by CRIT_PENDING_PARAMETERS: what hosts set through data parameters.
     FadeRange mEventRange = {};
     int mListeners = 1;
     HeardSource mHeard[ZIRK_MAX_LISTENERS] = {{.weight = 1}};
-    PanParameters mSent = {};              // the update thread's
-    Latest<PanParameters> mNewest;         // a sound begins with them; while it plays all of a frame come together
-    std::atomic<bool> mTookNewest = false; // the mixer, in place of what was sent
+    PanParameters mSent = {};      // the parameters that the mixer was sent last; used by the update thread
+    Latest<PanParameters> mNewest; // for a sound that begins; one that plays gets all changes of an update together
+    std::atomic<bool> mTookNewest = false; // set by the mixer when it applies mNewest, since mSent is out of date then
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
-    // The mixer's.
+    // Used by the mixer.
     uint32_t mVersion = 0; // of mNewest
+    // The last mixer block with input.
     uint32_t mHeardTick = kNever;
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
-    int mInputChannels = 0; // other than the mode's: folded into it first
+    int mInputChannels = 0; // if the speaker mode has another number, these are first mixed to that
     int mMatrixOutputs = 0;
-    bool mReset = false; // the next block starts at the matrix, without a ramp
+    bool mReset = false; // the next block starts with the new matrix, without a ramp
     const Pan *mInput = nullptr;
     const Pan *mOutput = nullptr;
-    const Pan *mSurround = nullptr; // the output mode's, or the one below
-    Pan mSurroundChosen;            // the speakers that are enabled
+    const Pan *mSurround = nullptr; // layout of the output mode, or mSurroundChosen
+    Pan mSurroundChosen;            // the same layout with only those speakers that the host has enabled
     Pan mSurroundHeight;
     Pan mInputHeight;
     ActiveSpeakers mActive; // of mSurround
@@ -278,7 +279,7 @@ PanParameters DSPPanner::parameters()
     return now;
 }
 
-// How much distance leaves of the source for the nearest listener; where 3D has no part in it, all.
+// The overall gain, for audibility: the distance attenuation for the nearest listener, as far as the panning is 3D.
 ZIRK_RESULT DSPPanner::getData(int index, void **data, uint32_t *length, char *text)
 {
     ZIRK_REQUIRE(index == ZIRK_DSP_PAN_OVERALL_GAIN, ZIRK_ERR_BAD_ARGUMENT);
@@ -327,7 +328,7 @@ ZIRK_RESULT DSPPanner::apply(const PanParameters &parameters)
     if (newSpeakers)
         ZIRK_TRY(updateLayouts());
     ZIRK_TRY(mSystem->getChannelLayout(outputMode(), &mOutput));
-    if (mInput) // else the first block finds out what comes in
+    if (mInput) // otherwise the first block finds out the format of the input
         ZIRK_TRY(updateMatrix(mInputMode, mInputChannels));
     return ZIRK_OK;
 }
@@ -390,8 +391,8 @@ void DSPPanner::place(const Pan &target, Matrix &matrix, const Placement &at) co
     }
 }
 
-// Each listener hears the source from another side. Together they make each of its channels as loud as their weights
-// say, which may not add up to more than 1.
+// Each listener hears the source from another side, so their matrices are added up. Then each input channel is scaled
+// to the level that the listeners hear by weight; weights beyond a sum of 1 don't count.
 void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
 {
     constexpr int kHop = Matrix::kHop;
@@ -409,7 +410,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
         return std::sqrt(power);
     };
 
-    float wanted[kHop] = {}; // of each input channel
+    float wanted[kHop] = {}; // level of each input channel
     float left = 1;
     for (int i = 0; i < mParam.listeners; ++i)
     {
@@ -432,7 +433,7 @@ void DSPPanner::pan3D(Matrix &matrix, float lfeGain) const
     }
 }
 
-// The input's height channels. A single speaker gets each as loud as those of the ring below.
+// Pans the input's height channels. In a mono target each of them is as loud as a channel of the ear-level ring.
 void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement &at) const
 {
     if (mInputHeight.ringCount() == 0 || at.level == 0)
@@ -445,9 +446,11 @@ void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
     const bool heightOut = mSurroundHeight.ringCount() != 0;
-    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0; // the ring to that above
+    // share of the input's ring that goes to the height speakers
+    const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
     const float down =
-        heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f; // the input's height channels to the ring
+        // share of the input's height channels that goes to the ring
+        heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
     const auto at = [&](float share)
     {
         return Placement{mParam.direction,  mParam.extent, mParam.rotation,
@@ -461,7 +464,8 @@ void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
     placeHeights(mSurroundHeight, matrix, at(1 - down));
 }
 
-// The way of an input that has no speakers of its own: to those of its mode as usual, and from there by the matrix.
+// For an input whose channel count fits no speaker mode: mixes it to the channels of its mode with the default gains,
+// and from there with `matrix`.
 ZIRK_RESULT DSPPanner::fold(Matrix &matrix, float (&folded)[kKernelSize]) const
 {
     float toMode[kKernelSize] = {};
@@ -545,7 +549,7 @@ ZIRK_RESULT DSPPanner::updateMatrix(ZIRK_SPEAKERMODE inputMode, int inputChannel
     return ZIRK_OK;
 }
 
-// Nobody knows where the speakers of a raw mixer stand, but how far away the source is.
+// The speakers of a raw mixer have no positions to pan to, but the distance attenuation applies.
 void DSPPanner::fadeWithDistance()
 {
     const std::span<const HeardSource> heard(mParam.heard, size_t(mParam.listeners));
@@ -557,13 +561,13 @@ void DSPPanner::fadeWithDistance()
     mReset = false;
 }
 
-// Channels without a meaning have no place.
+// Raw channels have no position.
 bool DSPPanner::canPan() const
 {
     return mInput->channels() && mOutput->channels();
 }
 
-// Would the output be the input?
+// Would the output be the same as the input?
 bool DSPPanner::isPlain() const
 {
     if (mInputMode != outputMode())

@@ -1,9 +1,9 @@
 // Pitch shifter: changes the pitch and keeps the speed.
 //
-// A window slides over the signal in steps of a quarter of its length. From one step to the next, the phase of each
-// frequency in its spectrum tells exactly where the sound in that bin lies. Each tone moves by the same factor, and is
-// turned so that it goes on smoothly from window to window. One that several channels have is turned alike in all of
-// them: what stands in the middle stays there. Angles are in turns: a whole circle is 1.
+// Each window overlaps the next by three quarters. From one window to the next, the phase of each bin tells the exact
+// frequency of the tone in it. All frequencies move by the same factor, and the phase of each tone is turned so that it
+// continues smoothly from window to window. A tone that several channels share gets the same phase in all of them, so
+// that it keeps its place between the speakers. Angles are in turns: a whole circle is 1.
 #include "effect/effect.h"
 #include "effect/fft.h"
 #include "effect/units.h"
@@ -15,7 +15,7 @@
 #include <numbers>
 
 constexpr int kSmallest = 256, kLargest = 4096;
-constexpr int kOverlap = 4; // windows at a time, whatever is asked for
+constexpr int kOverlap = 4; // windows that overlap at any time, whatever the host sets
 
 static constexpr auto kParameters = parameterTable<ZIRK_DSP_PITCHSHIFT_NUM_PARAMETERS>(
     floatParameter(
@@ -63,18 +63,18 @@ inline Float4 angle(Float4 re, Float4 im)
     return im < 0 ? -turns : turns;
 }
 
-constexpr int kBins = kLargest / 2 + 4; // the last one, in the middle of the spectrum, makes another four
+constexpr int kBins = kLargest / 2 + 4; // kLargest / 2 + 1 bins, rounded up to whole vectors of four
 
 struct Channel
 {
-    float in[kLargest];                   // the window, the newest sample last
-    float sum[kLargest];                  // of the windows on their way out
-    float ready[kLargest / kOverlap];     // what has all its windows
-    float heardPhase[kBins];              // of each bin, in the last window
-    float re[kBins], im[kBins];           // of this one
-    float power[kBins], lastPower[kBins]; // and of the last one
-    float rise[kBins];                    // how far each bin goes up, in bins
-    float turned[kBins];                  // how far what was made of it is ahead
+    float in[kLargest];                   // samples of the current window, the newest one last
+    float sum[kLargest];                  // sum of the overlapping output windows
+    float ready[kLargest / kOverlap];     // finished output, played during the next step
+    float heardPhase[kBins];              // phase of each bin in the last window
+    float re[kBins], im[kBins];           // spectrum of the current window
+    float power[kBins], lastPower[kBins]; // of the current window and the last one
+    float rise[kBins];                    // how far each bin moves up, in bins
+    float turned[kBins];                  // how far the phase of the output is ahead of the input
 };
 
 // The bins around a peak are one tone. They move as a whole, and keep their phases to each other.
@@ -107,7 +107,7 @@ public:
                                                       : std::trunc(value);
     }
 
-    // What takes memory is made here, not in the mixer.
+    // Allocates in the host's thread, since the mixer must not.
     ZIRK_RESULT changed(int index)
     {
         if (index != ZIRK_DSP_PITCHSHIFT_FFT_SIZE)
@@ -141,7 +141,7 @@ public:
         if (FFT *const wanted = mWantedFFT; wanted != mFFT)
             moveTo(wanted);
         mPitch = value<float>(ZIRK_DSP_PITCHSHIFT_PITCH);
-        if (channels > mRunning) // these have an older sound
+        if (channels > mRunning) // these channels still hold an older sound
             std::memset(&mChannel[mRunning], 0, (channels - mRunning) * sizeof(Channel));
         mRunning = channels;
         shift(in, out, frames);
@@ -149,7 +149,8 @@ public:
     }
 
 private:
-    // A sample waits for a step, stays in the window for its length, and in the sums for as long.
+    // How long the unit runs after its input: a sample waits for up to a step, stays in the window for its length, and
+    // in the sum of the output for as long.
     static constexpr uint32_t tail(int size) { return 2 * size + size / kOverlap; }
 
     ZIRK_RESULT makeChannels()
@@ -177,13 +178,13 @@ private:
 
     void shift(const float *in, float *out, uint32_t frames)
     {
-        constexpr float kSilence = 0.001f; // of a whole block
+        constexpr float kSilence = 0.001f; // sum of all amplitudes in a block
         float sound = 0;
         for (uint32_t i = 0; i < frames * mRunning; ++i)
             sound += std::abs(in[i]);
         if (sound >= kSilence)
         {
-            if (mRinging == 0) // else each hit of a drum would sound different
+            if (mRinging == 0) // a sound after silence starts afresh, so that each hit of a drum sounds the same
             {
                 mFilled = 0;
                 for (int c = 0; c < mRunning; ++c)
@@ -238,14 +239,15 @@ private:
             samples[i] = channel.in[i] * mWindow[i];
         mFFT->halfForward(samples, {re, im});
         re[last] = std::exchange(im[0], 0.0f);
-        im[last] = 0; // the window before has left something there
+        im[last] = 0; // may hold a value from the last window
 
         for (int k = 0; k <= last; k += 4)
         {
-            // How far the phase is from where the middle of the bin would be after one step says where the tone lies.
+            // The phase is compared with that of a tone in the middle of the bin: the difference tells the exact
+            // frequency.
             constexpr Float4 kExpected = {0, 0.25f, 0.5f, 0.75f};
             const Float4 real = loadLanes<Float4>(re + k), imaginary = loadLanes<Float4>(im + k);
-            const Float4 phase = angle(real, -imaginary); // it turns backwards
+            const Float4 phase = angle(real, -imaginary); // phases turn backwards in this transform
             const Float4 moved = wrapped(phase - loadLanes<Float4>(channel.heardPhase + k) - kExpected);
             storeLanes(channel.heardPhase + k, phase);
             storeLanes(channel.lastPower + k, loadLanes<Float4>(channel.power + k));
@@ -254,7 +256,7 @@ private:
         }
     }
 
-    // Each channel's own way, for all bins of a tone.
+    // Gives all bins of a tone the shift and the phase of its peak, for one channel by itself.
     void findTones(Channel &channel)
     {
         const int last = mSize / 2;
@@ -272,7 +274,8 @@ private:
         return *std::max_element(mChannel.get(), mChannel.get() + mRunning,
                                  [bin](const Channel &a, const Channel &b) { return a.power[bin] < b.power[bin]; });
     }
-    // Without a change the sound comes back as it was, but not in one step, which would cancel a part of it.
+    // The phase of the output in this window. At pitch 1 the sound returns to its original phase, but gradually: a jump
+    // would cancel a part of it.
     float turnOn(const Channel &channel, int peak) const
     {
         const float before = channel.turned[peak] * (mPitch == 1 ? 0.8f : 1.0f);
@@ -281,11 +284,12 @@ private:
 
     void synthesize(Channel &channel, int step)
     {
-        // A noise on the other side has by chance the frequency of a note here, again and again: what goes on already
-        // may not jump to its phase.
+        // A tone takes the phase of the channel where it is loudest. But noise in that channel may have the same
+        // frequency by chance, again and again: so only a tone that begins jumps to that phase, and others move there
+        // slowly.
         constexpr float kSameTone = 0.25f; // bins
         constexpr float kOnset = 4;        // times as much power as in the last window
-        constexpr float kNearer = 0.05f;   // of the way, in each window
+        constexpr float kNearer = 0.05f;   // part of the way per window
         const int last = mSize / 2;
         auto &[samples, newRe, newIm] = mWork;
         const float *const re = channel.re, *const im = channel.im;
@@ -305,7 +309,7 @@ private:
             }
             std::fill(channel.turned + from, channel.turned + end, turned);
             const int shift = toInt32(std::floor(rise + 0.5f));
-            // A step of one bin is half a turn in the middle of the window.
+            // Moving a tone by one bin changes its phase in the middle of the window by half a turn.
             const float there = wrapped(turned + (shift % 2 ? 0.5f : 0));
             const Float4 turn = cosine(Float4{there, there - 0.25f});
             for (int k = std::max(from, -shift); k < std::min(end, last + 1 - shift); ++k)
@@ -314,7 +318,7 @@ private:
                 newIm[k + shift] += im[k] * turn[0] - re[k] * turn[1];
             }
         }
-        newRe[0] *= 2; // the others count twice by themselves
+        newRe[0] *= 2; // the inverse transform counts all other bins twice
         newIm[0] = newRe[last] * 2;
         mFFT->halfInverse({newRe, newIm}, samples);
 
@@ -328,16 +332,16 @@ private:
 
     float mPitch = 1;
     int mSize = 0;       // of the window
-    FFT *mFFT = nullptr; // the system's
+    FFT *mFFT = nullptr; // owned by the system
     std::atomic<FFT *> mWantedFFT = nullptr;
     float mWindow[kLargest];
-    Relaxed<int> mChannels; // changes with mChannel, under the graph lock; host threads look first
+    Relaxed<int> mChannels; // size of mChannel: both change under the graph lock, but host threads read it without
     OwnedArray<Channel> mChannel;
     int mRunning = 0;      // channels of the last block
     int mFilled = 0;       // samples since the last window
     uint32_t mRinging = 0; // samples until nothing is left of the last sound
 
-    struct Work // on one window: nothing in it lasts
+    struct Work // scratch memory for one window
     {
         float samples[kLargest];
         float newRe[kBins], newIm[kBins];

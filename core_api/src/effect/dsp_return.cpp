@@ -34,7 +34,7 @@ ZIRK_RESULT DSPReturn::makeRoom(int index, int wanted)
 
 ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const
 {
-    int channels = 0; // a raw mixer has them, though raw as a mode has none
+    int channels = 0; // asks the system, since a raw mixer has channels, too
     ZIRK_TRY(mSystem->getSpeakerModeChannels(mode, &channels));
     Owned<Buffer> made = make<Buffer>();
     ZIRK_REQUIRE(made, ZIRK_ERR_NO_MEMORY);
@@ -44,7 +44,7 @@ ZIRK_RESULT DSPReturn::makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) 
     return ZIRK_OK;
 }
 
-// Between two blocks: what has been sent by then is still to be heard.
+// Changes to a buffer in another format, between two blocks. What has been sent by then is copied, so that it is heard.
 ZIRK_RESULT DSPReturn::moveTo(Buffer *made)
 {
     const uint32_t next = mCarried->turn(uint32_t(mSystem->mMixerClock + 1), false);
@@ -80,7 +80,8 @@ void DSPReturn::clear()
     mLastFrame.mNumChannels = 0;
 }
 
-// Where the sends have gone on without it, it is in the midst of another sound by now.
+// If the return was paused while its sends went on, it is in the middle of another sound now: the old one fades out,
+// and the new one fades in.
 void DSPReturn::joinOn(uint32_t turn)
 {
     if (std::exchange(mLastFrame.mTick, turn) + 1 >= turn)
@@ -100,7 +101,7 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
 {
     if (operation == ZIRK_DSP_PROCESS_QUERY)
     {
-        mCarried->read(mSystem->mMixerClock); // what breaks off is there before it joins on
+        mCarried->read(mSystem->mMixerClock); // adds the fade-outs of sends that have stopped, before joinOn()
         joinOn(mCarried->turn());
         out->buffernumchannels[0] = mCarried->channels();
         out->speakermode = mCarried->mode;

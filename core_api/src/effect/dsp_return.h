@@ -1,5 +1,5 @@
-// Return: an entrance to the graph that sends reach by its number, wherever they are. What they send in one block comes
-// out in the next, in whatever order the graph runs them.
+// Return: plays what sends mix into it from anywhere in the graph. Sends name it by its ID. What they send in one block
+// comes out in the next, in whatever order the mixer runs the units.
 #pragma once
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -28,18 +28,18 @@ public:
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
 
-    // How loud the return's own group is: for the audibility of those who send.
+    // The gain of the return's own group, on which the audibility of the sends depends.
     void setGain(float gain) { mGain = gain; }
     float gain() const { return mGain; }
 
-    // Of the mixer.
+    // Used by the mixer.
     CarryBuffer &carried() { return *mCarried; }
     IntrusiveList<DSPSend> mSends;
 
 private:
     struct Buffer : CarryBuffer
     {
-        Buffer *mNext = nullptr; // Handover's
+        Buffer *mNext = nullptr; // for Handover
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
     };
     ZIRK_RESULT makeBuffer(ZIRK_SPEAKERMODE mode, Owned<Buffer> *buffer) const;
@@ -48,6 +48,6 @@ private:
 
     Handover<Buffer> mMade;
     Owned<Buffer> mCarried;
-    LastFrame mLastFrame; // that it has given, in its last turn
+    LastFrame mLastFrame; // the last frames that the return has played; mTick is the turn of mCarried
     Relaxed<float> mGain = 1.0f;
 };

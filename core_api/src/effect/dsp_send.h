@@ -25,10 +25,10 @@ public:
     void clear();
     ZIRK_RESULT process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *in, ZIRK_DSP_BUFFER_ARRAY *out, bool inputsIdle,
                         ZIRK_DSP_PROCESS_OPERATION operation);
-    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain only tells something
+    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only
     ZIRK_RESULT getData(int index, void **data, uint32_t *length, char *text);
 
-    // The mixer. Null for none.
+    // The mixer: connects to another return; null for none.
     void connect(DSPReturn *to);
     DSPReturn *getReturn() const { return mReturn; }
 

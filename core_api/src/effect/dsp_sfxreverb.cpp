@@ -1,10 +1,10 @@
-// Reverb: a room made of eight delay lines that feed each other.
+// Reverb: a feedback delay network of eight lines.
 //
 //     in -> sum -> high cut -> low shelf -> pre-delay +-> 2 allpasses -> 7 early taps ----------------+-> out
 //                                                     +-> 8 late lines -> damping -> rotation -> back +
 //
-// The rotation spreads the sound of each line over all of them without making it louder. All rings turn together: one
-// counter, which falls by one for each sample, is the place that is written, and places behind it lie above it.
+// The rotation spreads the sound of each line over all of them without making it louder. All ring buffers share one
+// write position, which falls by one for each sample: older samples lie above it.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
@@ -73,7 +73,7 @@ struct Ring
     }
 };
 
-// A value that moves in a straight line from one block to the next.
+// A value that moves to its target in a straight line within a block.
 struct Ramp
 {
     float target;
@@ -112,12 +112,12 @@ struct Line
     Ring ring;
     Tap tap;
     Ramp gain = {0.32f};
-    Ramp damping = {0.4f}; // 1 lets all through
+    Ramp damping = {0.4f}; // lowpass coefficient; 1 lets everything through
     uint32_t outputTap = 1;
     float seconds = 0;
     float damped = 0;
 
-    // The old place fades out with the old gain, the new one in with the new.
+    // Crossfades from the old place at the old gain to the new place at the new gain.
     float feedback(uint32_t now, float progress) const
     {
         const float sample = ring.behind(now, tap.to) * gain.to;
@@ -185,8 +185,8 @@ public:
         mIsStale = mBegins = true;
     }
 
-    // The tail begins after the pre-delay and ends when it has fallen to -100 dB. The wet level is that of what enters
-    // the room: what is in it already rings on.
+    // Keeps the unit running until the tail has passed the pre-delay and fallen to -100 dB. The wet level applies to
+    // what enters the room: a change doesn't affect what rings there already.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         const float wet = value<float>(ZIRK_DSP_SFXREVERB_WET_LEVEL);
@@ -225,7 +225,7 @@ public:
         {
             emptyRoom();
             mFeed.restart();
-            mFeed.moveTo(begins); // else a sound is under way
+            mFeed.moveTo(begins); // 0 if a sound is under way: it fades in
         }
         mFeed.moveTo(1);
         beginBlock();
@@ -311,7 +311,7 @@ private:
         }
     }
 
-    // Nothing was heard at other places yet.
+    // Empties the room. The taps jump to their targets, as nothing was heard at other places.
     void emptyRoom()
     {
         mWritten = 0;
@@ -329,7 +329,7 @@ private:
     {
         return {&mHighCut, &mShelfBand, &mShelfLow, &mEarlyGain, &mLateGain, &mRotation, &mLineScale};
     }
-    // Nor with other levels.
+    // At the beginning of a sound the levels jump to their targets, too.
     void settleLevels()
     {
         for (Ramp *ramp : levels())
@@ -355,8 +355,8 @@ private:
         }
     }
 
-    // An empty room's rings still hold what was in it before. To clear them all would hold up the mixer: instead each
-    // block clears the places that it will read.
+    // After emptyRoom() the rings still hold the old sound. Clearing all of them would hold up the mixer, so each block
+    // clears the places that it will read.
     void hushOldSound(uint32_t frames)
     {
         const auto hush = [&](Ring &ring, uint32_t length)
@@ -427,7 +427,7 @@ private:
     {
         const float angle = mApplied[ZIRK_DSP_SFXREVERB_DIFFUSION] / 100 * kPi / 4;
         mRotation.target = std::tan(angle);
-        mLineScale.target = std::pow(std::cos(angle), 3.0f); // three turns
+        mLineScale.target = std::pow(std::cos(angle), 3.0f); // for the three steps of the rotation
     }
 
     void updateDensity()
@@ -456,8 +456,8 @@ private:
         }
     }
 
-    // The factor of a lowpass y += factor (x - y) that has this gain at this frequency, or at the highest that there
-    // is.
+    // The coefficient of a lowpass y += factor (x - y) that has this gain at this frequency, or at half the sample rate
+    // if that is lower.
     float onePole(float gain, float frequency) const
     {
         if (gain >= 1)
@@ -470,7 +470,8 @@ private:
 
     void updateLowShelf()
     {
-        const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40); // the square root of it
+        // the square root of the shelf's gain
+        const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
         mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
         mLowShelfMemory.move(before, mLowShelf);
@@ -478,7 +479,8 @@ private:
         mShelfLow.target = gain * gain - 1;
     }
 
-    // Early and late part keep their common energy whatever the mix, and the late part whatever the decay.
+    // Keeps the total energy of the early and the late part the same for any mix, and that of the late part for any
+    // decay time.
     void updateGains()
     {
         const float late = mApplied[ZIRK_DSP_SFXREVERB_EARLY_LATE_MIX] / 100, early = 1 - late;
@@ -496,22 +498,23 @@ private:
     float mRate = 0;
     float mApplied[kRoomParameters] = {}; // parameters, as of the last block
     double mTailDb = kTailEndDb;
-    uint32_t mFramesToCome = 0; // until all that came in has left the pre-delay, however short the decay is by then
+    uint32_t mFramesToCome = 0; // until the last input has left the pre-delay, however short the decay is
     bool mSounding = false;
     bool mBegins = true;
-    GainRamp mDry, mFeed; // the second one: what enters the room
-    bool mIsStale = true; // the rings stood still, with what was in them
+    GainRamp mDry, mFeed; // mFeed: the gain at which the input enters the room
+    bool mIsStale = true; // the rings hold an older sound, and must be emptied
 
     OwnedArray<float> mMemory; // of all rings
-    uint32_t mLongest = 0;     // of the rings: samples
-    uint32_t mWritten = 0;     // samples since it was empty, up to that
+    uint32_t mLongest = 0;     // samples in the longest ring
+    uint32_t mWritten = 0;     // samples since the room was emptied; stops counting at mLongest
     uint32_t mNow = 0;
 
     Ramp mHighCut = {0.98f};
     float mHighCutMemory[2] = {};
     StateFilter<float> mLowShelf = {1, kRoot2};
     StateHistory<float> mLowShelfMemory;
-    Ramp mShelfBand = {0}, mShelfLow = {0}; // how much of its outputs comes on top
+    // gains of the shelf filter's band and low outputs, which are added to the signal
+    Ramp mShelfBand = {0}, mShelfLow = {0};
 
     Ring mPreDelay = {};
     Tap mEarlyTap;

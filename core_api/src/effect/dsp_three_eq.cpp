@@ -37,7 +37,7 @@ struct Slope
     float q[2]; // of the first and the second pair of stages
     float midSign;
 };
-// Each crossover's two sides add up to a flat response; after 12 dB they do so with opposite signs.
+// The two sides of each crossover add up to a flat response; at 12 dB per octave one of them must be inverted for that.
 constexpr Slope kSlopes[] = {{1, {0.5f, 0.5f}, -1}, {2, {0.70710677f, 0.70710677f}, 1}, {4, {0.54f, 1.34f}, 1}};
 
 using Row = FilterRow<ZIRK_MAX_CHANNEL_WIDTH>;
@@ -143,7 +143,7 @@ private:
     Row mFilters;
     Glide<Float4> mGains;
 
-    // Parameters that the above was made for.
+    // The parameter values for which the filters and gains were set.
     int mSlope = 1;
     float mLow = 0, mHigh = 0; // crossovers
     float mLowGain = 0, mMidGain = 0, mHighGain = 0;

@@ -1,5 +1,5 @@
-// Transceiver: one of 32 channels that all units of a system share. Transmitters mix their input into it, receivers
-// hear the sum a block later. Everybody passes the own input on.
+// Transceiver: sends sound through one of 32 channels that all units of a system share. Transmitters mix their input
+// into the channel, receivers add the sum to their own input a block later. Both pass their input on.
 #include "dsp/decibels.h"
 #include "effect/carry_buffer.h"
 #include "effect/effect.h"
@@ -29,8 +29,8 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_TRANSCEIVER_NUM_PARA
     dataParameter(ZIRK_DSP_TRANSCEIVER_OVERALL_GAIN, "Overall Gain", "", ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN,
                   "Overall Gain"));
 
-// The channels of one system. Whoever wants to transmit makes the buffers, which then stay; what they hold is the
-// mixer's.
+// The channels of one system. The first transmitter on a channel allocates its buffers, in a host thread, and they stay
+// until the system closes. Only the mixer uses what they hold.
 struct SharedChannels
 {
     ~SharedChannels()
@@ -64,7 +64,8 @@ struct SharedChannels
 private:
     std::atomic<CarryBuffer *> mCarried[kChannels][FORMATS] = {};
 };
-static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX]; // the end of the process leaves them: systems may outlive it
+// not freed at the end of the process, since systems may live longer
+static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX];
 
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
 {
@@ -118,7 +119,7 @@ public:
                        inputsIdle ? 0 : channels);
             out->buffernumchannels[0] = channels;
             out->speakermode = in->speakermode;
-            int heard = 0; // channels of the widest that is received
+            int heard = 0; // channel count of the widest buffer that is received
             bool goesOn = false;
             for (int format = MONO; format < FORMATS && !mTransmits; ++format)
                 if (received(format))
@@ -127,13 +128,13 @@ public:
                     goesOn |= shared().find(mPlace, format)->goesOn();
                 }
             const float level = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
-            if (frames > 0 && goesOn && mHeard.mTick != mJob.mTickBefore) // it joins in
+            if (frames > 0 && goesOn && mHeard.mTick != mJob.mTickBefore) // joins in the middle of a sound: ramps up
                 mCarrier.level().setMixInternal(kRampSamples, true, level);
             mCarrier.begin(mTo, mJob, level, mTransmits && inputsIdle ? 0 : frames);
-            if (!mTransmits && !heard) // a sound that begins has its attack
+            if (!mTransmits && !heard) // the next sound starts at full level, so that its attack is heard
                 mCarrier.level().snapToTarget();
             heard = std::max(heard, brokenOff());
-            if (inputsIdle && heard > channels) // without an input nothing else says how many
+            if (inputsIdle && heard > channels) // without an input, the received sound decides the format
             {
                 out->buffernumchannels[0] = heard;
                 out->speakermode = speakerModeFromChannels(heard);
@@ -150,7 +151,7 @@ public:
         return receive(out->buffers[0], frames, channels);
     }
 
-    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain only tells something
+    ZIRK_RESULT setData(int, const void *, uint32_t) { return ZIRK_OK; } // the gain is read-only
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *)
     {
         mOverallGain.linear_gain_additive = decibelsToLinear(value<float>(ZIRK_DSP_TRANSCEIVER_LEVEL));
@@ -162,7 +163,8 @@ public:
 private:
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
-    // What it brought or heard before ends where that was. `channels` is 0 for silence, which says nothing new of them.
+    // Changes the direction or the channel; the sound so far fades out on the old channel. `channels` is the channel
+    // count of the input, or 0 for silence, which doesn't change the buffer in use.
     void moveTo(bool transmits, int place, int channels)
     {
         const bool isSame = transmits == mTransmits && place == mPlace;
@@ -207,11 +209,11 @@ private:
     }
 
     Carrier mCarrier;
-    CarryBuffer *mTo = nullptr; // of a transmitter
-    LastFrame mHeard;           // by a receiver
-    bool mBreaksOff = false;    // that
+    CarryBuffer *mTo = nullptr; // buffer into which a transmitter writes
+    LastFrame mHeard;           // last frames that a receiver has added
+    bool mBreaksOff = false;    // mHeard is to fade out
     bool mTransmits = false;    // as the parameters were at the beginning of the block
-    int mPlace = 0;             // the channel
+    int mPlace = 0;             // number of the channel
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };
 

@@ -1,5 +1,6 @@
 // Tremolo: a gain that swings between 1 - depth and 1. One cycle rises, stays up, falls and stays down; skew, duty and
-// squareness place the four corners, and the edges bend from a line to half a sine wave. Channels may run apart.
+// squareness place the four corners, and shape bends the edges from a line to half a sine wave. With a spread, the
+// channels run out of phase.
 #include "effect/effect.h"
 #include "effect/units.h"
 
@@ -50,7 +51,7 @@ public:
             for (int channel = 0; channel < channels; ++channel)
             {
                 const float target = gainAt(float(mCycle) + mOffset[channel]);
-                // From the old curve to the new one in a straight line.
+                // Glides from the old curve to the new one in a straight line.
                 mGain[channel] = mGlideLeft ? mGain[channel] + (target - mGain[channel]) / mGlideLeft : target;
                 out[channel] = in[channel] * mGain[channel];
             }
@@ -65,7 +66,7 @@ private:
     static constexpr int kGlideFrames = 128;
     static constexpr int kSegments = 16;
 
-    // How far each channel is behind, by layout, in cycles for a spread of 1.
+    // By how many cycles each channel lags behind at a spread of 1. Each row begins with its channel count.
     static constexpr float kSpread[][9] = {{2, -0.25f, 0.25f},
                                            {4, -0.125f, 0.125f, -0.375f, 0.375f},
                                            {5, -0.2f, 0.2f, 0, -0.4f, 0.4f},
@@ -126,10 +127,10 @@ private:
     float mOffset[ZIRK_MAX_CHANNEL_WIDTH] = {};
     float mGain[ZIRK_MAX_CHANNEL_WIDTH] = {};
     int mGlideLeft = 0;
-    bool mAtOnce = true; // there is no old curve
+    bool mAtOnce = true; // the next block begins a sound: no glide from an old curve
 
     float mDepth = 0;
-    float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // of a cycle
+    float mRiseStart = 0, mRiseEnd = 0, mFallStart = 0, mFallEnd = 0; // positions in the cycle, from 0 to 1
     float mEdge[kSegments + 1] = {};
 };
 
