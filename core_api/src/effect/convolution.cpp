@@ -214,7 +214,7 @@ void ConvolutionPart::multiply()
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const sum = mSum.get() + channel * spectrum;
-            // the bins at 0 Hz and at half the sample rate are real, and packed into one value
+            // The bins at 0 Hz and at half the sample rate are real, and packed into one value.
             float lowest = 0, highest = 0;
             for (int k = 0; k < mKnown; ++k)
             {

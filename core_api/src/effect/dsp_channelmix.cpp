@@ -1,4 +1,4 @@
-// Channel Mix: lays the channels of a signal out anew, each with a gain and a place of its own.
+// Channel Mix: gives each input channel a gain and an output channel, in a layout that the host chooses.
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
 #include "effect/effect.h"
@@ -90,7 +90,7 @@ private:
         return mMix->setMixMatrix(matrix, outChannels, inChannels, inChannels, sameShape ? kRampSamples : 0, false);
     }
 
-    Owned<DSPConnectionI> mMix; // brings changes in as ramps
+    Owned<DSPConnectionI> mMix; // ramps to new gains
     std::atomic<bool> mChanged = true;
     int mInChannels = 0; // that the matrix was made for
     int mOutChannels = 0;

@@ -1,5 +1,5 @@
-// Chorus: each channel gets a copy of itself whose delay swings slowly. Neighbouring channels swing a quarter or half a
-// cycle apart, and Mix brings the three voices in one after another.
+// Chorus: adds a copy to each channel whose delay is modulated slowly. The channels take turns at three voices, which
+// are a quarter of a cycle apart; Mix fades these in one after another.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 

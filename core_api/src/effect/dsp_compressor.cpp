@@ -1,5 +1,5 @@
-// Compressor: above the threshold the level grows by 1 / ratio. Two stages of smoothing follow the energy of the input
-// or of a sidechain, for all channels together or for each alone.
+// Compressor: above the threshold the level rises by only 1 / ratio dB per dB. It follows the energy of the input or of
+// a sidechain, for all channels together or for each by itself.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -35,7 +35,7 @@ public:
     ZIRK_RESULT setData(int, const void *data, uint32_t length) { return mSidechain.set(data, length); }
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text) { return mSidechain.get(data, length, text); }
 
-    // The envelopes have gone on falling.
+    // While the unit was idle, the envelopes have gone on falling.
     void begin()
     {
         const float release = envelopeRate(value<float>(ZIRK_DSP_COMPRESSOR_RELEASE), mSystem->mDSPSampleRate),
@@ -47,7 +47,7 @@ public:
     }
     void clear() { std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<float>{}); }
 
-    // Stops at once.
+    // The unit is idle as soon as its inputs are.
     ZIRK_RESULT query(bool inputsIdle, uint32_t) { return inputsIdle ? ZIRK_ERR_DSP_SILENCE : ZIRK_OK; }
 
     ZIRK_RESULT render(const float *in, float *out, uint32_t frames, int channels)
@@ -84,7 +84,7 @@ public:
                             mGain.advance();
                         }
                     });
-        if (linked) // in case they part
+        if (linked) // in case the channels are unlinked later
             std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
         return ZIRK_OK;
     }
@@ -100,7 +100,7 @@ private:
         }
         bool operator==(const Curve &) const = default;
     };
-    Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first when the channels are linked
+    Envelope<float> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // only the first is in use while the channels are linked
     CurveRamp<Curve> mGain;
     SidechainSwitch mSidechain;
 };

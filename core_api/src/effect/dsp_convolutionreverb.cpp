@@ -1,5 +1,5 @@
-// Convolution reverb: a room as it was recorded. The host brings the response to an impulse. What passes keeps its
-// channels, and the room's are mixed into them; a wider room makes the output as wide.
+// Convolution reverb: plays the input in a recorded room, whose impulse response the host sets. The reverb is mixed
+// into the channels of the input; if the response has more channels, the output has as many.
 #include "core/speakers.h"
 #include "dsp/decibels.h"
 #include "dsp/dsp_connectioni.h"
@@ -22,14 +22,14 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_CONVOLUTIONREVERB_NU
     boolParameter(ZIRK_DSP_CONVOLUTIONREVERB_LINKED, "Linked", "", true,
                   "TRUE = Channels are mixed to mono, Default = TRUE"));
 
-// Of each system.
+// Worker threads, for each system.
 constexpr int kWorkers = 2;
-static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // the end of the process leaves them
+static ConvolutionWorker *gWorkers[ZIRK_SYSTEMI_MAX][kWorkers]; // not freed at the end of the process
 
 namespace
 {
-// How the parts of a response grow: in blocks of the engine's, and how many of those each part has at most. Each part
-// begins where its answers come just in time.
+// How a response is cut into parts: the block length of each part, in blocks of the mixer, and how many blocks the part
+// has at most. Each part begins as late in the response as its latency requires.
 struct PartPlan
 {
     int blockLength;
@@ -37,13 +37,14 @@ struct PartPlan
 };
 constexpr int kParts = 3;
 constexpr PartPlan kMixerPlan[kParts] = {{1, 3}, {4, 3}, {16, INT32_MAX}};
-constexpr PartPlan kWorkerPlan[kParts] = {{1, 7}, {4, 6}, {16, INT32_MAX}}; // the later ones a block of their own late
+// With workers, the later parts answer one of their own blocks later.
+constexpr PartPlan kWorkerPlan[kParts] = {{1, 7}, {4, 6}, {16, INT32_MAX}};
 
-// What the host brings: 16-bit values, first the channel count, then the channels' samples in turn.
+// The data that the host sets: 16-bit values, first the channel count, then the interleaved samples.
 class ImpulseResponse
 {
 public:
-    // Checks the data; what is left of a frame at its end does not count.
+    // Checks the data; an incomplete frame at the end is ignored.
     ZIRK_RESULT read(const void *data, uint32_t bytes)
     {
         uint16_t channels = 0;
@@ -58,7 +59,7 @@ public:
     }
     int channels() const { return mChannels; }
     uint32_t frames() const { return mFrames; }
-    // Any alignment; 0 behind the end.
+    // 0 past the end. The data may have any alignment.
     float sample(uint32_t frame, int channel) const
     {
         int16_t sample = 0;
@@ -73,7 +74,7 @@ private:
     uint32_t mFrames = 0;
 };
 
-// All parts of one response, and memory for a block of each channel's sound.
+// All parts of one response, with buffers for one block of the mixer.
 struct Convolution
 {
     ZIRK_RESULT init(int channelCount, uint32_t frameCount, uint32_t blockLength)
@@ -96,7 +97,7 @@ struct Convolution
     Owned<ConvolutionPart> part[kParts];
     OwnedArray<float> memory;
     float *in[ZIRK_MAX_CHANNEL_WIDTH], *out[ZIRK_MAX_CHANNEL_WIDTH];
-    float *interleaved = nullptr; // the same as `out`
+    float *interleaved = nullptr; // the samples of `out`, interleaved
 };
 } // namespace
 
@@ -154,7 +155,7 @@ public:
         mLast.mNumChannels = 0;
     }
 
-    // The new response is built beside the old one, and the mixer waits for no more than their exchange.
+    // Builds the new response while the old one plays: the mixer only waits while they are swapped.
     ZIRK_RESULT setData(int, const void *data, uint32_t length)
     {
         Owned<Convolution> made = make<Convolution>();
@@ -176,7 +177,7 @@ public:
 
         ZIRK_TRY(mSystem->lockDSPGraph());
         mConvolution.swap(made);
-        mIsNew = mIsStale = true; // what plays enters it softly
+        mIsNew = mIsStale = true; // the sound that is playing fades into the new room
         return mSystem->unlockDSPGraph();
     }
 
@@ -196,7 +197,7 @@ public:
     }
 
 private:
-    // For host threads, which may exchange the response side by side.
+    // For host threads, of which several may replace the response at the same time.
     int currentChannels() const
     {
         const SystemCrit graph(mSystem, CRIT_DSP_GRAPH);
@@ -243,7 +244,8 @@ private:
 
     ZIRK_RESULT mix(const float *in, int inChannels, float *out, int outChannels, uint32_t frames)
     {
-        if (std::exchange(mIsStale, false)) // and a sound is under way
+        // Still stale after begin(): this is the middle of a sound, whose input fades in.
+        if (std::exchange(mIsStale, false))
         {
             emptyRoom();
             mFeed.restart();
@@ -264,7 +266,7 @@ private:
                     room.in[input][frame] *= level;
             }
         }
-        else // it would stay in the room for as long as the response lasts
+        else // NaN would stay in the room for as long as the response lasts
         {
             std::fill_n(out, size_t(frames) * outChannels, 0.0f);
             std::fill_n(room.in[0], block * inputs, 0.0f);
@@ -286,7 +288,7 @@ private:
         mLast.mTick = mJob.mTick;
         return ZIRK_OK;
     }
-    // In the last block.
+    // Was the room heard in the last block?
     bool hasJustSounded() const { return mLast.mNumChannels && mLast.mTick + 1 == mJob.mTick; }
 
     ZIRK_RESULT build(Convolution &room, const ImpulseResponse &response)
@@ -297,12 +299,12 @@ private:
         for (int i = 0; i < kParts && first < response.frames(); ++i)
         {
             const int length = plan[i].blockLength * block;
-            // In long blocks the later parts would need longer transforms than there are: the one before takes the
-            // rest.
+            // With long blocks the later parts would need longer transforms than FFT has: then the part before takes
+            // the rest.
             const bool isLast = i + 1 == kParts || int64_t(plan[i + 1].blockLength) * block * 2 > FFT::kLargest;
             const int left = (response.frames() - first + length - 1) / length;
             const int blocks = isLast ? left : std::min(plan[i].blocks, left);
-            const int thread = std::min(i, threads - 1); // 0 is the mixer's
+            const int thread = std::min(i, threads - 1); // 0 is the mixer
             ConvolutionWorker *const worker = thread > 0 ? gWorkers[mSystem->mSystemIndex][thread - 1] : nullptr;
             const OwnedArray<float> samples = makeArray<float>(length);
             room.part[i] = make<ConvolutionPart>();
@@ -319,13 +321,13 @@ private:
         return ZIRK_OK;
     }
 
-    Owned<Convolution> mConvolution;            // the graph lock
+    Owned<Convolution> mConvolution;            // replaced under the graph lock
     static constexpr uint32_t kLevelRamp = 128; // frames
-    Owned<DSPConnectionI> mWet, mDry;           // bring changes in as ramps
-    GainRamp mFeed;                             // what enters the room
-    bool mIsStale = false;                      // the parts stood still while nothing of them was heard
-    bool mIsNew = false;                        // the response: the room before it has to fade out
-    LastFrame mLast;                            // that came from the room
+    Owned<DSPConnectionI> mWet, mDry;           // ramp to new levels
+    GainRamp mFeed;                             // the gain at which the input enters the room
+    bool mIsStale = false;                      // the room holds an older sound, and must be cleared
+    bool mIsNew = false;                        // the response was replaced: the old room has to fade out
+    LastFrame mLast;                            // the last frames of the reverb
 };
 
 constinit const BuiltInUnit kConvolutionReverbUnit = effectUnit<DSPConvolutionReverb>();

@@ -1,9 +1,10 @@
-// Delay: each channel comes out by its own time later, otherwise untouched. Delays jump when they change.
+// Delay: delays each channel by a time of its own. A new delay applies at once, without a fade.
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
 #include "effect/units.h"
 
-constexpr int kDelayChannels = ZIRK_DSP_DELAY_MAX_DELAY; // each has its own, and behind those stands the longest
+// Each of these channels has a parameter for its delay; the maximum delay follows them.
+constexpr int kDelayChannels = ZIRK_DSP_DELAY_MAX_DELAY;
 
 #define CHANNEL(number)                                                                                                \
     floatParameter(ZIRK_DSP_DELAY_DELAY_CH0 + number, "Delay ch" #number, "ms", 0, 10000, 0,                           \
@@ -22,14 +23,14 @@ class DSPDelay final : public Effect<DSPDelay, kParameters>
 public:
     static constexpr EffectInfo kInfo = {"ZIRK Delay", ZIRK_DSP_TYPE_DELAY};
 
-    // A delay lasts no longer than the longest, but is kept: that one may grow later.
+    // Delays are cut to the maximum delay when they are used, but stored as they were set: the maximum may grow later.
     float reading(int index) const { return std::min(value<float>(index), value<float>(ZIRK_DSP_DELAY_MAX_DELAY)); }
     ZIRK_RESULT makeRoom(int index, float value)
     {
         return index == ZIRK_DSP_DELAY_MAX_DELAY ? mRing.reserve(samples(value) + 1, usualChannels()) : ZIRK_OK;
     }
     void begin() { mRing.clear(); }
-    // Until the line is empty.
+    // Keeps the unit running until the delay line is empty.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         return ringOn(*this, inputsIdle, frames, samples(value<float>(ZIRK_DSP_DELAY_MAX_DELAY)));
@@ -42,7 +43,7 @@ public:
         const float most = value<float>(ZIRK_DSP_DELAY_MAX_DELAY);
         if (std::exchange(mMost, most) != most)
             mRing.clear();
-        uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels beyond the parameters pass at once
+        uint32_t delay[ZIRK_MAX_CHANNEL_WIDTH] = {}; // channels without a parameter are not delayed
         for (int channel = 0; channel < std::min(channels, kDelayChannels); ++channel)
             delay[channel] = samples(std::min(value<float>(channel), most));
 

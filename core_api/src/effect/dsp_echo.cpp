@@ -1,5 +1,5 @@
-// Echo: the signal comes back after a delay, again and again, weaker each time. The line keeps 16-bit samples. A new
-// delay fades in, is approached, or is taken at once.
+// Echo: repeats the signal after a delay, again and again, quieter each time. The delay line has 16-bit samples. When
+// the delay changes, the unit crossfades, glides or jumps to the new one.
 #include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
@@ -48,7 +48,7 @@ public:
     }
     void clear() { mTail.end(); }
 
-    // Rings on until the echoes have fallen to -100 dB; without decay for ever.
+    // Keeps the unit running until the echoes have fallen to -100 dB; at full feedback, for ever.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
         return mTail.query(inputsIdle, frames, value<float>(ZIRK_DSP_ECHO_WET_LEVEL),
@@ -105,7 +105,7 @@ private:
     static constexpr uint32_t kFadeFrames = 2048;
     static constexpr uint32_t kGlideFrames = 20000;
 
-    // Whole samples, up to a multiple of 8.
+    // In samples, rounded up to a multiple of 8.
     uint32_t samples(float ms) const { return (toUInt32(ms * 0.001f * mSystem->mDSPSampleRate + 0.5f) + 7) & ~7u; }
 
     float agoByGlide(int channel)
@@ -140,10 +140,10 @@ private:
 
     DelayRing<int16_t> mRing;
     uint32_t mDelay = 0;    // frames
-    uint32_t mFadeLeft = 0; // frames until the old delay has gone
-    float mGlide = 0;       // the delay while it moves, or the one that fades out
-    float mGlideStep = 0;   // for each frame; 0 when it stands
-    bool mRestart = true;   // there is no old delay
+    uint32_t mFadeLeft = 0; // frames until the old delay has faded out
+    float mGlide = 0;       // the delay while it glides, or the old one while it fades out
+    float mGlideStep = 0;   // per frame; 0 while the delay stays the same
+    bool mRestart = true;   // the next block takes its delay at once
     GainRamp mDry, mWet, mFeedback;
     EchoTail mTail;
 };

@@ -1,7 +1,7 @@
-// FFT: measures the spectrum of what passes through, its level in a band of frequencies, and where the middle of that
-// band's sound lies.
+// FFT: measures the spectrum of the sound that passes through, and the level and the centroid of a band of frequencies.
 //
-// Each block is measured when the next one comes, or, in immediate mode, at once; silence too, while the unit rests.
+// Each block is measured when the next one arrives, or at once in immediate mode. While the unit is idle, silence is
+// measured, so that the results fall to 0.
 #include "dsp/mixmatrix.h"
 #include "effect/effect.h"
 #include "effect/fft.h"
@@ -37,14 +37,15 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_FFT_NUM_PARAMETERS>(
                  "Downmix applied before FFT. 0 = no downmix, 1 = downmix to mono. Default = 0."),
     intParameter(ZIRK_DSP_FFT_CHANNEL, "Channel", "", -1, 32, -1, "Channel to analyze. Default = -1."));
 
-// The factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x) after a constant; the triangle stands apart.
+// The window shapes: a constant, and the factors of cos(2 pi x), cos(4 pi x) and cos(6 pi x). The triangle is computed
+// by itself.
 constexpr int kTriangle = 1;
 constexpr double kWindows[][4] = {
     {1}, {}, {0.54, -0.46}, {0.5, -0.5}, {0.42, -0.5, 0.08}, {0.35875, -0.48829, 0.14128, -0.01168}};
 
 namespace
 {
-// All that follows from the size and shape of the window, and the history that it goes over.
+// What depends on the size and shape of the window, and the samples that it covers.
 struct Analysis
 {
     ZIRK_RESULT init(SystemCore *system, int windowSize, int shape, int channelCount)
@@ -74,16 +75,16 @@ struct Analysis
         return system->getFFT(size, &fft);
     }
 
-    Analysis *mNext = nullptr; // Handover's
-    FFT *fft = nullptr;        // the system's
+    Analysis *mNext = nullptr; // for Handover
+    FFT *fft = nullptr;        // owned by the system
     int size = 0;
     int width = 0;             // channels at most
-    OwnedArray<float> history; // a ring for each channel
+    OwnedArray<float> history; // a ring buffer for each channel
     uint32_t historyLength = 0;
     OwnedArray<float> samples; // one window, in order
     OwnedArray<float> window;
     OwnedArray<ZIRK_COMPLEX> bins;
-    OwnedArray<float> work; // the transform's
+    OwnedArray<float> work; // scratch memory of the transform
     float windowSum = 0, windowPower = 0;
 };
 
@@ -101,7 +102,8 @@ struct Spectrum : ZIRK_DSP_PARAMETER_FFT
         return ZIRK_OK;
     }
 
-    OwnedArray<float> magnitudes[ZIRK_MAX_CHANNEL_WIDTH]; // for the largest window, so that they stay where they are
+    // Large enough for any window, so that the pointers that hosts get stay valid.
+    OwnedArray<float> magnitudes[ZIRK_MAX_CHANNEL_WIDTH];
 };
 } // namespace
 
@@ -111,7 +113,7 @@ public:
     static constexpr EffectInfo kInfo = {"ZIRK FFT", ZIRK_DSP_TYPE_FFT, 0x00030000};
 
     const char *word(int, bool value) const { return value ? "Non Blocking" : "Blocking"; }
-    // Results are not for hosts to set.
+    // The results are read-only: hosts may set them, but nothing changes.
     float limit(int index, float wanted) const
     {
         return index == ZIRK_DSP_FFT_RMS || index == ZIRK_DSP_FFT_CENTROID ? value<float>(index) : wanted;
@@ -137,7 +139,7 @@ public:
 
     ZIRK_RESULT getData(int, void **data, uint32_t *length, char *text)
     {
-        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
+        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         ZIRK_DSP_PARAMETER_FFT &newest = mSpectrum.newest();
         *data = isOver() ? silence(newest) : &newest;
         *length = sizeof newest;
@@ -164,10 +166,10 @@ public:
         setValue(ZIRK_DSP_FFT_CENTROID, 0.0f);
     }
 
-    // Rests at once, so that no event waits for it.
+    // The unit is idle as soon as its inputs are, so that no event has to wait for it.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        if (frames == 0) // nothing but a question
+        if (frames == 0) // a query without a block to follow
             return ZIRK_OK;
         mHasStoodStill |= mPresence.note(*this) > 0;
         if (inputsIdle && mNow && std::exchange(mHasStoodStill, false))
@@ -193,12 +195,13 @@ public:
     }
 
 private:
-    // Until the last sound has left the window and what was measured then is there to be read.
+    // How many frames after its end a sound still shows: until it has left the window, and the empty window was
+    // measured.
     uint32_t showsFor(uint32_t blockSize) const { return value<int>(ZIRK_DSP_FFT_SIZE) + 2 * blockSize; }
     bool isOver() const { return mPresence.isOver(*this, showsFor(mSystem->mDSPBlockSize)); }
 
-    // After a standstill. The window still holds the sound from before it: that is right if it goes on, but not if it
-    // has ended meanwhile, which shows when all has settled.
+    // The first blocks after a pause. The window still holds the sound from before. That is right if this sound
+    // continues, but not if it has ended meanwhile, which is known once the units before this one have settled.
     ZIRK_RESULT goOn(const float *in, uint32_t frames, int channels)
     {
         const uint32_t settling = settlingFrames(frames);
@@ -215,7 +218,7 @@ private:
         return analyse(nullptr, frames, channels);
     }
 
-    // Null for silence.
+    // `in` is null for silence.
     ZIRK_RESULT analyse(const float *in, uint32_t frames, int channels)
     {
         const bool immediate = value<bool>(ZIRK_DSP_FFT_IMMEDIATE_MODE);
@@ -235,7 +238,7 @@ private:
         setValue(ZIRK_DSP_FFT_RMS, std::sqrt(energy / (mNow->windowPower * mNow->size)));
         return ZIRK_OK;
     }
-    // As large as that of the sound.
+    // A silent spectrum of the same size.
     ZIRK_DSP_PARAMETER_FFT *silence(const ZIRK_DSP_PARAMETER_FFT &sound)
     {
         static float nothing[kLargest / 2 + 1];
@@ -256,7 +259,8 @@ private:
 
     float *history(int channel) { return mNow->history.get() + size_t(channel) * mNow->historyLength; }
 
-    // All channels, mixed down when there is less room than that, or the one that is asked for.
+    // Writes samples to the history: those of all channels, mixed down if fewer are measured, or those of the chosen
+    // channel.
     ZIRK_RESULT capture(const float *in, int channels, uint32_t frames)
     {
         const int channel = value<int>(ZIRK_DSP_FFT_DOWNMIX_MODE) == 1 ? -1 : value<int>(ZIRK_DSP_FFT_CHANNEL);
@@ -273,7 +277,7 @@ private:
         return ZIRK_OK;
     }
 
-    // The spectra of the last window; adds the energy of the band.
+    // Measures the spectra of the latest window, and adds the energy in the band to `energy`.
     ZIRK_RESULT measure(float &energy)
     {
         const int size = mNow->size, middle = size / 2;
@@ -282,7 +286,7 @@ private:
         const float start = value<float>(ZIRK_DSP_FFT_BAND_START_FREQ),
                     stop = std::max(start, value<float>(ZIRK_DSP_FFT_BAND_STOP_FREQ));
         Spectrum &spectrum = mSpectrum.next();
-        ZIRK_TRY(spectrum.makeRoom(mChannels)); // more than usual: the mixer must see to it
+        ZIRK_TRY(spectrum.makeRoom(mChannels)); // allocates only if there are more channels than usual
         const uint32_t oldest = (mWritten + length - size) % length;
         for (int channel = 0; channel < mChannels; ++channel)
         {
@@ -297,7 +301,7 @@ private:
             for (int k = 0; k <= middle; ++k)
             {
                 const ZIRK_COMPLEX bin = mNow->bins[k];
-                const float both = k == 0 || k == middle ? 1 : 2; // the mirrored bin belongs to it
+                const float both = k == 0 || k == middle ? 1 : 2; // counts the mirrored bin, too
                 const float amplitude = std::sqrt(bin.real * bin.real + bin.imag * bin.imag) * both;
                 const float magnitude = magnitudes[k] = amplitude / mNow->windowSum;
                 if (k * binWidth >= stop || k * binWidth + binWidth <= start)
@@ -318,7 +322,7 @@ private:
         return ZIRK_OK;
     }
 
-    // A window of another shape goes over the same history.
+    // A window of the same size but another shape takes the history over.
     void moveTo(Analysis *made)
     {
         if (mNow && made->size == mNow->size && made->width == mNow->width)
@@ -333,7 +337,7 @@ private:
     {
         if (channels == mChannels)
             return ZIRK_OK;
-        if (channels > mNow->width) // more than anybody expected: this once the mixer must see to it
+        if (channels > mNow->width) // rare: this once, the mixer itself must allocate
         {
             OwnedArray<float> history = makeArray<float>(uint64_t(mNow->historyLength) * channels);
             ZIRK_REQUIRE(history, ZIRK_ERR_NO_MEMORY);
@@ -351,7 +355,7 @@ private:
         mCaptured = false;
     }
 
-    static constexpr float kFloor = 0.001f; // what is weaker does not move the centroid
+    static constexpr float kFloor = 0.001f; // weaker bins don't count for the centroid
 
     Handover<Analysis> mMade;
     bool mIsReady = false; // all parameters have their defaults
@@ -360,11 +364,11 @@ private:
     int mChannels = 0;           // that are measured
     uint32_t mWritten = 0;       // where the next sample goes in each ring
     bool mCaptured = false;      // a block waits to be measured
-    bool mHasStoodStill = false; // and what comes now is not in the window yet
+    bool mHasStoodStill = false; // since then the window holds the sound from before a pause
 
     Published<Spectrum> mSpectrum;
     ZIRK_DSP_PARAMETER_FFT mSilence = {};
-    uint32_t mToMeasure = 0; // frames of silence, until nothing else is left
+    uint32_t mToMeasure = 0; // frames of silence until the window is empty
     Presence mPresence;
 };
 

@@ -1,4 +1,4 @@
-// Flange: the signal mixed with a copy whose short delay swings, all channels together.
+// Flange: mixes the signal with a copy whose short delay is modulated, for all channels in step.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 

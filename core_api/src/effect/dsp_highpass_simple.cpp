@@ -1,4 +1,4 @@
-// Highpass Simple: one pole, 6 dB for each octave. The cheap filter of channels.
+// Highpass Simple: one pole, 6 dB per octave. Channels use it, as it costs little.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -24,7 +24,7 @@ public:
         if (mCutoff != value<float>(ZIRK_DSP_HIGHPASS_SIMPLE_CUTOFF_FREQ))
             updateCoefficient();
 
-        if (mJob.is(DSP_FROM_HOST)) // a channel's own glides, as distance moves it all the time
+        if (mJob.is(DSP_FROM_HOST)) // a channel's own filter glides, since distance changes it all the time
             mAlpha = mTarget;
         const float step = onePoleGlide(mSystem->mDSPSampleRate);
         if (mAlpha == 0 && mTarget == 0) // lets nothing through
@@ -64,7 +64,7 @@ private:
         mTarget = onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // what alpha was made for
+    float mCutoff = 0; // the cutoff to which mTarget belongs
     float mAlpha = 0;
     float mTarget = 0;
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];

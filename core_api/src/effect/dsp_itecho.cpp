@@ -1,4 +1,5 @@
-// IT Echo: the echo of tracker music, with a delay of its own for the left and the right channel. Others pass.
+// IT Echo: the echo of tracker music, with separate delays for the left and the right channel. Other channels pass
+// through.
 #include "dsp/decibels.h"
 #include "effect/delay_ring.h"
 #include "effect/effect.h"
@@ -36,7 +37,7 @@ public:
             return value<float>(ZIRK_DSP_ITECHO_PAN_DELAY) != 0 ? "on" : "off";
         return index == ZIRK_DSP_ITECHO_LEFT_DELAY || index == ZIRK_DSP_ITECHO_RIGHT_DELAY ? "%.02f" : "%.1f";
     }
-    // Kept for modules that set it; it is on or off, and never changed the sound.
+    // PanDelay is kept for modules that set it. It is on or off, and has never changed the sound.
     float limit(int index, float value) const { return index == ZIRK_DSP_ITECHO_PAN_DELAY ? value >= 0.5f : value; }
 
     ZIRK_RESULT makeRoom(int index, float value)
@@ -95,7 +96,7 @@ public:
     }
 
 private:
-    // A new delay starts both lines afresh. What was in them fades out before that, and what comes fades in.
+    // New delays begin with empty lines: the old echoes fade out, the lines are cleared, and then the input fades in.
     bool hasNewDelays() const
     {
         return value<float>(ZIRK_DSP_ITECHO_LEFT_DELAY) != mDelayMs[0] ||
@@ -112,7 +113,7 @@ private:
 
     DelayRing<float> mLine[2];
     GainRamp mWet[2], mFeedback[2];
-    GainRamp mOpen[2]; // how much goes into each line, and comes out
+    GainRamp mOpen[2]; // gain at both ends of each line: 0 while the delays change
     float mDelayMs[2] = {};
     EchoTail mTail;
 };

@@ -1,5 +1,5 @@
-// Limiter: no sample comes out above the ceiling, and quiet sound may be lifted towards it. The envelope jumps to each
-// peak and falls back by itself, for each channel or for all together.
+// Limiter: no sample comes out above the ceiling, and quiet sound may be amplified towards it. The envelope jumps to
+// each peak and decays after it, for each channel by itself or for all together.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/gain_ramp.h"
@@ -26,8 +26,8 @@ public:
 
     const char *word(int, bool value) const { return value ? "Linked" : "Independent"; }
 
-    // The envelope has gone on falling. Where a sound goes on through a reset it waits: what was heard last fades out
-    // beside what comes in, and both together keep to the ceiling.
+    // While the unit was idle, the envelope has gone on decaying. After a reset in the middle of a sound the envelope
+    // is held at first: the old sound fades out while the new one begins, and their sum must not exceed the ceiling.
     void begin()
     {
         mHeldFrames = mBeginsAnew ? kRampSamples : 0;
@@ -62,7 +62,7 @@ public:
                             mGain.advance();
                         }
                     });
-        if (linked) // in case they part
+        if (linked) // in case the channels are unlinked later
             std::fill_n(mPeak + 1, channels - 1, mPeak[0]);
         return ZIRK_OK;
     }
@@ -81,8 +81,8 @@ private:
         return release / (1.0f / mSystem->mDSPSampleRate + release);
     }
 
-    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // the first when the channels are linked
-    uint32_t mHeldFrames = 0;                 // in the next block
+    float mPeak[ZIRK_MAX_CHANNEL_WIDTH] = {}; // only the first is in use while the channels are linked
+    uint32_t mHeldFrames = 0;                 // how long the next block holds the envelope
     CurveRamp<Curve> mGain;
 };
 

@@ -4,7 +4,7 @@
 //                                                     \-> the last 3 s: short-term ----> gated percentiles
 //     in -> four times as many samples -> the largest: true peak
 //
-// It measures silence too, while it rests.
+// While the unit is idle, it measures silence.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/presence.h"
@@ -19,7 +19,8 @@
 #include <numbers>
 #include <numeric>
 
-// What State may be set to beside 0, which pauses, and 1, which measures: requests, which it does not keep.
+// Values of ZIRK_DSP_LOUDNESS_METER_STATE besides 0, paused, and 1, measuring. They are requests, and don't change the
+// state.
 enum
 {
     RESET_INTEGRATION = -3,
@@ -54,7 +55,8 @@ float powerOf(float loudness)
     return std::pow(10.0f, 0.1f * loudness + 0.0691f);
 }
 
-// Second-order filters, whose numbers in the standard are for 48 kHz. At other rates these have the same response.
+// The second-order filters of the standard, which has coefficients for 48 kHz only. These have the same response at any
+// rate.
 struct KWeighting
 {
     double b0, b1, b2, a1, a2;
@@ -113,7 +115,8 @@ struct Interpolator
 };
 constexpr Interpolator kInterpolator;
 
-// The powers of all blocks that were not too quiet, counted in steps of 0.01 LU: a meter may run for years.
+// A histogram of the powers of all blocks that were loud enough, in steps of 0.01 LU. Its size is fixed, as a meter may
+// run for years.
 class GatedPowers
 {
 public:
@@ -122,7 +125,7 @@ public:
         std::fill(std::begin(mSteps), std::end(mSteps), Powers{});
         mAll = {};
     }
-    // True when the power counts.
+    // Returns whether the power is loud enough to count.
     bool insert(float power)
     {
         if (!(power >= powerOf(kGate)))
@@ -132,9 +135,9 @@ public:
         return true;
     }
 
-    // Of what is not more than 10 LU below the mean of all.
+    // The mean of all powers down to 10 LU below the overall mean.
     float mean() const { return passing(0.1f).mean(); }
-    // The same with 20 LU.
+    // A percentile of all powers down to 20 LU below the overall mean.
     float percentile(float part) const
     {
         const Powers *first = mSteps;
@@ -172,7 +175,7 @@ private:
     static constexpr int kStepsOfALU = 100, kSteps = 100 * kStepsOfALU; // the last one has all that is louder
 
     static int stepOf(float power) { return std::clamp(int((loudness(power) - kGate) * kStepsOfALU), 0, kSteps - 1); }
-    // All from a part of the mean on; `first` gets their first step.
+    // The sum of all powers from `ofMean` times the overall mean; `first` gets the step with the lowest of them.
     Powers passing(float ofMean, const Powers **first = nullptr) const
     {
         const Powers *step = mSteps + stepOf(mAll.mean() * ofMean);
@@ -236,7 +239,7 @@ public:
             *length = sizeof mWeight;
             return ZIRK_OK;
         }
-        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
+        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         Info &newest = mShown.newest();
         *data = mResetIntegration ? const_cast<Info *>(&kEmpty) : &newest;
         *length = sizeof newest;
@@ -248,15 +251,15 @@ public:
         return ZIRK_OK;
     }
 
-    // Rests at once, so that no event waits for it.
+    // The unit is idle as soon as its inputs are, so that no event has to wait for it.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames)
     {
-        if (frames == 0) // nothing but a question
+        if (frames == 0) // a query without a block to follow
             return ZIRK_OK;
         followRequests();
         const uint32_t missed = std::min(mPresence.note(*this), kShortTermBlocks * mBlockSamples / frames + 1);
         passSilence(missed * frames + (inputsIdle ? frames : 0));
-        if (!inputsIdle) // the block itself is still to come
+        if (!inputsIdle) // render() measures the block itself
             return ZIRK_OK;
         show();
         return ZIRK_ERR_DSP_SILENCE;
@@ -296,7 +299,7 @@ private:
         mShown.next() = mInfo;
         mShown.publish();
     }
-    // As much as belongs to one block.
+    // How many of these frames fit into the current block of 100 ms; begins a new one if it is full.
     uint32_t nextPart(uint32_t frames)
     {
         if (mSamples == mBlockSamples)
@@ -429,11 +432,11 @@ private:
     Channel mChannel[ZIRK_MAX_CHANNEL_WIDTH];
     KWeighting mHead, mLowCut;
 
-    float mBlock[kShortTermBlocks] = {}; // weighted energies, a ring
-    int mNow = 0;                        // the one that is being filled
-    uint32_t mSamples = 0;               // in it
-    uint32_t mBlockSamples = 0;          // of a whole one
-    int mBlocks = 0;                     // that are complete
+    float mBlock[kShortTermBlocks] = {}; // weighted energy of the last blocks of 100 ms, a ring buffer
+    int mNow = 0;                        // the block that is being filled
+    uint32_t mSamples = 0;               // samples in the current block
+    uint32_t mBlockSamples = 0;          // samples in a whole block
+    int mBlocks = 0;                     // complete blocks since the last reset, at most kShortTermBlocks
     float mTruePeak = 0;
     GatedPowers mMomentary, mShortTerm;
     Info mInfo = kEmpty, mInfoInPause = kEmpty;

@@ -8,7 +8,7 @@ static constexpr auto kParameters = parameterTable<ZIRK_DSP_LOWPASS_NUM_PARAMETE
     floatParameter(ZIRK_DSP_LOWPASS_RESONANCE, "Resonance", "", 1, 10, 1,
                    "Lowpass resonance Q value. 1.0 to 10.0.  Default = 1.0."));
 
-// Doubles: what a low cutoff at a high rate adds to its memory in each frame is tiny.
+// Uses doubles, since a low cutoff at a high sample rate changes the state by tiny amounts in each frame.
 class DSPLowpass final : public GlidingFilter<DSPLowpass, kParameters, 2, double>
 {
 public:

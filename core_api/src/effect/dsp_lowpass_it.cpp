@@ -44,7 +44,7 @@ private:
         mFilter = ITLowpass(mCutoff, mResonance, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // what the filter was made for
+    float mCutoff = 0; // the settings to which mFilter belongs
     float mResonance = 0;
     ITLowpass mFilter;
     ITLowpassHistory mHistory[ZIRK_MAX_CHANNEL_WIDTH];

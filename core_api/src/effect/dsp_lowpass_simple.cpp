@@ -1,4 +1,4 @@
-// Lowpass Simple: two one-pole sections, 12 dB for each octave, no resonance. The cheap filter of channels.
+// Lowpass Simple: two one-pole sections, 12 dB per octave, no resonance. Channels use it, as it costs little.
 #include "effect/filter.h"
 #include "effect/units.h"
 
@@ -18,7 +18,7 @@ public:
         mAlpha = mTarget;
     }
 
-    // Open, a channel's own is no more than a wire.
+    // A channel's own filter has nothing to do while it is fully open.
     ZIRK_RESULT query(bool inputsIdle, uint32_t)
     {
         if (mCutoff != value<float>(ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ))
@@ -42,7 +42,7 @@ public:
         }
         if (mAlpha == 1)
         {
-            for (int c = 0; c < channels; ++c) // where it goes on from
+            for (int c = 0; c < channels; ++c) // so that the filter can close from here without a click
                 mHistory[c] = {in[(frames - 1) * channels + c], in[(frames - 1) * channels + c]};
             std::copy_n(in, frames * channels, out);
             return ZIRK_OK;
@@ -66,12 +66,12 @@ private:
 
     bool isOfChannel() const { return !mJob.is(DSP_FROM_HOST); }
 
-    // Walls and distance move a channel's filter all the time, and the way up is audible: a filter that opens at once
-    // jumps to where the sound has been for long.
+    // Occlusion and distance move a channel's filter all the time, so its coefficient glides. If the filter opened at
+    // once, its output would jump to the signal, behind which it lags.
     void glide(const float *in, float *out, uint32_t frames, int channels)
     {
         const float step = onePoleGlide(mSystem->mDSPSampleRate);
-        if (mAlpha == 1) // until now it remembered nothing
+        if (mAlpha == 1) // fully open until now, so the state is out of date
             for (int channel = 0; channel < channels; ++channel)
                 mHistory[channel] = {in[channel], in[channel]};
         for (uint32_t frame = 0; frame < frames; ++frame)
@@ -89,7 +89,7 @@ private:
         mTarget = 1 - onePoleHighpassFactor(mCutoff, float(mSystem->mDSPSampleRate));
     }
 
-    float mCutoff = 0; // what alpha was made for
+    float mCutoff = 0; // the cutoff to which mTarget belongs
     float mAlpha = 1;  // 1 lets everything through
     float mTarget = 1;
     History mHistory[ZIRK_MAX_CHANNEL_WIDTH];

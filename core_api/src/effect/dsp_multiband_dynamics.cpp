@@ -5,8 +5,8 @@
 //     in -> lower crossover's highpass -> upper crossover's lowpass -> B x gain -
 //     in -> upper crossover's highpass ------------------------------> C x gain +
 //
-// The bands stand side by side in the lanes of a vector. The second half of the middle band's filter works in the
-// fourth lane's coefficients. Gains follow from the energy of each band, in the signal or in a sidechain.
+// The bands lie side by side in the lanes of a vector. The second filter of the middle band has its coefficients in the
+// fourth lane. The gains follow from the energy of each band, in the signal or in a sidechain.
 #include "dsp/decibels.h"
 #include "effect/effect.h"
 #include "effect/envelope.h"
@@ -96,19 +96,19 @@ struct Split
     bool operator==(const Split &) const = default;
 };
 
-// What moves to new settings.
+// Values that glide to new settings.
 struct Values
 {
     Float4 preGain, makeUp;
     LaneDesign crossovers;
 };
 
-// What the bands' gains follow from.
+// The gain curves of all bands, for CurveRamp.
 struct Curve
 {
     Float4 exponent = {}, threshold = {}, thresholdLog = {};
-    Int4 above = {}; // bands that work above their threshold; the others do below
-    Int4 works = {}; // bands that do anything
+    Int4 above = {}; // bands whose gain changes above the threshold; for the others it does below
+    Int4 works = {}; // bands that are enabled and not empty
 
     Float4 at(Float4 energy) const
     {
@@ -122,10 +122,10 @@ struct Curve
     bool operator==(const Curve &other) const { return std::memcmp(this, &other, sizeof other) == 0; }
 };
 
-// What one channel's filters remember.
+// The state of the crossover filters for one channel.
 struct Splitter
 {
-    LaneHistory first, second; // of the latter band B's lowpass alone counts
+    LaneHistory first, second; // in `second` only the lane of band B's lowpass counts
 
     Float4 next(const LaneFilter &filter, float x)
     {
@@ -162,7 +162,7 @@ public:
             return mSidechain.get(data, length, text);
         constexpr const char *kNames[] = {"response low", "response mid", "response high"};
         const int band = (index - kFirstBand) / kBandParameters;
-        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // of those who read
+        const SystemCrit lock(mSystem, CRIT_PENDING_PARAMETERS); // only one thread may read at a time
         *data = &mResponse.newest().band[band];
         *length = sizeof(ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE);
         if (text)
@@ -170,7 +170,7 @@ public:
         return ZIRK_OK;
     }
 
-    // The envelopes have gone on falling.
+    // While the unit was idle, the envelopes have gone on falling.
     void begin()
     {
         std::fill_n(mSignal, ZIRK_MAX_CHANNEL_WIDTH, Splitter{});
@@ -244,7 +244,7 @@ public:
                                 advanceValues(count);
                         }
                     });
-        if (linked) // in case they part
+        if (linked) // in case the channels are unlinked later
             std::fill_n(mEnergy + 1, channels - 1, mEnergy[0]);
 
         for (int band = 0; band < kBands; ++band)
@@ -260,7 +260,7 @@ public:
 
 private:
     static constexpr float kLoudest = 2;
-    static constexpr uint32_t kMoveFrames = 1024; // to new settings
+    static constexpr uint32_t kMoveFrames = 1024; // for the way to new settings
 
     void advanceValues(int channels)
     {
@@ -282,7 +282,7 @@ private:
             all += bands[channel];
         return all;
     }
-    // As loud as if every channel had the whole sidechain.
+    // The bands of the sidechain for linked channels, as loud as if each channel had the sum of the whole sidechain.
     Float4 linkedKey(const float *key, int channels)
     {
         float all = 0;
@@ -291,10 +291,10 @@ private:
         return mKey[0].next(mCrossovers, all) * float(channels);
     }
 
-    // The threshold is an amplitude, but what it is compared with is an energy: stored settings are made for that.
+    // The threshold is an amplitude, but is compared with an energy: existing settings rely on that.
     Float4 nextGain(Envelope<Float4> &envelope, Float4 signal) const
     {
-        constexpr float kSilence = 1e-12f; // -120 dB, as between two words
+        constexpr float kSilence = 1e-12f; // -120 dB, as between two words: upward compression holds its envelope there
         const Float4 amplitude = signal * mValues.now.preGain, energy = amplitude * amplitude;
         const Int4 rises = energy > envelope.second, falls = energy < envelope.second;
         const Int4 attacks = (mCurve.above & rises) | (~mCurve.above & falls), waits = mRaises & (energy < kSilence);
@@ -313,7 +313,8 @@ private:
         mResponse.publish();
     }
 
-    // Silence has no gain that a sound could begin with: what raises quiet sound would raise it by up to 80 dB.
+    // Bands with upward compression begin at their threshold, where the gain is 1. After silence they would begin with
+    // up to 80 dB.
     void beginAtThresholds()
     {
         for (Envelope<Float4> &envelope : mEnergy)
@@ -339,7 +340,7 @@ private:
             std::any_of(mApplied, std::end(mApplied), [](const Settings &band) { return band.mode != DISABLED; })};
         if (split != mSplit)
         {
-            if (!mSplit.isNeeded) // and it did not listen
+            if (!mSplit.isNeeded) // the envelopes have not followed the sound so far
             {
                 std::fill_n(mEnergy, ZIRK_MAX_CHANNEL_WIDTH, Envelope<Float4>{});
                 beginAtThresholds();
@@ -373,7 +374,7 @@ private:
 
     void follow(int band, const Settings &wanted)
     {
-        constexpr float kOfNothing = -1e6f; // the logarithm of 0, nearly
+        constexpr float kOfNothing = -1e6f; // in place of the logarithm of 0
         const bool gentle = wanted.mode == COMPRESS_UP || wanted.mode == COMPRESS_DOWN;
         const float threshold = decibelsToLinear(wanted.threshold);
         mValues.target.preGain[band] = decibelsToLinear(wanted.gain);
@@ -387,8 +388,9 @@ private:
         mRaises[band] = wanted.mode == COMPRESS_UP ? -1 : 0;
     }
 
-    // A crossover at the end of the range, or two at the same place, leave a band empty; its neighbour gets all. A
-    // lower frequency above the upper one gives way. While no band does anything the first one is the input.
+    // A crossover at the end of the range, or both at the same frequency, leave a band empty: its neighbour covers it.
+    // The lower crossover can't lie above the upper one. While all bands are disabled, the first one is the whole
+    // input.
     void splitBands()
     {
         const float upperHz = mSplit.upper, lowerHz = std::min(mSplit.lower, upperHz);
@@ -412,18 +414,18 @@ private:
     }
 
     Glide<Values> mValues;
-    LaneFilter mCrossovers;             // where they are now
+    LaneFilter mCrossovers;             // current coefficients
     Float4 mAttack = {}, mRelease = {}; // rates
-    Curve mCurve;                       // as it is wanted
+    Curve mCurve;                       // for the current parameters
     CurveRamp<Curve> mGain;
-    Int4 mRaises = {}; // bands that make quiet sound louder
+    Int4 mRaises = {}; // bands with upward compression
     bool mExists[kBands] = {};
 
     Splitter mSignal[ZIRK_MAX_CHANNEL_WIDTH];
-    Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain
-    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // the first when the channels are linked
+    Splitter mKey[ZIRK_MAX_CHANNEL_WIDTH];            // of the sidechain, for each channel
+    Envelope<Float4> mEnergy[ZIRK_MAX_CHANNEL_WIDTH]; // only the first is in use while the channels are linked
 
-    // Parameters that the above was made for.
+    // The parameter values that have been applied.
     Settings mApplied[kBands] = {};
     Split mSplit = {};
 

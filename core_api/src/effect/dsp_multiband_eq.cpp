@@ -1,5 +1,5 @@
-// Multiband equaliser: up to five filters, A to E, one after the other. Each moves to new settings, another type among
-// them, within one block, or several short ones.
+// Multiband equaliser: up to five filters in series, A to E. Each glides to new settings, even to another type, within
+// one block of the mixer, or several if these are short.
 #include "effect/effect.h"
 #include "effect/lane_filter.h"
 #include "effect/units.h"
@@ -66,7 +66,7 @@ struct Settings
     float frequency, q, gain;
     bool operator==(const Settings &) const = default;
 
-    // Equal filters in a row.
+    // How many equal filters in series this type needs.
     int count() const
     {
         const bool two = filter == LOWPASS_24DB || filter == HIGHPASS_24DB;
@@ -76,13 +76,14 @@ struct Settings
     SectionDesign design(float rate) const;
 };
 
-// The shapes of the Audio EQ Cookbook; the shelves have a slope of 1. Those of 6 dB are one pole beside a zero at the
-// same place.
+// The responses of the Audio EQ Cookbook, with a shelf slope of 1. In the filters of 6 dB a zero cancels one of the two
+// poles.
 SectionDesign Settings::design(float rate) const
 {
     const float half = std::min(frequency / rate, 0.475f) * std::numbers::pi_v<float>, g = std::tan(half);
-    const float damping = std::pow(q, -1.0f / std::max(count(), 1)); // in a row they have the Q that is asked for
-    const float a = std::pow(10.0f, gain * 0.025f);                  // the square root of the gain
+    // All filters together have the Q that is set.
+    const float damping = std::pow(q, -1.0f / std::max(count(), 1));
+    const float a = std::pow(10.0f, gain * 0.025f); // the square root of the gain
     constexpr float kRoot2 = 1.4142135f;
     switch (filter)
     {
@@ -184,7 +185,7 @@ public:
                 kernels[std::min(channels - first, kLanes) - 1](filters, first / kLanes, in + first, out + first,
                                                                 frames, channels);
             filters.advance(frames);
-            in = out; // the next one goes on with that
+            in = out; // input of the next band
         }
         if (in != out)
             std::copy_n(in, frames * channels, out);
@@ -196,7 +197,7 @@ private:
 
     struct Band
     {
-        Settings applied = {}; // what the filters are for
+        Settings applied = {}; // the settings for which the filters were designed
         Row filters;
     };
 

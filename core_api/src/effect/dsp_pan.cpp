@@ -446,11 +446,10 @@ void DSPPanner::placeHeights(const Pan &target, Matrix &matrix, const Placement 
 void DSPPanner::pan2D(Matrix &matrix, float lfeGain) const
 {
     const bool heightOut = mSurroundHeight.ringCount() != 0;
-    // share of the input's ring that goes to the height speakers
+    // The share of the input's ring that goes to the height speakers, and that of its height channels which goes to the
+    // ring.
     const float up = heightOut ? std::max(mParam.heightBlend, 0.0f) : 0;
-    const float down =
-        // share of the input's height channels that goes to the ring
-        heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
+    const float down = heightOut ? std::max(-mParam.heightBlend, 0.0f) : 1.0f;
     const auto at = [&](float share)
     {
         return Placement{mParam.direction,  mParam.extent, mParam.rotation,

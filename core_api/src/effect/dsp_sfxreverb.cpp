@@ -470,7 +470,7 @@ private:
 
     void updateLowShelf()
     {
-        // the square root of the shelf's gain
+        // The square root of the shelf's gain.
         const float gain = std::pow(10.0f, mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_GAIN] / 40);
         const StateFilter<float> before = mLowShelf;
         mLowShelf = {std::tan(kPi * mApplied[ZIRK_DSP_SFXREVERB_LOW_SHELF_FREQUENCY] / mRate) / gain, kRoot2};
@@ -513,7 +513,7 @@ private:
     float mHighCutMemory[2] = {};
     StateFilter<float> mLowShelf = {1, kRoot2};
     StateHistory<float> mLowShelfMemory;
-    // gains of the shelf filter's band and low outputs, which are added to the signal
+    // Gains of the shelf filter's band and low outputs, which are added to the signal.
     Ramp mShelfBand = {0}, mShelfLow = {0};
 
     Ring mPreDelay = {};

@@ -64,7 +64,7 @@ struct SharedChannels
 private:
     std::atomic<CarryBuffer *> mCarried[kChannels][FORMATS] = {};
 };
-// not freed at the end of the process, since systems may live longer
+// Not freed at the end of the process, since systems may live longer.
 static SharedChannels *gSharedChannels[ZIRK_SYSTEMI_MAX];
 
 class DSPTransceiver final : public Effect<DSPTransceiver, kParameters>
