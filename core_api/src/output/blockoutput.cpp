@@ -23,7 +23,7 @@ ZIRK_RESULT BlockOutput::init(ZIRK_OUTPUT_STATE *state, const int *outputRate, Z
     mRate = std::max(*outputRate, 1);
     mChannels = *speakerModeChannels;
     mBlockLength = uint32_t(blockLength);
-    // Three looks for each block, but never so rare that they pass for a stall.
+    // Checks the clock three times per block, but never so rarely that a check would look like a stall.
     mSleepMs = uint32_t(std::clamp<uint64_t>(uint64_t(mBlockLength) * 1000 / mRate / 3, 1, kStallMs / 2));
 
     const uint64_t bytes = uint64_t(mChannels) * mBlockLength * std::max(bytesPerSample(*outputFormat), 1u);

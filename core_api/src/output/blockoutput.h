@@ -1,5 +1,5 @@
-// What the outputs without a device have in common: each takes whole blocks from the mixer, either in step with the
-// clock, or one in each update, as fast as the host wants.
+// The base of outputs without a device: no sound, and WAV files. Each takes whole blocks from the mixer, either in real
+// time, or one in each update, as fast as the host wants.
 #pragma once
 #include "output/output_description.h"
 
@@ -8,15 +8,15 @@ class BlockOutput
 public:
     virtual ~BlockOutput() = default;
 
-    // Settles what the mixer leaves open and makes room for one block.
+    // Fills in what the mixer leaves open in the format, and makes room for one block.
     ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, const int *outputRate, ZIRK_SPEAKERMODE *speakerMode,
                      int *speakerModeChannels, const ZIRK_SOUND_FORMAT *outputFormat, int blockLength);
 
-    // In step with the clock: has the time of the next block come? Time that was lost in a stall is not made up.
+    // In real time: is the next block due? After a stall the lost time is not made up.
     void startClock(uint32_t nowMs) { mLastMs = nowMs; }
     bool isBlockDue(uint32_t nowMs);
 
-    // The record of such an output; the real-time one has a thread.
+    // Makes the description of such an output. Only a real-time output has a thread.
     static constexpr OutputDescription describe(const char *name, ZIRK_OUTPUTTYPE type, bool realTime,
                                                 ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK getnumdrivers,
                                                 ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK getdriverinfo,
@@ -36,7 +36,7 @@ public:
     }
 
 protected:
-    // The next block lies in mBuffer.
+    // Called with each new block, which is in mBuffer.
     virtual ZIRK_RESULT take() { return ZIRK_OK; }
     virtual ZIRK_RESULT finish() { return ZIRK_OK; }
     virtual const char *threadName() const = 0; // for the log
@@ -57,5 +57,5 @@ private:
     uint32_t mLastMs = 0;
     uint32_t mFramesMixed = 0; // totals that wrap
     uint32_t mFramesDue = 0;
-    uint32_t mDueRest = 0; // thousandths of a frame
+    uint32_t mDueRest = 0; // of mFramesDue, in thousandths of a frame
 };

@@ -1,4 +1,4 @@
-// What the outputs to real devices have in common: they know the devices by name, and record from them.
+// The base of outputs to real devices: lists the devices, plays to one, and records from others.
 #pragma once
 #include "audiodevice.h"
 #include "output/output_description.h"
@@ -7,14 +7,14 @@
 #include <iterator>
 #include <utility>
 
-// Devices as they were when somebody last asked; the default one comes first.
+// The devices, as of the last refresh(); the default device comes first.
 class DeviceList
 {
 public:
     explicit DeviceList(bool inputs) : mInputs(inputs) {}
     DeviceList &operator=(const DeviceList &newer)
     {
-        if (!newer.mHasNews) // nobody has answered
+        if (!newer.mHasNews) // the sound server has not answered
             return *this;
         std::copy(std::begin(newer.mEndpoints), std::end(newer.mEndpoints), mEndpoints);
         mCount = newer.mCount;
@@ -22,13 +22,13 @@ public:
         return *this;
     }
 
-    // Asks the system when something may have changed since the last time.
+    // Asks the sound server again if the list has expired.
     void refresh();
     void expire() { mCurrent = false; }
     // True once after each change.
     bool takeNews() { return std::exchange(mHasNews, false); }
 
-    bool isKnown() const { return mIsKnown; } // has anybody ever answered?
+    bool isKnown() const { return mIsKnown; } // has the sound server ever answered?
     int count() const { return mCount; }
     // Null when there is no such device; -1 means the default one.
     const AudioEndpoint *find(int index) const;
@@ -43,7 +43,7 @@ private:
     AudioEndpoint mEndpoints[32];
 };
 
-// The plugin data of such an output. It comes into being when the output is first asked for its devices.
+// The plugin data of an output to a device. It is created when the output is first asked for its devices.
 class DeviceOutput
 {
 public:
@@ -54,7 +54,7 @@ public:
         return static_cast<T *>(static_cast<DeviceOutput *>(state->plugindata));
     }
 
-    // Completes a record whose output keeps a T.
+    // Adds the callbacks that all these outputs share. T is the class of the output's plugin data.
     template <class T> static constexpr OutputDescription describe(OutputDescription record)
     {
         record.apiversion = ZIRK_OUTPUT_PLUGIN_VERSION;
@@ -73,7 +73,7 @@ public:
                 return;
             auto *output = from<DeviceOutput>(state);
             output->mOutputs.refresh();
-            if (output->mOutputs.isKnown()) // else nobody would answer now
+            if (output->mOutputs.isKnown()) // otherwise the server doesn't answer now either
                 output->mInputs.refresh();
         };
         record.takedevices = takeDevices;
@@ -91,10 +91,11 @@ public:
     }
 
 protected:
-    // Opens a device for playing. Without a wish for channels it gets its own.
+    // Opens a device for playing. If the request has no channel count, the device's own is used.
     ZIRK_RESULT open(int driver, AudioRequest request);
-    // For one block, at most for `ms`. Who then plays no more than that can be stopped although the device takes frames
-    // faster than the mixer makes them. When the device has gone, asks for a new start.
+    // Waits until there is room for one block, at most `ms` milliseconds. The caller should then play only one: so its
+    // thread can be stopped even if the device takes frames faster than the mixer renders them. If the device has gone,
+    // this asks for a restart of the output.
     ZIRK_RESULT waitForRoom(ZIRK_OUTPUT_STATE *state, uint32_t ms);
     bool hasRoom() const { return mStream->queued() + mBlockFrames <= mTotalFrames; }
     void play(const float *frames);
@@ -102,8 +103,8 @@ protected:
     DeviceList mOutputs{false};
     DeviceList mInputs{true};
     AudioStream *mStream = nullptr;
-    uint32_t mBlockFrames = 0; // that the device gets at once
-    uint32_t mTotalFrames = 0; // that may be on their way to the listener
+    uint32_t mBlockFrames = 0; // length of the blocks that are written to the device
+    uint32_t mTotalFrames = 0; // the most frames that may be queued for the device
 
 private:
     template <class T> static bool create(ZIRK_OUTPUT_STATE *state)

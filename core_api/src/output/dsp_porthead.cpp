@@ -8,15 +8,15 @@
 #include <cstring>
 #include <utility>
 
-// A port with one speaker plays the sum of all those of the mixer, as loud as they are together: a sound that comes
-// from one of them keeps its level, and so does one that comes from all. The sum alone would be right for the first,
-// and equal shares of all speakers for the second.
+// Mixes all speakers down to one, for a mono port, and keeps their total power: a sound on one speaker keeps its level,
+// and so does a sound on all of them. A plain sum would be right for the first only, and a sum with lower gains for the
+// second only.
 class SingleSpeaker
 {
 public:
     void fold(float *out, const float *in, uint32_t frames, int channels, int rate)
     {
-        const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // which it leaves out
+        const int lowFrequency = channels >= 6 ? ZIRK_SPEAKER_LOW_FREQUENCY : -1; // left out of the mix
         float power = 0, summedPower = 0;
         for (uint32_t frame = 0; frame < frames; ++frame, in += channels)
         {
@@ -34,7 +34,7 @@ public:
         const float part = isFirst ? 1.0f : 1 - std::exp(-float(frames) / (kSeconds * float(rate)));
         mPower += (power - mPower) * part;
         mSummedPower += (summedPower - mSummedPower) * part;
-        if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower)) // one bad block must not stay
+        if (mSummedPower < kSilence || !std::isfinite(mPower + mSummedPower)) // NaN in one block must not last
             mPower = mSummedPower = 0;
         const float target = mSummedPower > 0 ? std::min(std::sqrt(mPower / mSummedPower), 1.0f) : mGain;
         if (isFirst)
@@ -46,10 +46,10 @@ public:
     }
 
 private:
-    static constexpr float kSeconds = 0.05f; // in which it follows another sound
+    static constexpr float kSeconds = 0.05f; // time constant with which the gain follows the sound
     static constexpr float kSilence = 1e-12f;
 
-    float mPower = 0, mSummedPower = 0; // of one block
+    float mPower = 0, mSummedPower = 0; // of a block, smoothed
     float mGain = 1;
 };
 
@@ -103,7 +103,7 @@ static ZIRK_RESULT process(ZIRK_DSP_STATE *state, unsigned int length, const ZIR
                     "length * channels * sizeof(float) == (unsigned int)instance->mRingBuffer.blockSizeBytes()");
     const uint32_t stored = std::min(bytes, ring.blockSizeBytes());
     if (const OutputRingBuffer *main = system.mOutputRingBuffer; main && !ring.isInStep(*main))
-        ring.syncWritePosition(*main); // its first block, or one before it could not be mixed
+        ring.syncWritePosition(*main); // this is the first block, or the one before could not be mixed
     void *const block = ring.writePtr();
     if (isSingle)
         headOf(state)->single.fold(static_cast<float *>(block), in->buffers[0], length, channels,
@@ -128,13 +128,13 @@ static ZIRK_RESULT setParameterInt(ZIRK_DSP_STATE *state, int, int channels)
     OutputRingBuffer &ring = *ringOf(state);
     const uint32_t frameBytes = uint32_t(channels) * uint32_t(sizeof(float));
     const OutputRingBuffer *const main = system.mOutputRingBuffer;
-    // As long as the main one, since they share positions. Without that, it holds what the device reads at once, at its
-    // own rate, and what it has left of three blocks before.
+    // As long as the main ring buffer, since they share positions. Without one, this ring must hold what the device
+    // reads at once, at the device's rate, and what is left of the three blocks before.
     const uint32_t blocks =
         main ? system.mBlocksAhead : 5 + uint32_t(system.mDSPSampleRate / system.mOutput->mSampleRate);
     headOf(state)->hasRun = false;
     if (ring.fits(system.mDSPBlockSize, blocks, frameBytes) && (!main || ring.isInStep(*main)))
-        return ZIRK_OK; // what was mixed ahead waits, as in the main one
+        return ZIRK_OK; // keeps what was mixed ahead, as the main ring does
     ring.freeBuffer();
     return ring.init(system.mDSPBlockSize, blocks, frameBytes, 0);
 }
@@ -144,7 +144,7 @@ static ZIRK_RESULT getParameterInt(ZIRK_DSP_STATE *, int, int *, char *)
     return ZIRK_OK;
 }
 
-// What was mixed already is dropped, with the beginning of what plays, maybe: the rest fades in.
+// Drops what has been mixed so far. If that was the beginning of a sound, the rest fades in.
 void ZIRK_PortHead_ResetBuffer(DSPI *unit, int silentBlocks)
 {
     PortHead &head = *headOf(&unit->mState);

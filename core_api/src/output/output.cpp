@@ -15,11 +15,11 @@
 #include <cstring>
 #include <utility>
 
-// A device that has gone fails at once, each time, until an update has replaced it. This thread must not keep the
-// update from a processor meanwhile.
+// A device that has gone fails at once in each call, until an update has replaced it. The device thread pauses between
+// these calls, so that the update gets a processor.
 constexpr uint32_t kFailurePauseMs = 5;
 
-// ---- What the description's callbacks are offered. ----
+// ---- Functions for the description's callbacks. ----
 
 static ZIRK_RESULT readFromMixer(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length)
 {
@@ -32,7 +32,7 @@ static ZIRK_RESULT requestReset(ZIRK_OUTPUT_STATE *state)
     return ZIRK_OK;
 }
 
-// ---- Life. ----
+// ---- Start and end. ----
 
 Output::Output(const OutputDescription &description, SystemCore *system) : mDescription(description), mSystem(system)
 {
@@ -106,7 +106,8 @@ ZIRK_RESULT Output::start()
         SystemCrit objects{mSystem, CRIT_OBJECT3D};
         for (Object3DVoice *voice : mSystem->mObject3DList)
             ZIRK_TRY(voice->makeSlots(mSystem->mBlocksAhead));
-        // The next block that is mixed goes into the first slot. The device hears before what lies in the ring.
+        // The next block that is mixed goes into the first slot. Before it, the device reads the blocks that are still
+        // in the ring, whose slots come before the first one.
         const OutputRingBuffer *const ring = mSystem->mOutputRingBuffer;
         const uint32_t length = mSystem->mBlocksAhead * mSystem->mDSPBlockSize;
         const uint32_t place = (length - (ring ? ring->bufferedFrames() : 0)) % length;
@@ -115,7 +116,7 @@ ZIRK_RESULT Output::start()
         mObject3DReadOffset = place % mSystem->mDSPBlockSize;
     }
     const bool buffered = mSystem->mOutputRingBuffer;
-    if (buffered) // an output with a thread of its own reads as soon as it starts
+    if (buffered) // first, since an output with a thread of its own reads as soon as it starts
         ZIRK_TRY(mRingThread.initThread("ZIRK mixer thread", fillRing, this, ZIRK_THREAD_TYPE_MIXER, true, 0, mSystem,
                                         true));
     mStarted = true;
@@ -142,8 +143,8 @@ ZIRK_RESULT Output::stop()
     return closed;
 }
 
-// Those of an output that has its own end with its `stop`, and wake the ring's thread until then. One that fails to
-// stop must not keep others from playing.
+// An output with threads of its own ends them in its `stop` callback. Until then they wake the ring's thread, which is
+// therefore closed last. If `stop` fails this is only logged, so that another output can still start.
 ZIRK_RESULT Output::stopThreads()
 {
     ZIRK_TRY(mDeviceThread.closeThread());
@@ -163,7 +164,7 @@ ZIRK_RESULT Output::update()
 ZIRK_RESULT Output::close()
 {
     mInitialized = false;
-    // An output may have begun to keep something when it was asked for its devices.
+    // An output may have plugin data without init(), from when it was asked for its devices.
     if ((std::exchange(mOpened, false) || mState.plugindata) && mDescription.close)
         mDescription.close(&mState);
     mState.plugindata = nullptr; // most outputs free it and leave the pointer
@@ -183,7 +184,7 @@ ZIRK_RESULT Output::driveDevice(void *argument)
     return result;
 }
 
-// Once for each block that the device took.
+// Runs each time that the device has read from the ring.
 ZIRK_RESULT Output::fillRing(void *output)
 {
     static_cast<Output *>(output)->fill();
@@ -231,12 +232,12 @@ void Output::fill()
         mixSystem(static_cast<float *>(ring.writePtr()), mSystem->mDSPBlockSize);
         ring.writeAdvance();
         SystemCrit ports{mSystem, CRIT_PORTS};
-        for (OutputPort *port : mSystem->mPortList) // one that has missed the block may catch up beside the device
+        for (OutputPort *port : mSystem->mPortList) // a port may miss a block, and catch up later
             port->isBehind = !ZIRK_PortHead_IsInStep(port->head, ring);
     } while (!ring.isFilled());
 }
 
-// ---- The way of one block, from the device's wish down to the graph. ----
+// ---- One block, from the device's request down to the graph. ----
 
 static void logMixError(ZIRK_RESULT result)
 {
@@ -309,7 +310,7 @@ ZIRK_RESULT Output::mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uin
     return result;
 }
 
-// In floats, at the device's channel count and the mixer's rate.
+// Renders floats, in the device's channels and at the mixer's rate.
 ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
 {
     DownMix *downMix = mSystem->mDownMix;
@@ -348,7 +349,7 @@ ZIRK_RESULT Output::mixOutput(float *buffer, uint32_t frames)
     return remapChannelOrder(buffer, int(frames), mChannels, mSystem->channelOrder(mChannelOrder));
 }
 
-// One block of the graph, with the host told before and after. One that can't be mixed is silent.
+// Mixes one block of the graph, and calls the host before and after. If that fails, the block is silent.
 ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
 {
     ZIRK_ASSERT_TEXT(length == mSystem->mDSPBlockSize, "length == blockSize", ZIRK_ERR_INTERNAL_FAULT);
@@ -365,7 +366,7 @@ ZIRK_RESULT Output::mixSystem(float *buffer, uint32_t length)
     return ZIRK_OK;
 }
 
-// A unit or a recording that fails is no reason for silence.
+// For units and recordings that fail: this is logged, and the block is played all the same.
 static void report(ZIRK_RESULT result)
 {
     if (result != ZIRK_OK)
@@ -378,7 +379,7 @@ ZIRK_RESULT Output::mixBlock(float *buffer, uint32_t length)
     SystemCrit premix{mSystem, CRIT_DSP_PREMIX};
     DSPI *head = nullptr;
     {
-        // Both at once: a new head counts only when the command that connects it has run.
+        // Both under one lock: a new head may only be used when the command that connects it has run.
         SystemCrit queue{mSystem, CRIT_DSP_QUEUE};
         ZIRK_TRY(mSystem->flushDSPQueueCmd(false));
         ZIRK_TRY(mSystem->getHeadUnit(&head));

@@ -19,7 +19,7 @@ class DSPI;
 class Object3DVoice;
 class SystemCore;
 
-// A second stream that a device offers beside its main mix, and the group of channels that feeds it. CRIT_PORTS.
+// A second stream that a device offers beside its main mix, and the channel groups that feed it. Guarded by CRIT_PORTS.
 struct OutputPort : ListNode<OutputPort>
 {
     ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
@@ -30,13 +30,14 @@ struct OutputPort : ListNode<OutputPort>
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;
     int channels = 0;
 
-    // What lies between the head and the device. It stays while the device sleeps.
-    int rate = 0;                      // 0: nothing yet
-    DSPResampler *resampler = nullptr; // when its rate is not the mixer's
-    // Buffered outputs: what was read from the head beside the main mix, until the device fetches it.
+    // The path from the head to the device. It is kept while the port is closed, until the device starts again.
+    int rate = 0;                      // of the port; 0 while nothing is connected
+    DSPResampler *resampler = nullptr; // null if the port has the mixer's rate
+    // For buffered outputs: frames that were read from the head in step with the main mix, until the device fetches
+    // them.
     Owned<AudioRing> staging;
-    bool hasBegun = false; // with a read of the main mix; until then it is silent
-    bool isBehind = false; // the head has not written beside the main mix yet: silence
+    bool hasBegun = false; // the device has read the main mix since the port was opened; until then the port is silent
+    bool isBehind = false; // the head has not written as much as the main mix yet: the port is silent
 };
 
 class Output
@@ -47,25 +48,26 @@ public:
     Output(const Output &) = delete;
     Output &operator=(const Output &) = delete;
 
-    // Its drivers. One that does not tell has one.
+    // The number of drivers; 1 for an output that doesn't tell.
     ZIRK_RESULT countDrivers(int *count);
     ZIRK_GUID driverGuid(int driver);
-    // The driver with that GUID, else the first. Without a GUID only the number tells drivers apart.
+    // The driver with that GUID, or, without a GUID, with that number; else the first.
     int findDriver(const ZIRK_GUID &guid, int number, int count);
 
-    // Opens driver `driver` with the mixer's format, and keeps what the device really has. The block counts are those
-    // of the ring buffer.
+    // Opens a driver, asking for the mixer's format, and stores the format that the device really has. The block counts
+    // are those of the ring buffer.
     ZIRK_RESULT init(int driver, void *extraDriverData, int *blockCount, int *additionalBlocks);
     ZIRK_RESULT start();
     ZIRK_RESULT stop();
     ZIRK_RESULT close();
     ZIRK_RESULT update();
 
-    // Renders `frames` frames as the device wants them. Without ring buffer or resampler that must be one block.
+    // Renders `frames` frames in the device's format. Without ring buffer or resampler that must be one block.
     ZIRK_RESULT mix(void *buffer, uint32_t frames);
 
-    // A unit that reads frames of `sourceRate` from the callback, whose unit has `userData`, and gives them at
-    // `outputRate`. Its owner calls readInternal, and in the end releaseResampler.
+    // Creates a unit that reads frames at `sourceRate` through the callback and resamples them to `outputRate`.
+    // `userData` becomes the user data of that unit. Its owner calls readInternal() to get frames, and
+    // releaseResampler() in the end.
     using ReadCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
     static ZIRK_RESULT createResampler(SystemCore *system, uint32_t blockLength, int channels, int sourceRate,
                                        int outputRate, ReadCallback callback, void *userData, DSPResampler **resampler);
@@ -73,16 +75,17 @@ public:
     // The callback of the system's output resampler, whose user data is the output.
     static ZIRK_RESULT mixResampleCallback(ZIRK_DSP_STATE *state, void *buffer, uint32_t *frames, int *channels);
 
-    // Ports. The caller holds CRIT_PORTS where a port that opens is listed. One that is closed already stays so.
-    // `start` opens all that are listed.
+    // Ports. The caller of openport() holds CRIT_PORTS if the port is already in the system's list. Closing a closed
+    // port does nothing. start() opens all ports in the list.
     bool isStarted() const { return mStarted; }
     ZIRK_RESULT openport(OutputPort *port);
     ZIRK_RESULT closeport(OutputPort *port);
     static ZIRK_RESULT disconnectPort(OutputPort *port);
 
-    // Recording. Opening the device may take a second, in which other threads may do anything, even take this output
-    // away. The second step builds what lies between the device and the sound. A recording that did not start needs no
-    // stop. While the mixer moves what the device has captured into the sound, in each block, it holds CRIT_RECORD.
+    // Recording. openRecording() opens the device, which may take a second: meanwhile other threads may do anything,
+    // even remove this output. connectRecording() then builds the conversion from the device's format to that of the
+    // sound. If one of them fails, recordStop() is not needed. recordUpdate() moves what was captured into the sound;
+    // the mixer calls it in each block, and holds CRIT_RECORD.
     ZIRK_RESULT openRecording(RecordInfo *info);
     ZIRK_RESULT connectRecording(RecordInfo *info);
     ZIRK_RESULT recordStop(RecordInfo *info);
@@ -91,7 +94,7 @@ public:
     OutputDescription mDescription;
     SystemCore *const mSystem;
 
-    // What the device has, from init on.
+    // The device's format, valid after init().
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_PCM16;
     ZIRK_SPEAKERMODE mSpeakerMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mChannels = 0;
@@ -99,12 +102,12 @@ public:
     uint32_t mChannelOrder = 0; // see remapChannelOrder
     uint32_t mSpeakerMask = 0;  // a bit for each ZIRK_SPEAKER; 0 when the device does not say
 
-    OwnedArray<char> mFileName; // of an output to a file, from the first init on
+    OwnedArray<char> mFileName; // of an output that writes a file; set by the first init()
 
-    std::atomic<bool> mResetRequested = false; // the driver wants to be started anew
+    std::atomic<bool> mResetRequested = false; // the driver has asked for a restart
     std::atomic<bool> mInitialized = false;
 
-    // What the description's callbacks get.
+    // The first argument of the description's callbacks.
     ZIRK_OUTPUT_STATE *state() { return &mState; }
     static Output *from(ZIRK_OUTPUT_STATE *state) { return static_cast<State *>(state)->output; }
 
@@ -122,7 +125,7 @@ private:
     ZIRK_RESULT mixSystem(float *buffer, uint32_t frames);
     ZIRK_RESULT mixBlock(float *buffer, uint32_t frames);
 
-    // `frames` of the `length` frames in the buffer are there: the device starved for the rest.
+    // Only `frames` of the `length` frames in the buffer are valid; the rest is an underrun.
     ZIRK_RESULT updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames);
     void rankObjects3D(uint32_t frames);
     void endObject3D(Object3DVoice &voice, uint32_t frames) const;
@@ -158,9 +161,9 @@ private:
     bool mStarted = false;                   // the same for `start` and `stop`
     Thread mRingThread;                      // fills the ring buffer, if there is one
     Thread mDeviceThread;                    // drives the device, and mixes where there is no ring
-    RecordInfo *mRecordInProgress = nullptr; // what the record resampler reads for
+    RecordInfo *mRecordInProgress = nullptr; // the recording for which the resampler reads
 
-    // Where the next device read starts in the voices' slots.
+    // Where the device's next read starts in the slots of the 3D object voices.
     uint32_t mObject3DReadSlot = 0;
     uint32_t mObject3DReadOffset = 0; // frames
 

@@ -16,7 +16,7 @@ struct RecordInfo
     int driver = 0;
     ZIRK_GUID guid = {};
 
-    // The device's ring. record_start sets what the device has in place of the sound's own format.
+    // The device's ring buffer. At first the format is that of the sound; record_start replaces it by the device's own.
     uint32_t readPosition = 0; // frames
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCM16;
     int rate = 0;
@@ -27,12 +27,12 @@ struct RecordInfo
     // The sound that is recorded into.
     SoundI *sound = nullptr;
     float soundRate = 0;        // as it was at the start: the host may choose another pitch meanwhile
-    Relaxed<uint32_t> position; // where its next frame goes; any thread may ask
+    Relaxed<uint32_t> position; // frame in the sound where recording continues; any thread may read it
     bool loop = false;
     Relaxed<bool> finished; // the sound is full, or the device failed: the next update stops the recording
     Relaxed<bool> lost;     // the device failed
 
-    // Between them, as far as they differ. Output::recordStart makes these.
+    // The conversion from the device's format to that of the sound. Output::connectRecording makes what is needed.
     OwnedArray<float> buffer;           // in the sound's channels
     OwnedArray<float> conversionBuffer; // in the device's channels
     DownMix *converter = nullptr;
@@ -40,11 +40,11 @@ struct RecordInfo
     uint32_t resamplerBlock = 0; // frames of the device; 0 without resampler
 };
 
-// Libraries may export this form: its layout is fixed.
+// Plugin libraries may export this record, so its layout must not change.
 struct RecordingOutputDescription : ZIRK_OUTPUT_DESCRIPTION
 {
     int type = 0;                  // ZIRK_OUTPUTTYPE; 1 for those of hosts and plugin libraries
-    void *library = nullptr;       // to unload with it
+    void *library = nullptr;       // the plugin's library, which is unloaded with the output
     uint32_t handle = 0;           // given by the plugin factory
     bool restartOnSuspend = false; // suspending the mixer stops the driver
 
@@ -69,9 +69,9 @@ static_assert(sizeof(RecordingOutputDescription) == 248);
 // What only the engine's own outputs have.
 struct OutputDescription : RecordingOutputDescription
 {
-    // The devices of an output with these are looked for beside what it plays: by OutputSearch, or in a call of the
-    // host. The first asks the system for all of them, the second takes over what another state of this kind of output
-    // has found. Until then it knows no microphones: ZIRK_ERR_NOT_YET_READY.
+    // For outputs whose devices are searched while they play: by OutputSearch, or in a host's call. searchdevices asks
+    // the sound server for all devices; takedevices copies those that another output of the same type has found. Until
+    // then the output knows no microphones, and record_getnumdrivers returns ZIRK_ERR_NOT_YET_READY.
     void (*searchdevices)(ZIRK_OUTPUT_STATE *state) = nullptr;
     void (*takedevices)(ZIRK_OUTPUT_STATE *state, ZIRK_OUTPUT_STATE *newer) = nullptr;
 };

@@ -40,7 +40,7 @@ public:
         output->mSpeakerMask = 0;
         for (ZIRK_SPEAKER speaker : speakerConfiguration(*mode).speakers)
             output->mSpeakerMask |= 1u << speaker;
-        // The one pair of surround speakers that most rooms have stands behind the listener.
+        // If there is only one pair of surround speakers, it stands behind the listener in most rooms.
         if ((output->mSpeakerMask & (kSidePair | kBackPair)) == kSidePair)
             output->mSpeakerMask ^= kSidePair | kBackPair;
         return ZIRK_OK;

@@ -1,4 +1,4 @@
-// The outputs that nobody hears. The real-time one keeps everything going as with a device.
+// Outputs that mix, but play nothing: one in real time, as a device would, the other as fast as the host wants.
 #include "output/blockoutput.h"
 #include "runtime/debug.h"
 #include "runtime/strings.h"

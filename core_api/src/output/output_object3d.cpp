@@ -1,4 +1,4 @@
-// Which voices the device places in space by itself, and which are mixed onto the speakers.
+// Decides which 3D object voices the device renders as objects of its own, and mixes the others into the speakers.
 #include "core/systemcore.h"
 #include "dsp/object3d.h"
 #include "output/output.h"
@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr float kNoData = 10.0f; // ranks before every priority
+constexpr float kNoData = 10.0f; // for voices without data: comes before all priorities in the list
 
 // Calls visit(slot, offset, length, done) for each piece of a slot that the next `frames` frames take.
 template <class Visit>
@@ -26,7 +26,7 @@ static void walkSlots(uint32_t slot, uint32_t offset, uint32_t frames, const Sys
     }
 }
 
-// Device objects go to the most important voices: they come last in the list.
+// Sorts the voices by priority, the most important last: those get the device's objects.
 void Output::rankObjects3D(uint32_t frames)
 {
     for (Object3DVoice *voice : mSystem->mObject3DList)
@@ -43,7 +43,7 @@ void Output::rankObjects3D(uint32_t frames)
     mSystem->mObject3DList.sort([](const Object3DVoice &a, const Object3DVoice &b) { return a.mRank > b.mRank; });
 }
 
-// A voice that breaks off, as its unit has left the graph, fades out in the slot after its last one.
+// A voice that breaks off because its unit has left the graph fades out in the slot after its last one.
 void Output::endObject3D(Object3DVoice &voice, uint32_t frames) const
 {
     walkSlots(mObject3DReadSlot, mObject3DReadOffset, frames, *mSystem,
@@ -70,8 +70,7 @@ void Output::endObject3D(Object3DVoice &voice, uint32_t frames) const
               });
 }
 
-// Reads `frames` frames of the voice. An object of the device has one place for all of them: that of the first valid
-// slot.
+// Reads `frames` frames of the voice. The device takes one position for all of them: that of the first valid slot.
 bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t frames,
                           ZIRK_OUTPUT_OBJECT3DINFO *info) const
 {
@@ -96,13 +95,13 @@ bool Output::readObject3D(const Object3DVoice &voice, float *samples, uint32_t f
     return hasData;
 }
 
-// How long a voice takes from an object of the device to the speakers, or back.
+// The length of the crossfade when a voice changes from an object of the device to the speakers, or back.
 static uint32_t crossingLength(uint32_t frames)
 {
     return std::min(frames, kRampSamples);
 }
 
-// The object's side of it.
+// The object's side of that crossfade.
 void Output::fadeObject3D(float *samples, uint32_t frames, Crossing crossing)
 {
     if (crossing == Crossing::None)
@@ -114,8 +113,9 @@ void Output::fadeObject3D(float *samples, uint32_t frames, Crossing crossing)
         std::fill(samples + length, samples + frames, 0.0f);
 }
 
-// Gives the slots back that are read to their end. What goes onto the speakers (`mix`, null for an object) has the
-// place of its own block; a sound that begins has none to glide from.
+// Mixes the voice into the speakers at the gains of each slot, and frees the slots that are read to their end. `mix` is
+// null while the voice is only an object. The gains glide from one slot to the next, but not into the beginning of a
+// sound.
 ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uint32_t frames, float *mix, int channels,
                                  Crossing crossing)
 {
@@ -149,8 +149,8 @@ ZIRK_RESULT Output::passObject3D(Object3DVoice &voice, const float *samples, uin
     return result;
 }
 
-// Who is heard, and gets an object or loses his, is in both places for one read and fades over. So an object is free
-// for another voice one read later.
+// A voice that gets an object, or loses it, while it is heard crossfades: for one read it plays both as an object and
+// on the speakers. So its object is free for another voice one read later.
 ZIRK_RESULT Output::updateObjects3D(float *buffer, int channels, uint32_t length, uint32_t frames)
 {
     SystemCrit lock{mSystem, CRIT_OBJECT3D};

@@ -12,7 +12,7 @@
 #include <utility>
 
 constexpr int kChannelCountParameter = 0;
-constexpr uint32_t kResamplerLookahead = 16; // frames, more than any method needs
+constexpr uint32_t kResamplerLookahead = 16; // frames; no resampling method reads further ahead
 
 ZIRK_RESULT Output::openport(OutputPort *info)
 {
@@ -43,13 +43,14 @@ ZIRK_RESULT Output::openport(OutputPort *info)
     return result;
 }
 
-// Builds what lies between the port's head and the device. Beside a main mix at the same rate both are read in step. At
-// another rate the port may want the next block before the main mix does: then it stays one block behind.
+// Builds the path from the port's head to the device. If the port has the rate of the main mix, both are read in step.
+// At another rate the device may ask for the port's next block before that of the main mix: so the port stays one block
+// behind.
 ZIRK_RESULT Output::connectPort(OutputPort *info, int rate)
 {
     ZIRK_REQUIRE(info->channels > 0 && rate > 0, ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_TRY(info->head->setParameterInt(kChannelCountParameter, info->channels));
-    if (info->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head folds by itself
+    if (info->channels == 1 && mSystem->mSpeakerMode != ZIRK_SPEAKERMODE_RAW) // the head mixes down to mono itself
         ZIRK_TRY(info->head->setChannelFormat(0, mSystem->mSpeakerModeChannels, mSystem->mSpeakerMode));
     else
         ZIRK_TRY(info->head->setChannelFormat(0, info->channels, speakerModeFromChannels(info->channels)));
@@ -80,7 +81,7 @@ ZIRK_RESULT Output::disconnectPort(OutputPort *info)
     return releaseResampler(info->resampler);
 }
 
-// The device may read it until then: what has just left it fades out there.
+// The head stays active until the device has closed the port: sound that has just left the port still fades out there.
 ZIRK_RESULT Output::closeport(OutputPort *info)
 {
     ZIRK_ASSERT(info, ZIRK_ERR_BAD_ARGUMENT);
@@ -94,8 +95,8 @@ ZIRK_RESULT Output::closeport(OutputPort *info)
     return result;
 }
 
-// A port that was opened since the device's last read of the main mix begins beside the next one. Where the main mix
-// has just got a block, and so gets the next one late, the port stays two behind.
+// A port that was opened since the device last read the main mix begins with this read. If the main mix's resampler has
+// just read a block, it reads the next one late: then the port stays two blocks behind.
 void Output::beginPorts()
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
@@ -117,8 +118,9 @@ void Output::beginPorts()
     }
 }
 
-// Keeps what each port plays beside the frames that the device has just read, until it asks for the port. What a device
-// did not fetch in time makes room for the new. Where the main mix was not there yet, a port may be: it waits for it.
+// Stores what each port plays at the same time as the frames that the device has just read, until the device asks for
+// the port. If the device doesn't fetch them in time, the oldest frames are dropped. Where the main mix had an
+// underrun, the port is silent, too, and stays in step.
 void Output::stagePorts(uint32_t frames, uint32_t obtained)
 {
     SystemCrit lock{mSystem, CRIT_PORTS};
@@ -135,8 +137,8 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
             staging.writeSilence(frames);
             continue;
         }
-        // From where the main mix has just been read: a port that missed a block would else lag behind it for good, and
-        // read what the mixer already overwrites.
+        // Reads from the same position as the main mix. Otherwise a port that has missed a block would stay behind for
+        // good, and read frames that the mixer overwrites.
         ZIRK_PortHead_CopyReadCursor(info->head, *mSystem->mOutputRingBuffer);
         if (obtained > 0)
             ZIRK_PortHead_Read(info->head, staged, obtained);
@@ -145,7 +147,7 @@ void Output::stagePorts(uint32_t frames, uint32_t obtained)
     }
 }
 
-// Frames of the port at the mixer's rate. What is missing is silent.
+// Reads frames of the port at the mixer's rate; missing ones are silent.
 static ZIRK_RESULT readPort(OutputPort *info, float *buffer, uint32_t frames)
 {
     if (!info->staging)
@@ -176,8 +178,8 @@ ZIRK_RESULT Output::copyPort(ZIRK_OUTPUT_STATE *state, int portId, void *buffer,
     Output *output = from(state);
     SystemCrit lock{output->mSystem, CRIT_PORTS};
     OutputPort *info = output->findPort(portId);
-    // The device may ask for a port before it has told that it is open. Meanwhile it may keep the next one from
-    // opening, so this must not wait for that one, too.
+    // The device may ask for a port that is still being opened, and not listed yet. This waits only until that port is
+    // found, not until no other is being opened: the device may hold up the next one until this call returns.
     while (!info && output->mSystem->mOpensPort)
     {
         lock.leave();

@@ -27,7 +27,7 @@ ZIRK_RESULT Output::connectRecording(RecordInfo *recordinfo)
     return result;
 }
 
-// Builds what lies between the device and the sound.
+// Builds the conversion from the device's format to that of the sound.
 ZIRK_RESULT Output::buildRecording(RecordInfo *recordinfo)
 {
     const SoundI &sound = *recordinfo->sound;
@@ -44,7 +44,7 @@ ZIRK_RESULT Output::buildRecording(RecordInfo *recordinfo)
     if (float(recordinfo->rate) == recordinfo->soundRate)
         return ZIRK_OK;
 
-    // Ten milliseconds at a time.
+    // Blocks of ten milliseconds.
     const uint32_t blockLength = std::max(uint32_t(recordinfo->rate) / 100 / 16 * 16, 16u);
     ZIRK_TRY(createResampler(mSystem, blockLength, sound.mChannels, recordinfo->rate, toInt32(recordinfo->soundRate),
                              recordResampleCallback, this, &recordinfo->resampler));
@@ -90,7 +90,7 @@ ZIRK_RESULT Output::recordUpdate(RecordInfo *recordinfo)
     return ZIRK_OK;
 }
 
-// Moves as much as `frames` frames of the device are worth.
+// Moves `frames` frames of the device into the sound, where their number depends on the sound's rate.
 ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
 {
     SoundI &sound = *recordinfo->sound;
@@ -98,7 +98,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     auto left = saturate<uint32_t>(double(frames) * recordinfo->soundRate / recordinfo->rate);
     while (left > 0 && !recordinfo->finished)
     {
-        // Never past the end: without loop the beginning must stay.
+        // A chunk never goes past the end of the sound: without a loop, the beginning must not be overwritten.
         const uint32_t position = recordinfo->position;
         const uint32_t chunk = std::min({left, kChunkFrames, sound.mLength - position});
         float *samples = recordinfo->buffer.get();
@@ -135,7 +135,7 @@ ZIRK_RESULT Output::recordFill(RecordInfo *recordinfo, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Frames of the device as floats, in the sound's channels.
+// Reads frames of the device as floats, in the sound's channels.
 ZIRK_RESULT Output::recordRead(RecordInfo *recordinfo, float *destination, uint32_t frames)
 {
     const uint32_t sampleBytes = uint32_t(bytesPerSample(recordinfo->format));

@@ -1,5 +1,5 @@
-// The spatial output: a bed of twelve channels, and sounds that the device places by themselves. It also has two ports,
-// whose sound reaches the listener as it is.
+// The spatial output: plays a bed of twelve channels, and objects, which are sounds with a position each. It also has
+// two stereo ports, whose sound is not placed in space.
 #include "core/speakers.h"
 #include "core/systemcore.h"
 #include "dsp/mix_kernels.h"
@@ -51,7 +51,7 @@ public:
         *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         *channels = SpatialRenderer::kBedChannels;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        // The device takes that much at once, while the mixer makes more.
+        // The device takes one of its blocks at once, while the mixer renders the next.
         constexpr int kNeeded = 2 * kBlockFrames;
         *blockCount = std::max(*blockCount, (kNeeded + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);
@@ -66,7 +66,7 @@ public:
         return self->hasRoom() ? self->playBlock(state) : ZIRK_OK;
     }
 
-    // ---- objects: called while the mixer gives a block ----
+    // ---- objects: called during readfrommixer ----
 
     static ZIRK_RESULT getObjectInfo(ZIRK_OUTPUT_STATE *state, int *maxObjects)
     {
@@ -146,7 +146,7 @@ private:
         ZIRK_TRY(mRenderer.init(speakerConfiguration(mode), kBlockFrames));
         ZIRK_REQUIRE(mBed.get(kBedSamples), ZIRK_ERR_NO_MEMORY);
 
-        // The host's limit: 0 leaves it to the device, -1 wants none.
+        // The host's limit: 0 leaves it to the device, -1 means no objects.
         const int most = SpatialRenderer::kMaxObjects;
         mMaxObjects = maxSpatialObjects == 0 ? most : std::clamp(maxSpatialObjects, 0, most);
         return ZIRK_OK;

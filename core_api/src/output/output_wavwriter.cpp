@@ -10,7 +10,7 @@
 #include <utility>
 
 constexpr char kDefaultFileName[] = "zirkoutput.wav";
-constexpr int kNumberLength = 10; // of the longest number
+constexpr int kNumberLength = 10; // digits of the largest number
 
 namespace
 {
@@ -50,7 +50,7 @@ public:
 private:
     ZIRK_RESULT writeHeader() { return WriteWavHeader(mFile, mFormat, mChannels, mRate, mDataBytes); }
 
-    // What a full disk has refused stays silent, and the rest comes in time.
+    // If the disk is full, a block becomes a gap of silence: later blocks are still written at their own time.
     ZIRK_RESULT take() override
     {
         if (mFormat == ZIRK_SOUND_FORMAT_PCM8)
@@ -65,14 +65,14 @@ private:
         return ZIRK_OK;
     }
 
-    // The header gets its true length only now.
+    // Only now the length of the data is known.
     ZIRK_RESULT finish() override { return writeHeader(); }
 
     const char *threadName() const override { return "WavWriter_MixerThread"; }
 
     ZIRK_SOUND_FORMAT mFormat = ZIRK_SOUND_FORMAT_NONE;
-    uint64_t mMixedBytes = 0; // so far
-    uint64_t mDataBytes = 0;  // up to the end of the last block that was written
+    uint64_t mMixedBytes = 0; // size of all blocks so far
+    uint64_t mDataBytes = 0;  // end of the last block that was written
     ZIRK_OS_FILE *mFile = nullptr;
 };
 
@@ -110,7 +110,8 @@ ZIRK_RESULT copyName(const char *name, OwnedArray<char> *copy)
     return ZIRK_OK;
 }
 
-// An output keeps its file when it changes the format. Each other output of the same system gets one of its own.
+// An output that is opened again, as for another format, keeps its file. Each further output of the same system gets a
+// file of its own.
 ZIRK_RESULT nameFile(Output &output, const char *wanted)
 {
     SystemCore &system = *output.mSystem;

@@ -112,7 +112,7 @@ void OutputRingBuffer::syncReadPosition(const OutputRingBuffer &other)
     mFramesRead = other.mFramesRead.load();
 }
 
-// What was written before lies where it would be heard at the wrong time.
+// Also clears the ring, since the old blocks would be heard at the wrong time from the new position.
 void OutputRingBuffer::syncWritePosition(const OutputRingBuffer &other)
 {
     memset(mBuffer, 0, size_t(mLength) * mBytesPerSample);

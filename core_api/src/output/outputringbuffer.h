@@ -1,5 +1,6 @@
-// Blocks that the mixer has rendered ahead of the device. One thread writes whole blocks, one reads any number of
-// frames; neither waits. After a starved read the writer keeps one more block ahead, as far as the memory goes.
+// A lock-free ring buffer with the blocks that the mixer has rendered ahead of the device. One thread writes whole
+// blocks, another reads any number of frames. After an underrun the writer keeps one more block ahead, as long as there
+// is room.
 #pragma once
 #include "zirk_common.h"
 
@@ -13,11 +14,13 @@ public:
     OutputRingBuffer(const OutputRingBuffer &) = delete;
     OutputRingBuffer &operator=(const OutputRingBuffer &) = delete;
 
-    // A new ring counts as full of silence. `additionalBlocks` is the room to grow.
+    // The writer keeps `numBlocks` blocks ahead, and up to `additionalBlocks` more after underruns. A new ring is full
+    // of silence.
     ZIRK_RESULT init(uint32_t blockSize, uint32_t numBlocks, uint32_t bytesPerSample, uint32_t additionalBlocks);
     ZIRK_RESULT freeBuffer();
     bool isInit() const { return mBuffer != nullptr; }
-    // Is it as `init` would make it with these? Then an output that starts anew goes on with what was mixed ahead.
+    // Would init() make the same ring with these arguments? Then an output that restarts keeps the ring, and plays what
+    // was mixed ahead.
     bool fits(uint32_t blockSize, uint32_t largestBlockCount, uint32_t bytesPerSample) const
     {
         return mBuffer && mBlockSize == blockSize && mLength == blockSize * largestBlockCount &&
@@ -32,7 +35,7 @@ public:
     // The next block to write, and the step that hands it to the reader.
     void *writePtr();
     void writeAdvance();
-    // Has the writer got as far ahead as it should be?
+    // Are as many blocks buffered as the writer should keep ahead?
     bool isFilled() const;
 
     void syncReadPosition(const OutputRingBuffer &other);
@@ -50,9 +53,9 @@ private:
     uint32_t mBlockSize = 0;               // frames
     uint32_t mLength = 0;                  // frames
     uint32_t mBytesPerSample = 0;          // of one frame of all channels
-    uint32_t mWritePos = 0;                // frames; the writer's
-    uint32_t mReadPos = 0;                 // frames; the reader's
-    std::atomic<uint32_t> mBlockCount = 0; // what the writer fills up to
-    std::atomic<uint32_t> mFramesRead = 0; // totals that wrap: their difference is what is buffered
+    uint32_t mWritePos = 0;                // frames; used by the writer
+    uint32_t mReadPos = 0;                 // frames; used by the reader
+    std::atomic<uint32_t> mBlockCount = 0; // how many blocks the writer keeps ahead
+    std::atomic<uint32_t> mFramesRead = 0; // totals that wrap; their difference is the number of buffered frames
     std::atomic<uint32_t> mFramesWritten = 0;
 };

@@ -1,5 +1,5 @@
-// Looks for the devices of an output, and opens one of them, on a thread of its own: a sound server that answers late
-// or never holds up neither the host nor what plays. What it finds can take the place of the output at work.
+// Searches the devices of an output, and may open one of them, on a thread of its own: so a sound server that answers
+// late or never holds up neither the host nor the sound. The output that was opened can then replace the current one.
 #pragma once
 #include "output/output.h"
 
@@ -9,14 +9,14 @@ public:
     enum Aim
     {
         LIST,    // only learn which devices there are
-        REPLACE, // open the first one when the wished one has gone
-        OPEN     // open the wished one, else the first
+        REPLACE, // open the first device if the chosen one has gone
+        OPEN     // open the chosen device, else the first
     };
     struct Found
     {
         Aim aim = LIST;
         Owned<Output> output; // knows all devices that there are
-        int driver = -1;      // the wished one, else the first; -1 when there is none
+        int driver = -1;      // the chosen one, else the first; -1 when there is none
         bool isOpen = false;
         int blockCount = 0; // of the ring buffer, when it is open
         int additionalBlocks = 0;
@@ -28,9 +28,9 @@ public:
     bool isDone() const { return mState == DONE; }
     ZIRK_RESULT begin(const OutputDescription &description, SystemCore *system, Aim aim, const ZIRK_GUID &driverGuid,
                       int driver);
-    // Once, when it is done.
+    // Call this once, when isDone() is true.
     Found take();
-    // Forgets what was found, or is found by a search that still runs: until that ends, none begins.
+    // Drops the result, also that of a search that is still running. Until that has ended, no other search can begin.
     void cancel();
     // The same, and ends the thread, which takes two seconds at most.
     void end();
@@ -49,5 +49,5 @@ private:
     std::atomic<State> mState = IDLE;
     ZIRK_GUID mDriverGuid = {};
     int mDriver = 0;
-    Found mFound; // the thread's while it is busy
+    Found mFound; // used by the thread while it is busy
 };

@@ -1,4 +1,5 @@
-// Brings a bed of twelve channels and single sounds with a place each onto the speakers that a device has.
+// Renders a bed of twelve channels, and objects, which are single sounds with a position each, to the speakers of a
+// device.
 #pragma once
 #include "dsp/mixmatrix.h"
 #include "dsp/pan.h"
@@ -23,9 +24,9 @@ public:
 
     // Null when all are in use.
     Object *activate();
-    // Plays one block of the sound. Its gains glide from those of the last block.
+    // Adds one block of an object's sound to the mix. Its gains glide from those of the last block.
     void play(Object &object, const ZIRK_OUTPUT_OBJECT3DINFO &info);
-    // The bed, and what has been played since the last call.
+    // Returns the finished block: the bed, and all objects that were played since the last call.
     float *finish(const float *bed);
 
 private:

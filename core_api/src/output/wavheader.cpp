@@ -77,7 +77,7 @@ ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int cha
     header.u32(uint64_t(frameBytes) * uint32_t(rate));
     header.u16(frameBytes);
     header.u16(sampleBytes * 8);
-    header.u16(extensible ? 22 : 0); // what follows of the format
+    header.u16(extensible ? 22 : 0); // bytes of the format that follow
     if (extensible)
     {
         constexpr uint8_t subFormatTail[12] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};

@@ -2,8 +2,8 @@
 #pragma once
 #include "zirk_os.h"
 
-// Writes it at the start of the file, whose data is or will be `dataLength` bytes long. A file that has more than its
-// 32-bit sizes can say gets the largest ones.
+// Writes the header at the start of the file. The data is `dataLength` bytes long, and may be written later. The header
+// has 32-bit sizes: a longer file gets the largest ones.
 ZIRK_RESULT WriteWavHeader(ZIRK_OS_FILE *file, ZIRK_SOUND_FORMAT format, int channels, int rate, uint64_t dataLength);
-// Where the data begins.
+// Where the data begins in the file, in bytes.
 uint32_t WavHeaderSize(ZIRK_SOUND_FORMAT format, int channels);
