@@ -1,7 +1,7 @@
-// The way to the system's sound devices: which there are, and streams of float frames to and from them.
+// The interface to the system's sound devices: lists them, and opens streams of float frames to play and record.
 //
-// Between the engine and a device lies a ring. A thread of the back end moves frames between the ring and the device,
-// so a device that stalls or dies never holds the engine up.
+// Between the engine and a device lies a ring buffer. A thread of the back end moves frames between the ring and the
+// device, so a device that stalls or dies never blocks the engine.
 #pragma once
 #include "runtime/memory.h"
 #include "runtime/os.h"
@@ -25,7 +25,7 @@ struct AudioEndpoint
     AudioFormat format;
 };
 
-// Wakes one waiting thread; signals that nobody has waited for count once.
+// Wakes one waiting thread. Several signals before the next wait count as one.
 class AudioEvent
 {
 public:
@@ -41,11 +41,11 @@ public:
         if (!mSignalled.exchange(true))
             ZIRK_OS_Semaphore_Signal(mSemaphore);
     }
-    // Until a signal or until the time has run out.
+    // Waits for a signal, at most `ms` milliseconds.
     void wait(uint32_t ms)
     {
         ZIRK_OS_Semaphore_WaitFor(mSemaphore, ms);
-        mSignalled.exchange(false); // and sees what the one that signals did before
+        mSignalled.exchange(false); // an exchange: so this thread sees what the other one did before its signal
     }
 
 private:
@@ -53,11 +53,11 @@ private:
     std::atomic<bool> mSignalled = false;
 };
 
-// Interleaved frames on their way from one thread to another.
+// A lock-free ring buffer of interleaved frames, for one writing and one reading thread.
 class AudioRing
 {
 public:
-    // Room for at least so many frames.
+    // Makes room for at least `frames` frames.
     ZIRK_RESULT init(uint32_t frames, int channels)
     {
         mLength = std::bit_ceil(frames + 1); // one frame stays free: a full ring must not look empty
@@ -70,7 +70,7 @@ public:
     uint32_t filled() const { return mWritten.load(std::memory_order_acquire) - mRead.load(std::memory_order_acquire); }
     uint32_t room() const { return mLength - 1 - filled(); }
 
-    // Both move what they can and return how many frames that were.
+    // These three move as many frames as they can, and return their number.
     uint32_t write(const float *frames, uint32_t count)
     {
         const uint32_t from = mWritten.load(std::memory_order_relaxed);
@@ -102,7 +102,7 @@ public:
         return count;
     }
 
-    // For a reader that takes the frames where they lie.
+    // For a reader that uses the frames in place, and then skips them.
     float *memory() const { return mFrames.get(); }
     uint32_t writePosition() const { return mWritten.load(std::memory_order_acquire) % mLength; }
     void skip(uint32_t frames) { mRead.fetch_add(frames, std::memory_order_release); }
@@ -147,26 +147,27 @@ public:
 struct AudioRequest
 {
     AudioFormat format;
-    bool convertRate;     // the rate must be this one, whatever that costs
-    uint32_t blockFrames; // at that rate
+    bool convertRate;     // the rate must be exactly this one, even if the system has to convert
+    uint32_t blockFrames; // at the rate of `format`
     int blocks;           // that the ring and the device hold together
 
     uint32_t blockFramesAt(int rate) const { return uint32_t(uint64_t(blockFrames) * uint32_t(rate) / format.rate); }
 };
 
-// A source of devices. Every answer comes within two seconds.
+// A source of devices. Every call returns within two seconds.
 class AudioDevices
 {
 public:
     virtual ~AudioDevices() = default;
-    // The default device comes first. Returns how many there are, at most `capacity`, or -1 when nobody answers.
+    // The default device comes first. Returns how many there are, at most `capacity`, or -1 when the sound server
+    // doesn't answer.
     virtual int list(bool inputs, AudioEndpoint *endpoints, int capacity) = 0;
-    // ZIRK_ERR_NO_DEVICE when it has gone.
+    // ZIRK_ERR_NO_DEVICE when the device has gone.
     virtual ZIRK_RESULT open(const AudioEndpoint &endpoint, bool input, const AudioRequest &request,
                              AudioStream **stream) = 0;
 
     static AudioDevices &current();
-    static inline AudioDevices *sReplacement = nullptr; // of a test
+    static inline AudioDevices *sReplacement = nullptr; // for tests
 };
 
 // The system's own.

@@ -1,7 +1,7 @@
-// What lists of devices and streams share: the thread that calls ALSA, what wakes it, and how it opens a device.
+// What the device list and the streams share: the thread that calls ALSA, what wakes it, and how it opens a device.
 //
-// A sound server that hangs never answers. So everything that calls ALSA runs on a thread of its own, and whoever needs
-// the answer waits only so long, and then leaves the thread behind.
+// A sound server that hangs never answers. So all calls to ALSA are made on a thread of their own: whoever needs the
+// answer waits only for a limited time, and then abandons the thread.
 #pragma once
 #include "audiodevice.h"
 #include "runtime/debug.h"
@@ -11,7 +11,7 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
-extern "C" // which the header forgets around one function
+extern "C" // missing in the header for one function
 {
 #include <alsa/asoundlib.h>
 }
@@ -26,8 +26,8 @@ inline void logAlsaError(const char *, int, const char *, int, const char *forma
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_LOG, "ALSA", "", "%s\n", text);
 }
 
-// A job for a thread that its owner may leave behind. The last of the two frees it, so it must be the first base of the
-// object that was made.
+// A job with a thread of its own, which its owner may abandon. The last of the two frees the job, so this must be the
+// first base of the class that is allocated.
 class Worker
 {
 public:
@@ -49,7 +49,7 @@ public:
         mLeftBehind = !mEnded;
         return !mLeftBehind;
     }
-    // The owner's last call.
+    // The owner's last call: the job may be gone afterwards.
     void leave()
     {
         if (waitForEnd())
@@ -80,13 +80,13 @@ private:
     }
 
     ZIRK_OS_THREAD *mThread = nullptr;
-    bool mLeftBehind = false; // known to the owner alone
+    bool mLeftBehind = false; // used by the owner only
     std::atomic<int> mUsers = 1;
     std::atomic<bool> mEnded = false;
     AudioEvent mEnd;
 };
 
-// Wakes a thread that waits for a device at the same time.
+// Wakes a thread that may be waiting for a device at the same time.
 class Bell
 {
 public:
@@ -102,7 +102,7 @@ public:
     }
     void ring() const { eventfd_write(mFile, 1); }
     int file() const { return mFile; }
-    // Until it rings, the device is ready or the time has run out. Without a device only the bell counts.
+    // Waits until the bell rings, the device is ready, or the time has run out. Without a device only the bell counts.
     void wait(snd_pcm_t *pcm, int ms) const
     {
         pollfd files[1 + kMaxDeviceFiles] = {{mFile, POLLIN, 0}};
@@ -119,7 +119,7 @@ private:
     int mFile = -1;
 };
 
-// The configuration as it is now: what "default" means changes when a sound server starts or ends.
+// ALSA's configuration as it is now: what "default" means changes when a sound server starts or ends.
 class Configuration
 {
 public:
@@ -140,7 +140,7 @@ public:
         return mRoot ? snd_pcm_open_lconf(pcm, id, direction, SND_PCM_NONBLOCK, mRoot) : -ENOENT;
     }
 
-    // To the default device of the default PulseAudio server, with nothing in between. PipeWire is one, too.
+    // Is this the default device of the default PulseAudio server, without anything in between? PipeWire counts, too.
     bool leadsToPulse(const char *id) const
     {
         snd_config_t *definition = nullptr;
@@ -165,7 +165,7 @@ private:
     snd_config_update_t *mUpdate = nullptr;
 };
 
-// Brings `format` to the nearest that the device has.
+// Changes `format` to the nearest one that the device supports.
 inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool convertRate, AudioFormat *format)
 {
     auto channels = unsigned(format->channels);
@@ -181,8 +181,9 @@ inline int chooseFormat(snd_pcm_t *pcm, snd_pcm_hw_params_t *params, bool conver
     return error;
 }
 
-// A sound server takes any number of channels and brings each to its speaker. A chain of converters takes any number
-// too, but drops what the hardware lacks: there the hardware must be asked.
+// Opens a device, and corrects the channel count of `format`. A sound server takes any number of channels, and maps
+// each to its speaker. ALSA's converters take any number, too, but drop what the hardware lacks: then the hardware's
+// count is used, or 2 if it isn't known.
 inline int openDevice(const Configuration &configuration, const char *id, bool input, AudioFormat *format,
                       snd_pcm_t **pcm)
 {

@@ -1,16 +1,16 @@
-// Sound devices through ALSA, which also leads to the sound servers. Where it would lead to the most common of them,
-// players and recorders go there themselves.
+// Sound devices through ALSA, which also leads to the sound servers. Where it would lead to PulseAudio or PipeWire,
+// players and recorders connect to the server themselves: see os_pulse.h.
 #include "linux/os_alsa.h"
 #include "linux/os_pulse.h"
 
 #include <optional>
 
 constexpr int kMaxEndpoints = 32;
-constexpr int kMaxListings = 8;                         // that a server has not answered yet
-constexpr uint32_t kCaptureFrames = 512;                // read at once
-constexpr uint32_t kBridgeFrames = 128;                 // in which a player comes from silence and goes back to it
-constexpr uint32_t kFarewellMs = 50;                    // that it may play on longer than what it has takes
-constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@"; // as an input
+constexpr int kMaxListings = 8;          // device lists for which the server still owes an answer
+constexpr uint32_t kCaptureFrames = 512; // most frames in one read
+constexpr uint32_t kBridgeFrames = 128;  // length of the fades from silence and to silence
+constexpr uint32_t kFarewellMs = 50;     // how much longer than the length of its buffers a player may take to end
+constexpr char kSpeakers[] = "pulse:@DEFAULT_MONITOR@"; // the input that records the default speakers
 
 // ---- which devices there are ----
 
@@ -55,7 +55,7 @@ private:
             snd_pcm_info_set_device(device, unsigned(number));
             snd_pcm_info_set_stream(device, mInputs ? SND_PCM_STREAM_CAPTURE : SND_PCM_STREAM_PLAYBACK);
             if (snd_ctl_pcm_info(control, device) < 0)
-                continue; // the other direction alone
+                continue; // the device has only the other direction
             AudioEndpoint endpoint;
             ZIRK_snprintf(endpoint.id, sizeof endpoint.id, "%sCARD=%s,DEV=%d", kHardware,
                           snd_ctl_card_info_get_id(info), number);
@@ -90,12 +90,13 @@ private:
     }
 
     const bool mInputs;
-    std::optional<Configuration> mConfiguration; // read by the thread: that may lead to the sound server already
+    std::optional<Configuration> mConfiguration; // read by the thread, since this may already call the sound server
 };
 
 // ---- streams ----
 
-// How many frames lie where, at the device's rate. One block lies ready in the ring, unless there are no more than two.
+// How the requested frames are shared out between the ring and the device, at the device's rate. One block waits in the
+// ring, unless there are no more than two.
 struct Shares
 {
     Shares(const AudioRequest &request, int rate)
@@ -104,13 +105,13 @@ struct Shares
           device(std::max(total - std::min(block, total), std::min(2 * block, total)))
     {
     }
-    // What a device with so much room gets at once.
+    // How many frames a device with this much room gets in one write.
     uint32_t chunkOf(uint32_t room) const { return std::clamp(block, 1u, std::max(room / 2, 1u)); }
 
     uint32_t block, total, device;
 };
 
-// When a stream is to end, and until when what it has may be heard.
+// Tells a stream to end, and until when it may still play what it has.
 struct Farewell
 {
     uint32_t leftMs() const { return uint32_t(std::max(int32_t(latestMs - nowMs()), 0)); }
@@ -146,7 +147,7 @@ public:
     }
 
 protected:
-    // Opens the device and makes room for frames. As all that follows, it returns what is below 0 when it failed.
+    // Opens the device and allocates the buffers. Like move(), it returns a negative error code when it fails.
     virtual int prepare() = 0;
     virtual int move() = 0;
     virtual void wait() = 0;
@@ -161,7 +162,7 @@ protected:
 
     char mId[128];
     const AudioRequest mRequest;
-    OwnedArray<float> mChunk; // on its way
+    OwnedArray<float> mChunk; // frames on their way between the ring and the device
     Farewell mFarewell;
     Bell mBell;
 
@@ -209,7 +210,8 @@ private:
     AudioEvent mOpened;
 };
 
-// Opens a device that is to hold `frames` of these shares, or what it has instead.
+// Opens a device whose buffer should hold `frames` frames, one of the numbers in Shares. `deviceFrames` gets the size
+// that the buffer really has.
 int openPcm(const Configuration &configuration, const char *id, bool input, const AudioRequest &request,
             uint32_t Shares::*frames, AudioFormat *format, snd_pcm_t **pcm, snd_pcm_uframes_t *deviceFrames)
 {
@@ -233,7 +235,7 @@ int openPcm(const Configuration &configuration, const char *id, bool input, cons
     return error < 0 ? error : snd_pcm_hw_params(*pcm, params);
 }
 
-// ALSA has the back pair before the centre.
+// Converts the order of channels: ALSA has the back pair before the centre.
 void reorder(float *frame, uint32_t frames, int channels, bool fromDevice)
 {
     const int centres = channels == 5 ? 1 : 2;
@@ -252,7 +254,7 @@ private:
     int prepare() override
     {
         const int error = openSource();
-        // What is recorded may wait for a mixer that is late.
+        // The ring holds half a second, in case the mixer is late.
         return error < 0 ? error : makeRoom(uint32_t(format.rate) / 2, kCaptureFrames);
     }
 
@@ -276,7 +278,7 @@ private:
         return openPcm(configuration, mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
     }
 
-    // What the ring has no room for waits in the device. Some devices always have more.
+    // Frames that don't fit into the ring wait in the device. Some devices always have more frames.
     int move() override
     {
         while (const uint32_t room = std::min(ring.room(), kCaptureFrames))
@@ -309,29 +311,29 @@ private:
             snd_pcm_close(mPcm);
     }
 
-    // One of them.
+    // One of these is in use.
     Owned<PulseRecorder> mServer;
     snd_pcm_t *mPcm = nullptr;
 };
 
-// Where the frames of a player go. A call that returns what is below 0 has lost the device.
+// The device or server to which a player writes. A call that returns a negative value has lost the device.
 class Sink
 {
 public:
     virtual ~Sink() = default;
-    // Makes sure how much there is room for, unless that is `wanted` frames at least.
+    // Updates `room`, unless it is at least `wanted` frames already.
     virtual int look(uint32_t wanted) = 0;
-    // Takes them all, when there is room.
+    // Writes all frames. There should be room for them: otherwise this may wait.
     virtual int write(const float *frames, uint32_t count) = 0;
-    // Nothing more is written for now.
+    // Called when nothing more is to be written for now.
     virtual int settle() = 0;
-    // Until the bell rings, or, without `hasRoom`, there is more room, or the time has run out.
+    // Waits until the bell rings or the time has run out; without `hasRoom` also until there is more room.
     virtual void wait(bool hasRoom, int ms) = 0;
     virtual void playOut() = 0;
 
-    uint32_t share = 0; // that it holds at most
-    uint32_t chunk = 0; // that it gets at once
-    uint32_t room = 0;  // for the rest of its share, at the last look, less what it got since
+    uint32_t share = 0; // the most frames that the sink should hold
+    uint32_t chunk = 0; // frames in one write
+    uint32_t room = 0;  // frames that are missing to the share, as of the last look() and the writes since
     bool hasStarved = false;
 };
 
@@ -340,7 +342,7 @@ class PulseSink final : public Sink
 public:
     PulseSink(const Bell &bell, const Farewell &farewell) : mBell(bell), mFarewell(farewell) {}
 
-    // The server takes the format as it is.
+    // The server accepts any format.
     bool open(const AudioRequest &request)
     {
         const Shares shares(request, request.format.rate);
@@ -349,11 +351,12 @@ public:
         return mServer.open(request.format, share, chunk, mBell.file(), mFarewell.isWanted);
     }
 
-    // Else ALSA must try.
+    // If not, ALSA must try.
     bool isConnected() const { return mServer.isConnected(); }
 
 private:
-    // Behind some devices, as those without a wire, it takes more at once than its share. That counts as empty then.
+    // For some devices, such as wireless ones, the server takes more at once than the share. Then the share counts as
+    // empty.
     int look(uint32_t) override
     {
         const int frames = mServer.available();
@@ -388,7 +391,7 @@ public:
         int error = openPcm(configuration, id, false, request, &Shares::device, format, &mPcm, &mDeviceFrames);
         if (error < 0)
             return error;
-        // It starts when it has its share, and calls when a block of that is gone.
+        // The device starts when its share is full, and wakes the player when a chunk of the share has been played.
         const Shares shares(request, format->rate);
         const auto deviceFrames = uint32_t(mDeviceFrames);
         share = std::min(shares.device, deviceFrames);
@@ -406,8 +409,8 @@ public:
     }
 
 private:
-    // Each call to a sound server through ALSA costs: one look and one write for each block. What there was room for
-    // there still is.
+    // Calls to a sound server through ALSA are expensive, so there is only one look and one write for each block. Room
+    // that was there at the last look is still there.
     int look(uint32_t wanted) override
     {
         if (room >= wanted)
@@ -422,8 +425,8 @@ private:
         return 0;
     }
 
-    // What stands for no device, or writes a file, takes all that it gets: a game would rush through its music. So it
-    // may be a second ahead of the clock, which runs a little fast, as some devices do.
+    // Devices that play nothing, or write a file, take frames as fast as they get them: a game would rush through its
+    // music. So a device may be at most a second ahead of the clock, which runs a little fast here, as some devices do.
     bool hasRushed()
     {
         const uint32_t now = nowMs();
@@ -432,7 +435,7 @@ private:
         return mAhead > share + uint32_t(mFormat.rate);
     }
 
-    // After an underrun the device gets the rest again.
+    // After an underrun the device gets the remaining frames.
     int write(const float *frames, uint32_t count) override
     {
         for (uint32_t done = 0; done < count && !mFarewell.isOver();)
@@ -454,7 +457,8 @@ private:
         return 0;
     }
 
-    // It starts by itself when it is full. One that has room for less than a block would wait for that for ever.
+    // The device starts by itself when its share is full. If less than a chunk is missing, that would never happen, so
+    // the device is started here.
     int settle() override { return mRuns || room >= chunk ? 0 : run(); }
 
     int run()
@@ -464,7 +468,7 @@ private:
         return error < 0 ? recover(error) : 0;
     }
 
-    // After an underrun or a pause of the machine it goes on. The device is empty then, and waits to be started.
+    // After an underrun, or when the machine was suspended, the device is empty and waits to be started.
     int recover(int error)
     {
         hasStarved = true;
@@ -488,11 +492,11 @@ private:
     const Farewell &mFarewell;
     AudioFormat mFormat;
     snd_pcm_t *mPcm = nullptr;
-    snd_pcm_uframes_t mDeviceFrames = 0; // that the device has room for
+    snd_pcm_uframes_t mDeviceFrames = 0; // size of its buffer
     bool mRuns = false;                  // has been started, by itself or by us
     bool mIsTooFast = false;
     uint32_t mLookedMs = nowMs();
-    uint64_t mAhead = 0; // frames that it took and the clock has not come to
+    uint64_t mAhead = 0; // frames that the device has taken ahead of the clock
 };
 
 class Player final : public Stream
@@ -558,7 +562,7 @@ private:
         return error;
     }
 
-    // What the engine may know of the sink.
+    // Copies the state of the sink to where the engine reads it.
     void takeOver()
     {
         inDevice = mSink->share - mSink->room;
@@ -566,10 +570,10 @@ private:
             starved = true;
     }
 
-    // Of the ring.
+    // Moves frames from the ring to the sink.
     int writeNext(uint32_t frames)
     {
-        inDevice += frames; // first, or the engine would see a gap and fill it
+        inDevice += frames; // before the ring is read, or the engine would see a gap and fill it
         mSink->room -= std::min(frames, mSink->room);
         ring.read(mChunk.get(), frames);
         reorder(mChunk.get(), frames, format.channels, false);
@@ -579,8 +583,8 @@ private:
         return mSink->write(mChunk.get(), frames);
     }
 
-    // The engine hears of it when a block has gone to the device, and not before; then it brings the next one, which
-    // lies ready until the device has room for it. So both wake once for each block.
+    // The engine is woken only when a block has gone to the device. It then writes the next block, which waits in the
+    // ring until the device has room. So both threads wake once for each block.
     void wait() override
     {
         const bool hasRoom = mSink->room >= mSink->chunk;
@@ -588,12 +592,12 @@ private:
         const Shares shares(mRequest, format.rate);
         if (queued() + shares.block <= shares.total)
             moved.signal();
-        if (hasRoom && ring.filled() > 0) // they came before we wanted them
+        if (hasRoom && ring.filled() > 0) // written before mWantsFrames was set
             return;
         mSink->wait(hasRoom, 2 * blockMs());
     }
 
-    // What the engine has mixed is heard to its end: it goes on behind that.
+    // Plays to its end what the engine has mixed, since the engine continues after that.
     void end() override
     {
         if (result == ZIRK_OK)
@@ -613,8 +617,8 @@ private:
             mSink->playOut();
     }
 
-    // Sound that begins or ends in the middle, as when the mixer rests for a while, must not click: its first frame is
-    // reached, and its last one left, step by step.
+    // Sound that begins or ends abruptly, as when the mixer pauses for a while, must not click. So the first frame is
+    // reached from silence, and the last one returns to it, in a straight line.
     void comeFromSilence(uint32_t frames)
     {
         const auto channels = uint32_t(format.channels);
@@ -638,8 +642,8 @@ private:
     }
 
     Owned<Sink> mSink;
-    uint32_t mWritten = 0;                  // frames of the last write, which mChunk still has
-    std::atomic<bool> mWantsFrames = false; // it waits for the ring
+    uint32_t mWritten = 0;                  // frames of the last write, which are still in mChunk
+    std::atomic<bool> mWantsFrames = false; // the player waits for frames in the ring
 };
 
 class Alsa final : public AudioDevices

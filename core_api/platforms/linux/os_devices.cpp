@@ -1,5 +1,5 @@
-// The watch over the sound devices: the kernel reports when one comes or goes. A list changes several times while a
-// device settles, so the news is told once it has been quiet for a while.
+// Watches for changes of the sound devices, which the kernel reports. There are several changes while a device starts
+// or ends, so they are reported together, after a second without news.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -18,8 +18,8 @@ struct DeviceFolder
     std::atomic<int> watch; // -1: not watched. Several systems may look at the same time
 };
 static DeviceFolder gDeviceFolders[2] = {{"/dev/snd", -1}, {"", -1}};
-static int gDeviceNews = -1;                      // from the kernel, about both
-static std::atomic<uint32_t> gDeviceChangeMs = 0; // 0: no change that is not yet reported
+static int gDeviceNews = -1;                      // inotify's descriptor, for both folders
+static std::atomic<uint32_t> gDeviceChangeMs = 0; // time of the last change that was not reported yet; 0 for none
 
 static void findSoundServer(char *folder, int size)
 {
@@ -77,7 +77,7 @@ ZIRK_RESULT ZIRK_OS_CheckDeviceListChanged(bool *changed)
         {
             const auto *event = reinterpret_cast<inotify_event *>(next);
             for (DeviceFolder &folder : gDeviceFolders)
-                if (event->mask & IN_IGNORED && event->wd == folder.watch) // it has gone
+                if (event->mask & IN_IGNORED && event->wd == folder.watch) // the folder has gone
                     folder.watch = -1;
             next += sizeof *event + event->len;
         }

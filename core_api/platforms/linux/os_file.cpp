@@ -65,7 +65,7 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
 {
     ZIRK_TRY(checkName(name));
     const bool reading = mode == ZIRK_OS_FILE_READ;
-    // A pipe would keep whoever reads it waiting, if only for somebody to open its other end.
+    // Doesn't block: opening a pipe would wait until somebody opens its other end.
     const int file = open(name, (reading ? O_RDONLY | O_NONBLOCK : O_WRONLY | O_CREAT | O_TRUNC) | O_CLOEXEC, 0666);
     if (file < 0)
     {
@@ -133,7 +133,8 @@ ZIRK_RESULT ZIRK_OS_File_Write(ZIRK_OS_FILE *handle, const void *buffer, unsigne
     return ZIRK_OK;
 }
 
-// A name without a folder means a file here, as it does for every other file, before it means one of the system's.
+// A name without a folder means a file in the current one, as for every other file, before it means one of the
+// system's.
 static void *openLibrary(const char *name)
 {
     char path[PATH_MAX];
@@ -166,8 +167,8 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
         return ZIRK_OK;
     }
 
-    // The loader gives a text alone, in the user's language: what stays the same in it are the name of the file that it
-    // speaks of, in front of a colon, the system's own error text, and the name of the file format.
+    // The loader only returns a text, in the user's language. The same in all languages are the name of the file in
+    // question, before a colon, the system's own error text, and the name of the file format.
     const char *reason = dlerror();
     const int error = reason && strstr(reason, strerror(ENOENT)) ? ENOENT : ELIBBAD;
     if (error == ENOENT && access(tried, F_OK) != 0 && strncmp(reason, tried, strlen(tried)) == 0)

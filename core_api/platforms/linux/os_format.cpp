@@ -1,4 +1,4 @@
-// Text with numbers in it, the same wherever the player lives.
+// Formats text with numbers, in the same way for every locale.
 #include "runtime/os.h"
 
 #include <clocale>

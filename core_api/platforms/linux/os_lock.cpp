@@ -1,13 +1,13 @@
 // Locks and semaphores.
 //
 // A lock is one word with the owner's thread id: taking a free one is a single exchange, and knowing the owner costs
-// nothing more. Who finds it taken tries for a moment, since most holders are quick.
+// nothing more. A thread that finds it taken tries again for a moment, since most owners are quick.
 //
-// For the mixer, and for a thread that holds another lock which the mixer may want, the next step is the kernel's
-// queue. It lends their priority to the owner: else the mixer would wait until the machine has time for the host. The
-// word has the layout that the kernel wants for this. But the queue hands the lock from sleeper to sleeper, and each
-// takes as long to wake as a hundred calls. So all others nap between their tries, and queue only when that has not
-// helped.
+// After that, the mixer waits in the kernel's queue, and so does a thread that holds another lock which the mixer may
+// want. The queue lends their priority to the owner: otherwise the mixer would wait until the machine has time for the
+// host. The lock has the layout that the kernel needs for this. But the queue hands the lock from one sleeping thread
+// to the next, and each takes as long to wake as a hundred calls. So all other threads sleep briefly between their
+// tries, and join the queue only when that has not helped.
 #include "linux/os_threadid.h"
 #include "runtime/debug.h"
 #include "runtime/memory.h"
@@ -21,9 +21,9 @@
 
 constexpr uint32_t kMemoryTypeLock = 0x200000;
 constexpr int kSemaphoreMaximum = 65535;
-constexpr uint32_t kSleepers = 0x80000000; // beside the owner: somebody may be asleep
+constexpr uint32_t kSleepers = 0x80000000; // flag beside the owner's id: threads may be waiting in the queue
 constexpr int kTries = 3;
-constexpr int kNaps = 50; // with 10, threads that a long hold has driven into the queue never get out of it
+constexpr int kNaps = 50; // with 10, threads that join the queue after one long hold never get out of it
 constexpr int kNapUs = 20;
 
 struct ZIRK_OS_CRITICALSECTION
@@ -134,7 +134,8 @@ ZIRK_RESULT ZIRK_OS_CriticalSection_Leave(ZIRK_OS_CRITICALSECTION *crit)
     uint32_t owner = currentThreadId();
     if (crit->owner.compare_exchange_strong(owner, 0, std::memory_order_release, std::memory_order_relaxed))
         return ZIRK_OK;
-    crit->owner.fetch_or(kSleepers, std::memory_order_release); // is set; the order is for the next owner
+    // Is set already; this is for the memory order, for the next owner.
+    crit->owner.fetch_or(kSleepers, std::memory_order_release);
     syscall(SYS_futex, &crit->owner, FUTEX_UNLOCK_PI_PRIVATE);
     return ZIRK_OK;
 }

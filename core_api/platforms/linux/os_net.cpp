@@ -1,4 +1,4 @@
-// TCP sockets. Whatever may have to wait does so in short steps, so that it can be called off.
+// TCP sockets. All that may have to wait does so in short steps, so that it can be cancelled.
 #include "runtime/debug.h"
 #include "runtime/os.h"
 #include "runtime/strings.h"
@@ -20,7 +20,7 @@ constexpr int kBacklog = 3;
 
 #define NET_LOG(level, ...) ZIRK_LOG(level, nullptr, __func__, __VA_ARGS__)
 
-// The one state of the layer is the kernel's.
+// Nothing to do: only the kernel has any state.
 ZIRK_RESULT ZIRK_OS_Net_Init()
 {
     return ZIRK_OK;
@@ -71,7 +71,8 @@ static ZIRK_RESULT setOptions(int socket, bool blocking)
 
 namespace
 {
-// A name on its way through the resolver, which can't be called off: whoever lets go of this last frees it.
+// A name that the resolver looks up on a thread of its own. That can't be cancelled, so caller and thread share the
+// lookup, and the last of them frees it.
 struct Lookup
 {
     char host[256];
@@ -118,7 +119,7 @@ static void keepLibraryLoaded()
         dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
 }
 
-// Waits for the addresses in `lookup`. Numbers need no resolver.
+// Waits for the addresses in `lookup`. Numeric addresses need no resolver.
 static ZIRK_RESULT resolve(Lookup &lookup, uint32_t timeoutMs, const std::atomic<bool> *cancelled)
 {
     lookup.error = lookUp(lookup, AI_NUMERICHOST);
@@ -241,7 +242,7 @@ ZIRK_RESULT ZIRK_OS_Net_Connect(const char *host, unsigned short port, bool nonB
 static ZIRK_RESULT startListening(int socket, uint16_t port, bool nonBlocking, bool allAddresses)
 {
     ZIRK_TRY(setOptions(socket, !nonBlocking));
-    const int yes = 1; // at once after a listener before this one
+    const int yes = 1; // so that the port is free at once when an earlier listener has closed
     setsockopt(socket, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -291,7 +292,7 @@ ZIRK_RESULT ZIRK_OS_Net_Accept(ZIRK_OS_SOCKET listening, bool nonBlocking, ZIRK_
     while (client < 0 && errno == EINTR);
     if (client < 0)
     {
-        // A caller that has gone again is as good as none.
+        // A client that has gone again counts as none.
         ZIRK_REQUIRE(errno != EAGAIN && errno != ECONNABORTED, ZIRK_ERR_NET_PENDING);
         NET_LOG(ZIRK_DEBUG_LEVEL_ERROR, "accept failed %d\n", errno);
         return ZIRK_ERR_NET_SOCKET_FAULT;

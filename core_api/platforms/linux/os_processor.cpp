@@ -1,5 +1,5 @@
-// What the processor can do, and how it treats numbers next to nothing while the mixer works: as 0, since they would
-// slow every decaying sound down.
+// Tells what the processor can do, and sets its mode for the mixer: denormals count as 0, since they would slow down
+// every decaying sound.
 #include "linux/os_threadid.h"
 #include "runtime/os.h"
 

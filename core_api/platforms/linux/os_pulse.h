@@ -1,6 +1,6 @@
-// Plays on a PulseAudio server, and records from it, without ALSA in between, which talks to it on a thread of its own
-// and wakes that twice for each block. Here the thread that plays does all of it. It never waits for an answer, so it
-// can always be stopped.
+// Plays on a PulseAudio server, and records from it, without ALSA in between: ALSA would use another thread, and wake
+// it twice for each block. Here the device thread talks to the server itself. It never blocks until an answer comes, so
+// it can always be stopped.
 #pragma once
 #include "audiodevice.h"
 #include "runtime/strings.h"
@@ -23,11 +23,11 @@ struct pa_mainloop_api
     using Call = void(pa_mainloop_api *, pa_io_event *, int file, int events, void *data);
     void *userdata;
     pa_io_event *(*io_new)(pa_mainloop_api *, int file, int events, Call *, void *data);
-    // and more
+    // more members follow
 };
 
-// What is used of the server's client library, as its headers have it. It is loaded where there is one, so the engine
-// neither needs it to start nor its headers to be built.
+// The part of the server's client library that is used here, as its headers declare it. The library is loaded at run
+// time, if there is one, so the engine needs neither the library to start nor its headers to be built.
 class PulseLibrary
 {
     struct Symbol
@@ -42,7 +42,7 @@ class PulseLibrary
         return {address};
     }
 
-    void *const mFile = dlopen("libpulse.so.0", RTLD_NOW | RTLD_LOCAL); // which stays, as it wants to
+    void *const mFile = dlopen("libpulse.so.0", RTLD_NOW | RTLD_LOCAL); // never unloaded, as the library demands
 
 public:
     static const PulseLibrary &get()
@@ -60,11 +60,11 @@ public:
     static constexpr int kSampleFloat32 = 5; // little-endian
     static constexpr int kChannelMapAlsa = 1;
     static constexpr int kSeekRelative = 0;
-    static constexpr int kNewsOfInputs = 2; // the outputs among them
+    static constexpr int kNewsOfInputs = 2; // each output has an input, too, which records it
     static constexpr int kNewsOfDefaults = 0x80;
-    static constexpr int kNewsTypes = 0x30;  // of these bits
-    static constexpr int kNewsChange = 0x10; // else something came or went
-    static constexpr int kNewsSources = 0xF; // and of these
+    static constexpr int kNewsTypes = 0x30;  // mask for the kind of news
+    static constexpr int kNewsChange = 0x10; // otherwise something came or went
+    static constexpr int kNewsSources = 0xF; // mask for what the news is about
     static constexpr int kNewsFromInput = 1;
 
     struct SampleSpec
@@ -152,13 +152,13 @@ public:
     PulseStream(const PulseStream &) = delete;
     PulseStream &operator=(const PulseStream &) = delete;
 
-    // Else ALSA must try.
+    // If not, ALSA must try.
     bool isConnected() const { return mStream; }
     // Frames that can be moved; -ENODEV when the server or the device has gone.
     virtual int available() const = 0;
 
-    // Sends what was written, and sleeps until more can be moved, the server has gone, the bell rings, or the time has
-    // run out. The rest of what comes concerns the library alone.
+    // Sends what was written, and sleeps until more frames can be moved, the server has gone, the bell rings, or the
+    // time has run out. Other events only concern the library.
     void wait(int ms)
     {
         const int stateBefore = state();
@@ -176,8 +176,8 @@ protected:
         mFrameBytes = uint32_t(format.channels) * uint32_t(sizeof(float));
         return pa.isComplete && connect(bell, stop);
     }
-    // Makes a stream, and calls `connectTo` for each of these devices until one takes it. Null is the one that the
-    // environment names, which may have gone, else the default one.
+    // Makes a stream, and calls `connectTo` for each of these devices until one accepts it. Null means the device that
+    // the environment names, which may have gone, or else the default device.
     template <class Connect>
     bool openStream(const char *name, const AudioFormat &format, std::initializer_list<const char *> devices,
                     const std::atomic<bool> &stop, Connect connectTo)
@@ -206,9 +206,9 @@ protected:
 
     const PulseLibrary &pa = PulseLibrary::get();
     pa_context *mContext = nullptr;
-    pa_stream *mStream = nullptr; // when there is a context
+    pa_stream *mStream = nullptr; // made once the context is ready
     uint32_t mFrameBytes = 0;
-    bool mCalled = false; // by the bell or at the end
+    bool mCalled = false; // the bell has rung, or an answer has come
 
 private:
     bool connect(int bell, const std::atomic<bool> &stop)
@@ -242,12 +242,12 @@ private:
 class PulsePlayer final : public PulseStream
 {
 public:
-    // The default device, which is to hold `frames`, and to ask for `blockFrames` at once.
+    // Opens the default device, which should hold `frames` frames, and ask for `blockFrames` at once.
     bool open(const AudioFormat &format, uint32_t frames, uint32_t blockFrames, int bell, const std::atomic<bool> &stop)
     {
         if (!begin(format, bell, stop))
             return false;
-        // It starts when there is no room for another block.
+        // The device starts when there is no room for another block.
         const PulseLibrary::BufferAttributes buffer = {.maxlength = uint32_t(-1),
                                                        .tlength = frames * mFrameBytes,
                                                        .prebuf = (frames - blockFrames + 1) * mFrameBytes,
@@ -264,17 +264,17 @@ public:
         return true;
     }
     int available() const override { return isReady() ? int(pa.stream_writable_size(mStream) / mFrameBytes) : -ENODEV; }
-    // Takes them all. 0, or the same error.
+    // Writes all frames. Returns 0 or -ENODEV.
     int write(const float *frames, uint32_t count)
     {
         const size_t bytes = size_t(count) * mFrameBytes;
         return pa.stream_write(mStream, frames, bytes, nullptr, 0, pa.kSeekRelative) < 0 ? -ENODEV : 0;
     }
 
-    // Had it nothing to play since the last time?
+    // Was there an underrun since the last call?
     bool takeStarved() { return std::exchange(mStarved, false); }
 
-    // Until all is heard, at most for `ms`.
+    // Waits until all frames have been heard, at most `ms` milliseconds.
     void playOut(uint32_t ms)
     {
         const uint32_t end = nowMs() + ms;
@@ -285,7 +285,7 @@ public:
     }
 
 private:
-    // Some devices only the server knows, as those without a wire: the kernel has no news of them.
+    // Only the server knows some devices, such as wireless ones: the kernel doesn't report them.
     void followDevices()
     {
         pa.context_set_subscribe_callback(mContext, hearNews, nullptr);
@@ -296,7 +296,8 @@ private:
     static void hearNews(pa_context *, int news, uint32_t, void *)
     {
         const bool isChange = (news & PulseLibrary::kNewsTypes) == PulseLibrary::kNewsChange;
-        if (!isChange || (news & PulseLibrary::kNewsSources) != PulseLibrary::kNewsFromInput) // as of its volume
+        // Ignores changes of an input, as of its volume.
+        if (!isChange || (news & PulseLibrary::kNewsSources) != PulseLibrary::kNewsFromInput)
             ZIRK_OS_DeviceListChanged();
     }
 
@@ -311,12 +312,13 @@ private:
     bool mPlayedOut = false;
 };
 
-// Where there is no microphone, or no more, the server offers what the speakers play in its place, and the machine
-// would hear itself. Who wants that asks for it.
+// If there is no microphone, or it has gone, the server records the speakers in its place, and the machine would hear
+// itself. So this counts as a missing device, unless the caller has asked for the speakers.
 class PulseRecorder final : public PulseStream
 {
 public:
-    // The default microphone, or what the default speakers play. It brings `blockFrames` at once.
+    // Opens the default microphone, or the input that records the default speakers. It brings `blockFrames` frames at
+    // once.
     bool open(bool fromSpeakers, const AudioFormat &format, uint32_t blockFrames, int bell,
               const std::atomic<bool> &stop)
     {
@@ -343,7 +345,7 @@ public:
         const bool hearsSpeakers = device().ends_with(kMonitor) && device() != mMicrophone;
         return hearsSpeakers == mFromSpeakers ? int(pa.stream_readable_size(mStream) / mFrameBytes) : -ENODEV;
     }
-    // Brings at most `count` frames and returns how many those are, or the same error.
+    // Reads at most `count` frames. Returns their number or -ENODEV.
     int read(float *frames, uint32_t count)
     {
         if (const int error = available(); error <= 0)
@@ -367,16 +369,17 @@ public:
     }
 
 private:
-    static constexpr std::string_view kMonitor = ".monitor"; // ends the names of inputs that hear speakers
+    static constexpr std::string_view kMonitor = ".monitor"; // ends the names of inputs that record speakers
 
-    // The server may move the stream to another one.
+    // The name of the recorded device. The server may move the stream to another one.
     std::string_view device() const
     {
         const char *const name = pa.stream_get_device_name(mStream);
         return name ? name : "";
     }
 
-    // By name: some servers take "@DEFAULT_MONITOR@" for the microphone.
+    // Finds the input that records the default speakers by its name: some servers take "@DEFAULT_MONITOR@" for the
+    // microphone.
     bool findSpeakers(const std::atomic<bool> &stop)
     {
         if (pa_operation *question = pa.context_get_server_info(mContext, hearServer, this))
@@ -394,7 +397,7 @@ private:
     }
 
     bool mFromSpeakers = false;
-    char mSpeakers[256] = "";   // what hears them
-    char mMicrophone[256] = ""; // may be what hears other speakers: programs that change a voice play it there
-    size_t mBytesRead = 0;      // of the block that comes next
+    char mSpeakers[256] = "";   // name of the input that records them
+    char mMicrophone[256] = ""; // may record other speakers itself: programs that change a voice play it there
+    size_t mBytesRead = 0;      // read so far from the current block
 };

@@ -130,7 +130,7 @@ public:
     {
         return ::send(mSocket, bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
     }
-    // Passes over signals to the next answer.
+    // Skips signals until the next answer. False if that is a failure.
     bool isAnswered() const
     {
         for (;;)

@@ -15,7 +15,7 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-constexpr size_t kMinimumStack = 1 << 20; // smaller sizes are those of a system where stacks grow
+constexpr size_t kMinimumStack = 1 << 20; // smaller sizes are meant for systems whose stacks grow
 constexpr int kNameSize = 16;             // what the kernel keeps of a name
 
 namespace
@@ -38,7 +38,7 @@ static const cpu_set_t gProcessors = []
 {
     cpu_set_t processors;
     sched_getaffinity(0, sizeof processors, &processors);
-    pthread_atfork(nullptr, nullptr, [] { gThreadId = 0; }); // the child's thread has a number of its own
+    pthread_atfork(nullptr, nullptr, [] { gThreadId = 0; }); // the thread of the child process has another id
     return processors;
 }();
 
@@ -71,8 +71,9 @@ static bool setNice(int nice)
     return setpriority(PRIO_PROCESS, id_t(gettid()), nice) == 0;
 }
 
-// Real-time scheduling for what must never be late, a nice value for the others; both as far as the account may have
-// them. Threads inherit from the one that starts them: beside a real-time policy a nice value would mean nothing.
+// Real-time scheduling for threads that must never be late, a nice value for the others, both as far as the account may
+// use them. A thread inherits the policy of its creator. A real-time policy must be left first, as it makes the nice
+// value meaningless.
 static bool setPriority(ZIRK_THREAD_PRIORITY priority)
 {
     int nice = priority;
@@ -120,7 +121,7 @@ static ZIRK_THREAD_AFFINITY namedProcessors(ZIRK_THREAD_AFFINITY affinity)
     return isGroup ? 0 : affinity;
 }
 
-// Which processors there are is the player's matter, not the game's: without the wanted ones it may be any.
+// The game doesn't know the player's processors: if the chosen ones don't exist, the thread may run on any.
 static void setAffinity(ZIRK_THREAD_AFFINITY affinity)
 {
     cpu_set_t processors;
@@ -172,7 +173,8 @@ ZIRK_RESULT ZIRK_OS_Thread_Create(const char *name, ZIRK_OS_THREAD_ENTRY entry, 
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, std::max<size_t>(stacksize, kMinimumStack));
-    // The host's signals are for the host's threads, except those that tell of a fault in this very one.
+    // The thread blocks the host's signals, which are for the host's threads, but not those that report a fault of its
+    // own.
     sigset_t hostSignals, own;
     sigfillset(&own);
     for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT})

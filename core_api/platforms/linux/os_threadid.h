@@ -1,8 +1,10 @@
-// What the calling thread is: its number in the kernel, which is asked once for each thread, and whether others wait.
+// The calling thread: its id in the kernel, which is asked for only once, and whether other threads may be waiting for
+// it.
 #pragma once
 #include <cstdint>
 
-// What others may be waiting for until this thread has done it: mixer blocks that it renders, locks that it holds.
+// How many things others may be waiting for until this thread has done them: mixer blocks that it renders, locks that
+// it holds.
 extern constinit thread_local int gDuties [[gnu::tls_model("initial-exec")]];
 
 extern constinit thread_local uint32_t gThreadId [[gnu::tls_model("initial-exec")]];
