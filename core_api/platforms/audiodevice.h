@@ -143,13 +143,13 @@ public:
     std::atomic<bool> starved = false;         // a player had nothing to play; whoever reads it clears it
 };
 
-// What the engine would like to have. A device with a format of its own keeps to that.
+// The format and buffers that the engine asks for. A device with a format of its own keeps that.
 struct AudioRequest
 {
     AudioFormat format;
     bool convertRate;     // the rate must be exactly this one, even if the system has to convert
     uint32_t blockFrames; // at the rate of `format`
-    int blocks;           // that the ring and the device hold together
+    int blocks;           // blocks that the ring and the device hold together
 
     uint32_t blockFramesAt(int rate) const { return uint32_t(uint64_t(blockFrames) * uint32_t(rate) / format.rate); }
 };
@@ -170,7 +170,7 @@ public:
     static inline AudioDevices *sReplacement = nullptr; // for tests
 };
 
-// The system's own.
+// The operating system's own devices.
 AudioDevices &ZIRK_OS_AudioDevices();
 
 inline AudioDevices &AudioDevices::current()

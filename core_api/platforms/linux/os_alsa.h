@@ -16,7 +16,7 @@ extern "C" // missing in the header for one function
 #include <alsa/asoundlib.h>
 }
 
-constexpr uint32_t kPatienceMs = 1000;  // opening and closing wait once each
+constexpr uint32_t kPatienceMs = 1000;  // the longest wait for a thread, once to open and once to close
 constexpr char kHardware[] = "plughw:"; // with the system's conversion of sample formats
 
 inline void logAlsaError(const char *, int, const char *, int, const char *format, va_list arguments)

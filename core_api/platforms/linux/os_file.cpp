@@ -83,7 +83,7 @@ ZIRK_RESULT ZIRK_OS_File_Open(const char *name, int mode, unsigned int *size, ZI
         close(file);
         return ZIRK_ERR_FILE_LOAD;
     }
-    constexpr off_t kLargest = 0xFFFFFFFE; // one more stands for a length that is not known
+    constexpr off_t kLargest = 0xFFFFFFFE; // the next number stands for an unknown length
     if (status.st_size > kLargest)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, nullptr, __func__, "Only the first 4 GB of %s can be read.\n", name);
     *size = uint32_t(std::min(status.st_size, kLargest));
@@ -156,7 +156,7 @@ ZIRK_RESULT ZIRK_OS_Library_Load(const char *name, ZIRK_OS_LIBRARY **library)
     if (!opened && length > 4 && length < sizeof path && ZIRK_stricmp(name + length - 4, ".dll") == 0 &&
         access(name, F_OK) != 0)
     {
-        // Hosts may name their plugins as they do elsewhere.
+        // Hosts may name their plugins as on other systems: "name.dll" means "name.so".
         ZIRK_snprintf(path, sizeof path, "%.*s.so", int(length) - 4, name);
         opened = openLibrary(path);
         tried = path;

@@ -46,7 +46,8 @@ static bool take(ZIRK_OS_CRITICALSECTION *crit, uint32_t owner)
     return crit->owner.compare_exchange_strong(free, owner, std::memory_order_acquire, std::memory_order_relaxed);
 }
 
-// Half a microsecond: each look takes the word from the owner's processor, which then has to fetch it back.
+// Waits for half a microsecond. Each look at the lock takes its memory from the owner's processor, which then has to
+// fetch it back.
 static void relax()
 {
     for (int i = 0; i < 10; ++i)

@@ -14,7 +14,7 @@ bool ZIRK_OS_CpuHasFeature(int feature)
 }
 
 #if defined(__x86_64__)
-constexpr unsigned int kFlushToZero = 0x8040; // results and operands
+constexpr unsigned int kFlushToZero = 0x8040; // for results and for operands
 static unsigned int floatControl()
 {
     return __builtin_ia32_stmxcsr();

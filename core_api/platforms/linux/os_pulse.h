@@ -51,7 +51,7 @@ public:
         return library;
     }
 
-    static constexpr int kContextReady = 4; // the states before it are smaller, those of the end greater
+    static constexpr int kContextReady = 4; // smaller states lead to this one, greater ones end the connection
     static constexpr int kContextNoAutospawn = 1;
     static constexpr int kIoEventInput = 1;
     static constexpr int kStreamCreating = 1;

@@ -22,8 +22,8 @@ bool Carrier::begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t
         mLastFrame.mTick = 0;
     if (frames > 0) // at level 0, too: the level ramps up from there if it rises during the sound
     {
-        // After a pause, if other units have written to the buffer meanwhile, or the return still plays what was sent
-        // before.
+        // After a pause the level ramps up from 0, if other units have written to the buffer meanwhile, or while the
+        // return still plays what was sent before.
         const uint32_t settling = unit.mUnit->settlingFrames(frames);
         const bool comesIn = (mLevel->goesOn(unit) && hasMissed) || settling > kRampSamples;
         mLevel->setMixInternal(kRampSamples, comesIn, level);

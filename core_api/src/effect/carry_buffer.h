@@ -25,7 +25,7 @@ public:
     // mix().
     bool begin(CarryBuffer *to, const DSPClock &unit, float level, uint32_t frames);
     ZIRK_RESULT mix(CarryBuffer &to, const DSPClock &unit, const float *in, int channels, uint32_t frames);
-    void leave(CarryBuffer *from); // fades out and leaves the buffer: after begin(), in the same block
+    void leave(CarryBuffer *from); // the sound fades out, within a block whose turn() has begun
     void clear(CarryBuffer *to);   // the same between two blocks
     // Has the unit written in this turn of the buffer, or in the one before it?
     bool hasBrought(uint32_t turn) const { return mLastFrame.mTick + 1 >= turn; }

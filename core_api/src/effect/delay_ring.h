@@ -209,7 +209,7 @@ private:
 class EchoTail
 {
 public:
-    // The mixer, before each block.
+    // The mixer calls this before each block. ZIRK_ERR_DSP_SILENCE when the unit need not run.
     ZIRK_RESULT query(bool inputsIdle, uint32_t frames, float levelDb, float feedback, float delay)
     {
         const double fallDb = -linearToDecibels(feedback) / delay;

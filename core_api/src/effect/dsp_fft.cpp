@@ -364,7 +364,7 @@ private:
     int mChannels = 0;           // that are measured
     uint32_t mWritten = 0;       // where the next sample goes in each ring
     bool mCaptured = false;      // a block waits to be measured
-    bool mHasStoodStill = false; // since then the window holds the sound from before a pause
+    bool mHasStoodStill = false; // the window still holds the sound from before a pause
 
     Published<Spectrum> mSpectrum;
     ZIRK_DSP_PARAMETER_FFT mSilence = {};

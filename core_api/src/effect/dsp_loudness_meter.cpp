@@ -1,8 +1,8 @@
-// Loudness meter: measures what passes through after ITU-R BS.1770-4 and EBU R 128.
+// Loudness meter: measures the sound that passes through, as defined in ITU-R BS.1770-4 and EBU R 128.
 //
 //     in -> K-weighting -> squares -> blocks of 100 ms -> the last 0.4 s: momentary ---> gated mean: integrated
 //                                                     \-> the last 3 s: short-term ----> gated percentiles
-//     in -> four times as many samples -> the largest: true peak
+//     in -> four times oversampled -> largest sample: true peak
 //
 // While the unit is idle, it measures silence.
 #include "dsp/decibels.h"

@@ -23,8 +23,8 @@ enum
 // Values of ZIRK_DSP_PAN_STEREO_SURROUND_MODE.
 enum
 {
-    STEREO_DISTRIBUTED, // over the whole extent
-    STEREO_DISCRETE     // two points
+    STEREO_DISTRIBUTED, // spread over the whole extent
+    STEREO_DISCRETE     // as two points
 };
 
 constexpr int kAllSpeakers = (1 << ZIRK_SPEAKER_MAX) - 1;

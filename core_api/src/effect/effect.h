@@ -167,7 +167,7 @@ private:
     bool mRings = false;
 };
 
-// How the engine's callbacks reach a unit's methods.
+// The plugin callbacks of a unit type, which call the methods of the unit.
 template <class Unit> struct EffectCallbacks
 {
     static Unit &unit(ZIRK_DSP_STATE *state) { return *static_cast<Unit *>(DSPI::from(state)); }
@@ -400,7 +400,7 @@ constexpr ZIRK_DSP_DESCRIPTION kEffectDescription = []
     if constexpr (requires { &Unit::getData; })
         description.getparameterdata = Callbacks::getData;
 
-    // What all units of one system share.
+    // For what all units of one system share.
     if constexpr (requires { &Unit::systemRegister; })
         description.systemregister = Unit::systemRegister;
     if constexpr (requires { &Unit::systemDeregister; })

@@ -1,4 +1,5 @@
-// What the filter units share: one-pole factors, the loop over channels, and how settings are followed.
+// What the filter units share: one-pole factors, a guard against denormals, the loop over channels, and second-order
+// filters whose settings glide.
 #pragma once
 #include "effect/effect.h"
 #include "effect/state_filter.h"

@@ -193,7 +193,8 @@ ZIRK_RESULT Output::fillRing(void *output)
 
 namespace
 {
-// Around what the mixer does for one device read: see ZIRK_OS_MixBlockBegin.
+// Lives while the mixer serves one read by the device: marks the thread as mixing, sets the processor's mode (see
+// ZIRK_OS_MixBlockBegin), and measures the time.
 class MixBlock
 {
 public:

@@ -24,7 +24,7 @@ struct OutputPort : ListNode<OutputPort>
 {
     ZIRK_PORT_TYPE portType = ZIRK_PORT_TYPE_MUSIC;
     uint64_t portIndex = 0;
-    Relaxed<int> portId = -1; // the device's number; -1 while it is closed there
+    Relaxed<int> portId = -1; // the device's number for the port; -1 while the port is closed
     int references = 0;       // groups that feed it
     DSPI *head = nullptr;
     ZIRK_SOUND_FORMAT format = ZIRK_SOUND_FORMAT_PCMFLOAT;

@@ -1,5 +1,5 @@
-// An output as the engine knows it: the record that a plugin registers, and behind it what only the engine's own
-// outputs have.
+// The description of an output: the record that a plugin registers, followed by what only the engine's own outputs
+// have.
 #pragma once
 #include "runtime/memory.h"
 #include "runtime/relaxed.h"
@@ -10,7 +10,7 @@ class DownMix;
 class DSPResampler;
 class SoundI;
 
-// One recording that runs. Guarded by CRIT_RECORD.
+// A recording in progress. Guarded by CRIT_RECORD.
 struct RecordInfo
 {
     int driver = 0;

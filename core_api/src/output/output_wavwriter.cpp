@@ -1,5 +1,5 @@
 // The outputs that write the mix into a WAV file. Each driver is a sample format. When a host chooses such an output
-// once more, that goes into a file of its own: after "mix.wav" comes "mix2.wav".
+// again, that one writes a file of its own: after "mix.wav" comes "mix2.wav".
 #include "core/systemcore.h"
 #include "output/blockoutput.h"
 #include "output/output.h"

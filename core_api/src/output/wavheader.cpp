@@ -11,8 +11,9 @@
 constexpr uint16_t kTagPCM = 1;
 constexpr uint16_t kTagFloat = 3;
 constexpr uint16_t kTagExtensible = 0xFFFE;
-constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x637, 0x63F}; // the side pair from 7 on
-constexpr uint32_t kHeightsMask = 0x2D63F;                                               // of 7.1.4
+// By channel count; with the side pair from 7 channels on.
+constexpr uint32_t kSpeakerMasks[] = {0, 0x1, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x637, 0x63F};
+constexpr uint32_t kHeightsMask = 0x2D63F; // of 7.1.4
 
 namespace
 {

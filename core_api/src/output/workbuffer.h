@@ -1,5 +1,5 @@
-// Samples that one thread needs for the length of a block. The memory stays and grows only when more is asked for, so a
-// running output allocates nothing.
+// Scratch memory for the samples of one block, used by one thread. It is kept, and only grows when more is asked for,
+// so a running output allocates nothing.
 #pragma once
 #include "runtime/memory.h"
 
