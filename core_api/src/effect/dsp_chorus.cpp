@@ -1,5 +1,5 @@
-// Chorus: adds a copy to each channel whose delay is modulated slowly. The channels take turns at three voices, which
-// are a quarter of a cycle apart; Mix fades these in one after another.
+// Chorus: adds to each channel a copy of itself with a slowly modulated delay. Neighbouring channels use different ones
+// of three voices, which are a quarter of a cycle apart; Mix fades these voices in one after another.
 #include "effect/swept_delay.h"
 #include "effect/units.h"
 

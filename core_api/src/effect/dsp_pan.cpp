@@ -183,9 +183,8 @@ private:
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {};
 
     // Used by the mixer.
-    uint32_t mVersion = 0; // of mNewest
-    // The last mixer block with input.
-    uint32_t mHeardTick = kNever;
+    uint32_t mVersion = 0;        // of mNewest
+    uint32_t mHeardTick = kNever; // the last mixer block with input
     PanParameters mParam = {};
     ZIRK_SPEAKERMODE mInputMode = ZIRK_SPEAKERMODE_DEFAULT;
     int mInputChannels = 0; // if the speaker mode has another number, these are first mixed to that

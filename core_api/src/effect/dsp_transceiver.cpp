@@ -163,8 +163,8 @@ public:
 private:
     SharedChannels &shared() const { return *gSharedChannels[mSystem->mSystemIndex]; }
 
-    // Changes the direction or the channel; the sound so far fades out on the old channel. `channels` is the channel
-    // count of the input, or 0 for silence, which doesn't change the buffer in use.
+    // Changes between transmitting and receiving, or to another of the 32 channels; the sound so far fades out on the
+    // old one. `channels` is the channel count of the input, or 0 for silence, which doesn't change the buffer in use.
     void moveTo(bool transmits, int place, int channels)
     {
         const bool isSame = transmits == mTransmits && place == mPlace;
@@ -213,7 +213,7 @@ private:
     LastFrame mHeard;           // last frames that a receiver has added
     bool mBreaksOff = false;    // mHeard is to fade out
     bool mTransmits = false;    // as the parameters were at the beginning of the block
-    int mPlace = 0;             // number of the channel
+    int mPlace = 0;             // which of the 32 channels
     ZIRK_DSP_PARAMETER_OVERALLGAIN mOverallGain = {1, 1};
 };
 
