@@ -278,7 +278,7 @@ private:
         return openPcm(configuration, mId, true, mRequest, &Shares::total, &format, &mPcm, &deviceFrames);
     }
 
-    // Frames that don't fit into the ring wait in the device. Some devices always have more frames.
+    // Frames that don't fit into the ring wait in the device. Some devices always have more: a full ring ends the loop.
     int move() override
     {
         while (const uint32_t room = std::min(ring.room(), kCaptureFrames))

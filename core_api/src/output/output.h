@@ -36,7 +36,7 @@ struct OutputPort : ListNode<OutputPort>
     // For buffered outputs: frames that were read from the head in step with the main mix, until the device fetches
     // them.
     Owned<AudioRing> staging;
-    bool hasBegun = false; // the device has read the main mix since the port was opened; until then the port is silent
+    bool hasBegun = false; // the device has read the main mix since connectPort(); until then the port is silent
     bool isBehind = false; // the head has not written as much as the main mix yet: the port is silent
 };
 

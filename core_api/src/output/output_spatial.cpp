@@ -51,7 +51,8 @@ public:
         *mode = ZIRK_SPEAKERMODE_7POINT1POINT4;
         *channels = SpatialRenderer::kBedChannels;
         *format = ZIRK_SOUND_FORMAT_PCMFLOAT;
-        // The device takes one of its blocks at once, while the mixer renders the next.
+        // The ring buffer must hold two of the device's blocks: the device takes one at once, while the mixer renders
+        // the next.
         constexpr int kNeeded = 2 * kBlockFrames;
         *blockCount = std::max(*blockCount, (kNeeded + blockLength - 1) / blockLength);
         auto *self = from<SpatialOutput>(state);
