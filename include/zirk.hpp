@@ -37,268 +37,325 @@
 namespace ZIRK
 {
 
-/* One engine: an output, a mixer and everything that plays. A process may have 8 at once; most need one. What one has
-   made another refuses with ZIRK_ERR_BAD_ARGUMENT. */
+/* One engine: an output, a mixer and everything that plays. Most programs need only one; a process can have 8 at a
+   time. An object of one system can't be used with another one: ZIRK_ERR_BAD_ARGUMENT. */
 class ZIRK_EXPORT System
 {
 public:
     /* --- Life --- */
 
-    /* Opens the output and starts to mix. `maxchannels`, up to 4095, is how many channels can play at once, silent ones
-       included; only setSoftwareChannels of them are mixed. `extradriverdata` goes to the output: the file name for the
-       WAV writers, else null. Without any device the engine runs in silence. ZIRK_ERR_AFTER_INIT the second time. */
+    /* Opens the output and starts the mixer. `maxchannels`: how many channels can play at the same time, virtual
+       (silent) ones included, up to 4095; setSoftwareChannels limits how many of them are mixed. `flags`: ZIRK_INIT_*
+       values, combined with |. `extradriverdata`: the file name for the WAV writers, otherwise null. Without any sound
+       device the engine runs in silence. Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
-    /* Stops everything and closes the output; the settings stay, and init may follow. Release what you have created
-       first. ZIRK_ERR_WRONG_THREAD inside any callback, as in release. Outputs that mix in update get two more blocks.
-       Calls that other threads make meanwhile answer ZIRK_ERR_NOT_INITIALISED. */
+    /* Stops all sounds and closes the output. The settings stay, and you can call init again. Release the objects that
+       you have created first. Outputs that mix in update (ZIRK_OUTPUTTYPE_*_NRT) mix two more blocks. Calls from other
+       threads fail with ZIRK_ERR_NOT_INITIALISED in the meantime. Fails with ZIRK_ERR_WRONG_THREAD inside any
+       callback. */
     ZIRK_RESULT close();
-    /* Closes the system and frees it, with the sounds and sound groups that are left. */
+    /* Closes the system and frees it, together with the sounds and sound groups that still exist. Fails with
+       ZIRK_ERR_WRONG_THREAD inside any callback. */
     ZIRK_RESULT release();
-    /* Call it once for each frame of the game: moves channels through the 3D world, decides which are heard, calls
-       back, and mixes when the output is not a real-time one. */
+    /* Does the engine's regular work: call it once per frame of the game. It moves channels through the 3D world,
+       decides which channels are heard, calls your callbacks, and mixes if the output does not run in real time. */
     ZIRK_RESULT update();
-    /* The library's version as in ZIRK_VERSION, and its build number. */
+    /* Returns the version of the library, in the format of ZIRK_VERSION, and its build number. */
     ZIRK_RESULT getVersion(unsigned int *version, unsigned int *buildnumber = nullptr);
-    /* Stops the device and the mixer while the application sleeps; mixerResume starts both again where they were. What
-       is played meanwhile begins then, all at once. Until then close, release and setOutput are refused: resume first,
-       also to quit. */
+    /* Stops the mixer and the sound device, for example while the application is in the background. mixerResume starts
+       both again, and all sounds continue where they were. Sounds that you start in between all begin at mixerResume.
+       Note: close, release and setOutput fail while the mixer is suspended. Call mixerResume first, also before you
+       quit. */
     ZIRK_RESULT mixerSuspend();
     ZIRK_RESULT mixerResume();
-    /* Keeps the mixer from its next block, so that several changes are heard at the same time. Other threads that call
-       the engine wait meanwhile: be quick, and unlock it as often as you locked it, on the same thread. */
+    /* Keeps the mixer from starting its next block until you call unlockDSP, so that all changes in between are heard
+       at the same time. Be quick: other threads that call the engine wait. Call unlockDSP on the same thread, once for
+       each lockDSP. */
     ZIRK_RESULT lockDSP();
     ZIRK_RESULT unlockDSP();
 
     /* --- Output and driver: where the sound goes --- */
 
-    /* At any time; after init the sound moves over. An output that can't be started is refused, and the old one plays
-       on. Without any device there is silence until one comes. After close, init starts the same output again. */
+    /* Chooses where the mixed sound goes. After init, playback moves to the new output. If the new output can't be
+       started, the call fails and the old one plays on. Without any device there is silence until one is connected.
+       After close, init starts the chosen output again. */
     ZIRK_RESULT setOutput(ZIRK_OUTPUTTYPE output);
     ZIRK_RESULT getOutput(ZIRK_OUTPUTTYPE *output);
-    /* The same for an output that was registered or loaded, by its handle. */
+    /* Chooses an output by the handle that loadPlugin or registerOutput returned. Everything else works as in
+       setOutput. */
     ZIRK_RESULT setOutputByPlugin(unsigned int handle);
     ZIRK_RESULT getOutputByPlugin(unsigned int *handle);
-    /* The device object of an output plugin; what it is depends on that. Null for the built-in ones. */
+    /* Returns the device object of an output plugin; its type depends on the plugin. Null for the built-in outputs. */
     ZIRK_RESULT getOutputHandle(void **handle);
-    /* Drivers are the devices of the output; 0 is the default one. */
+    /* Returns the number of drivers. Drivers are the devices of the current output; driver 0 is the default device. */
     ZIRK_RESULT getNumDrivers(int *numdrivers);
-    /* `name` gets at most `namelen` bytes of UTF-8 with the terminator. The GUID stays the same for the same device. A
-       sound server doesn't tell which speakers it has: it seems to have two, but plays as many as are asked for. */
+    /* Returns the properties of a driver (device). `name` receives at most `namelen` bytes of UTF-8, terminator
+       included. `guid` is always the same for the same device. `systemrate` is in Hz.
+       Note: a sound server does not tell which speakers it has. It is reported as stereo, but plays every speaker mode
+       that you choose with setSoftwareFormat. */
     ZIRK_RESULT getDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                               ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
-    /* When the device can't be started, the old one plays on. */
+    /* Chooses the driver (device) that plays; 0 is the default device. If the device can't be started, the call fails
+       and the old one plays on. */
     ZIRK_RESULT setDriver(int driver);
     ZIRK_RESULT getDriver(int *driver);
 
     /* --- Settings: those that size the engine must come before init (ZIRK_ERR_AFTER_INIT) --- */
 
-    /* How many channels are mixed at the same time, 64 at first: the most important ones of those that are heard. What
-       is paused, silent or waits for its start clock takes no place from them. The others play on silently, as virtual
-       channels; a sound that starts or gets louder has its voice at once when it is among the first. */
+    /* Sets how many channels are mixed at the same time, 64 by default. If more can be heard, the most important ones
+       are mixed. Paused, silent and not yet started channels don't count. All other channels play on silently, as
+       virtual channels. A channel that starts or gets louder is mixed at once if it is now important enough. Fails with
+       ZIRK_ERR_AFTER_INIT after init. */
     ZIRK_RESULT setSoftwareChannels(int numsoftwarechannels);
     ZIRK_RESULT getSoftwareChannels(int *numsoftwarechannels);
-    /* The mixer's format: 8000 to 192000 Hz, 0 keeps what was set, 48000 at first; `numrawspeakers`, up to 32, counts
-       for ZIRK_SPEAKERMODE_RAW alone. ZIRK_SPEAKERMODE_DEFAULT, as at first, takes the speakers that the device has at
-       `init`, at least stereo, and keeps them: who may be docked to more later chooses these, and smaller devices get
-       them folded down. On a mono mixer both sides of a stereo sound add up, each with 0.71: what is loud on both is
-       clipped unless the host turns it down. */
+    /* Sets the format of the mixer. `samplerate`: 8000 to 192000 Hz, 48000 by default; 0 keeps the current rate.
+       `speakermode`: by default ZIRK_SPEAKERMODE_DEFAULT, which takes the speakers that the device has at init, at
+       least stereo, and keeps them. `numrawspeakers`: the number of channels, up to 32, for ZIRK_SPEAKERMODE_RAW only.
+       Fails with ZIRK_ERR_AFTER_INIT after init.
+       Note: if a device with more speakers may be connected later, choose its speaker mode here. Devices with fewer
+       speakers get a downmix.
+       Note: a mono mixer adds up both sides of a stereo sound, each with a gain of 0.71. A sound that is loud on both
+       sides clips unless you turn it down. */
     ZIRK_RESULT setSoftwareFormat(int samplerate, ZIRK_SPEAKERMODE speakermode, int numrawspeakers);
     ZIRK_RESULT getSoftwareFormat(int *samplerate, ZIRK_SPEAKERMODE *speakermode, int *numrawspeakers);
-    /* The mixer's block in frames, a multiple of 4, and how many blocks it may be ahead of the device, at least 2; 512
-       and 4 at first. Fewer and shorter blocks are heard sooner and are more likely to run dry. The convolution reverb
-       needs a power of two. */
+    /* Sets the size of the mixer's buffer. `bufferlength`: frames per block, a multiple of 4, 512 by default.
+       `numbuffers`: how many blocks the mixer may be ahead of the device, at least 2, 4 by default. Fewer and shorter
+       blocks give a lower latency, but make underruns more likely. The convolution reverb needs a block size that is a
+       power of two. Fails with ZIRK_ERR_AFTER_INIT after init. */
     ZIRK_RESULT setDSPBufferSize(unsigned int bufferlength, int numbuffers);
     ZIRK_RESULT getDSPBufferSize(unsigned int *bufferlength, int *numbuffers);
-    /* How much of its file each new stream holds ready, in ms, samples, PCM bytes or raw bytes. */
+    /* Sets how much of its file each stream reads ahead, for streams that are opened from now on; 16384 raw bytes by
+       default. `filebuffersizetype`: ZIRK_TIMEUNIT_MS, _PCM, _PCMBYTES or _RAWBYTES. */
     ZIRK_RESULT setStreamBufferSize(unsigned int filebuffersize, ZIRK_TIMEUNIT filebuffersizetype);
     ZIRK_RESULT getStreamBufferSize(unsigned int *filebuffersize, ZIRK_TIMEUNIT *filebuffersizetype);
-    /* Values of 0 that make no sense are replaced in `settings` by those in force. */
+    /* Changes settings that few games need: see ZIRK_ADVANCEDSETTINGS. Where 0 is not a valid value, it keeps the
+       current one, which is then written to `settings`. */
     ZIRK_RESULT setAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
     ZIRK_RESULT getAdvancedSettings(ZIRK_ADVANCEDSETTINGS *settings);
 
-    /* The host's own files in place of the disk: `useropen` and `userclose`, and either `userread` and `userseek` or
-       the two asynchronous ones; anything less goes back to the disk. Reads are multiples of `blockalign` bytes; below
-       0 keeps it, 2048 at first. What is open already stays with those that opened it. */
+    /* Makes the engine read files through your callbacks instead of from the disk. You need `useropen` and `userclose`,
+       and either `userread` and `userseek` or `userasyncread` and `userasynccancel`; with fewer, the engine reads from
+       the disk again. `blockalign`: reads are multiples of this many bytes, 2048 by default; a negative value keeps the
+       current one. Files that are already open keep the callbacks that opened them. */
     ZIRK_RESULT setFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                               ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek,
                               ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread,
                               ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel, int blockalign);
-    /* Watches the files that the engine opens from now on, to their end; any may be null. `useropen` gets the address
-       of the others' `userdata`. For `userread`, `sizebytes` and `bytesread` are both what was read. */
+    /* Sets callbacks that watch how the engine uses files: all files that it opens from now on, until they are closed.
+       Any callback may be null. `useropen` receives a pointer to the `userdata` that the other callbacks get. In
+       `userread`, `sizebytes` and `bytesread` are both the number of bytes that were read. */
     ZIRK_RESULT attachFileSystem(ZIRK_FILE_OPEN_CALLBACK useropen, ZIRK_FILE_CLOSE_CALLBACK userclose,
                                  ZIRK_FILE_READ_CALLBACK userread, ZIRK_FILE_SEEK_CALLBACK userseek);
-    /* "host:port" or "user:password@host:port" for network streams; shared by all systems. */
+    /* Sets the proxy for network streams: "host:port" or "user:password@host:port"; an empty text for none. All systems
+       share this setting. */
     ZIRK_RESULT setNetworkProxy(const char *proxy);
     ZIRK_RESULT getNetworkProxy(char *proxy, int proxylen);
-    /* Milliseconds that a server may keep a sound waiting, 5000 at first: then ZIRK_ERR_NET_SOCKET_FAULT. */
+    /* Sets how long a sound waits for a server, in milliseconds, 5000 by default. After that time it fails with
+       ZIRK_ERR_NET_SOCKET_FAULT. All systems share this setting. */
     ZIRK_RESULT setNetworkTimeout(int timeoutms);
     ZIRK_RESULT getNetworkTimeout(int *timeoutms);
 
-    /* What the host wants to be told: ZIRK_SYSTEM_CALLBACK_* added up. What concerns no system in particular, such as
-       failed calls, goes to the callback that was set last of those that ask for it. A call of the callback before has
-       ended when this returns, except inside a callback: hold no lock that it may want. */
+    /* Sets the callback that tells you what happens in the engine. `callbackmask`: the types that you want,
+       ZIRK_SYSTEM_CALLBACK_* combined with |. Events that belong to no particular system, such as failed calls, go to
+       one callback only: the one that was set last among all systems' callbacks that ask for them.
+       The previous callback is no longer running when this function returns, unless you call it inside a callback. So
+       don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
-    /* The host's own pointer, which the callback gets too. */
+    /* Sets a pointer of your own. The callback of setCallback receives it too. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
     /* --- Figures --- */
 
+    /* Returns how much processor time the parts of the engine use. */
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
-    /* Bytes that were read from the disk since init; what comes through setFileSystem isn't counted. */
+    /* Returns how many bytes were read from the disk since init: for samples, for streams, and for everything else.
+       Files that are read through setFileSystem don't count. */
     ZIRK_RESULT getFileUsage(int64_t *samplebytesread, int64_t *streambytesread, int64_t *otherbytesread);
-    /* All channels that play, and those that are mixed. */
+    /* Returns how many channels play (`channels`), and how many of them are mixed, that is, not virtual
+       (`realchannels`). */
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels = nullptr);
 
     /* --- Plugins: codecs, units and outputs, known by handles --- */
 
-    /* The folder where loadPlugin looks first, at most 255 bytes. */
+    /* Sets the folder where loadPlugin looks first, at most 255 bytes. */
     ZIRK_RESULT setPluginPath(const char *path);
-    /* Loads a library by its name, with or without its ending, ".so" or ".dll". `priority` counts for codecs: those
-       with a low one are asked first, the built-in ones have 250 to 2600. ZIRK_ERR_FILE_MISSING when there is none,
-       ZIRK_ERR_PLUGIN_NEEDS_RESOURCE when it needs a library that is missing (the log names it), ZIRK_ERR_FILE_LOAD
-       when it is no plugin, ZIRK_ERR_PLUGIN_SDK when it was built for another version. */
+    /* Loads a plugin library by its file name, with or without the extension (".so" or ".dll"). `priority` only matters
+       for codecs: those with a low number are tried first; the built-in ones have 250 to 2600. Fails with
+       ZIRK_ERR_FILE_MISSING if the library does not exist, ZIRK_ERR_PLUGIN_NEEDS_RESOURCE if another library that it
+       needs is missing (the log names it), ZIRK_ERR_FILE_LOAD if it is not a plugin, and ZIRK_ERR_PLUGIN_SDK if it was
+       built for another version. */
     ZIRK_RESULT loadPlugin(const char *filename, unsigned int *handle, unsigned int priority = 0);
-    /* ZIRK_ERR_DSP_STILL_LINKED while one of the plugin's units lives. The library's code stays in the process: to run
-       one that was built anew, load it under another file name. */
+    /* Unloads a plugin. Fails with ZIRK_ERR_DSP_STILL_LINKED while a DSP unit of the plugin exists.
+       Note: the code of the library stays in the process. To run a new build of a plugin, load it under another file
+       name. */
     ZIRK_RESULT unloadPlugin(unsigned int handle);
-    /* A library may bring several plugins; loadPlugin gives the handle of the first. */
+    /* Returns how many plugins a library contains. `handle` is the one that loadPlugin returned, which is also the
+       handle of the first plugin. */
     ZIRK_RESULT getNumNestedPlugins(unsigned int handle, int *count);
+    /* Returns the handle of a plugin in a library that contains several. `index`: 0 to getNumNestedPlugins - 1. */
     ZIRK_RESULT getNestedPlugin(unsigned int handle, int index, unsigned int *nestedhandle);
-    /* All plugins of a kind, the built-in ones first. */
+    /* Returns the number of plugins of one type, the built-in ones included. */
     ZIRK_RESULT getNumPlugins(ZIRK_PLUGINTYPE plugintype, int *numplugins);
+    /* Returns the handle of a plugin. `index`: 0 to getNumPlugins - 1; the built-in plugins come first. */
     ZIRK_RESULT getPluginHandle(ZIRK_PLUGINTYPE plugintype, int index, unsigned int *handle);
     ZIRK_RESULT getPluginInfo(unsigned int handle, ZIRK_PLUGINTYPE *plugintype, char *name, int namelen,
                               unsigned int *version);
-    /* The record of a codec that the host brings itself; the engine copies it. */
+    /* Registers a codec that is part of your program. The engine copies `description`. `priority`: codecs with a low
+       number are tried first; the built-in ones have 250 to 2600. */
     ZIRK_RESULT registerCodec(ZIRK_CODEC_DESCRIPTION *description, unsigned int *handle, unsigned int priority = 0);
-    /* ZIRK_ERR_DSP_STILL_LINKED when there is a unit of that name already. */
+    /* Registers a type of DSP unit that is part of your program, for createDSPByPlugin. Fails with
+       ZIRK_ERR_DSP_STILL_LINKED if there is already a type with that name. */
     ZIRK_RESULT registerDSP(const ZIRK_DSP_DESCRIPTION *description, unsigned int *handle);
+    /* Registers an output that is part of your program, for setOutputByPlugin. */
     ZIRK_RESULT registerOutput(const ZIRK_OUTPUT_DESCRIPTION *description, unsigned int *handle);
-    /* What a registered or loaded unit is like, and one of its kind. */
+    /* Returns the description of a registered or loaded type of DSP unit. */
     ZIRK_RESULT getDSPInfoByPlugin(unsigned int handle, const ZIRK_DSP_DESCRIPTION **description);
+    /* Creates a DSP unit of a registered or loaded type. */
     ZIRK_RESULT createDSPByPlugin(unsigned int handle, DSP **dsp);
 
     /* --- Making objects --- */
 
-    /* Opens a file, a URL or the host's memory, whatever `mode` says. `exinfo` may be null for files. With
-       ZIRK_NONBLOCKING it returns at once; ask Sound::getOpenState. ZIRK_ERR_FILE_MISSING, ZIRK_ERR_FORMAT when no
-       codec knows it.
-       A URL looks like "http://user:password@host:port/path". The titles of a radio station come as the tags ARTIST and
-       TITLE while it plays. "https" addresses are fetched without encryption, and so never with the password.
-       Music modules and MIDI files stream when `mode` says nothing else. With ZIRK_NONBLOCKING alone they are samples.
-       Those of more than 20 minutes can't be, and neither can a radio station: ZIRK_ERR_NO_MEMORY.
-       A playlist only has tags: FILE, TITLE and LENGTH. "zirk:///remote/NAME" is a file of a tool that is connected. */
+    /* Opens a sound from a file, a URL or memory, depending on `mode`. `exinfo` may be null for files. With
+       ZIRK_NONBLOCKING the call returns at once, and Sound::getOpenState tells when the sound is ready. Fails with
+       ZIRK_ERR_FILE_MISSING if the file does not exist, and with ZIRK_ERR_FORMAT if no codec can read it.
+       URLs look like "http://user:password@host:port/path". While a radio station plays, its titles arrive as the tags
+       ARTIST and TITLE. "https" addresses are fetched without encryption, so the password is never sent to them.
+       Music modules and MIDI files become streams unless `mode` says otherwise; with ZIRK_NONBLOCKING alone they become
+       samples. Songs of more than 20 minutes and radio stations can't be samples: ZIRK_ERR_NO_MEMORY.
+       A playlist can't be played, it only has the tags FILE, TITLE and LENGTH. "zirk:///remote/NAME" opens a file of a
+       connected tool. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
-    /* The same with ZIRK_CREATESTREAM: decodes while it plays, and plays on one channel at a time. */
+    /* Opens a sound as a stream, like createSound with ZIRK_CREATESTREAM. A stream is decoded while it plays, and plays
+       on one channel at a time. */
     ZIRK_RESULT createStream(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
-    /* A unit from the host's own description. It makes no sound before it is played or put into a chain. */
+    /* Creates a DSP unit from your own description. The unit is not heard before you play it with playDSP or add it to
+       a chain with ChannelControl::addDSP. */
     ZIRK_RESULT createDSP(const ZIRK_DSP_DESCRIPTION *description, DSP **dsp);
-    /* A built-in unit. zirk_units.h has the parameters of each. */
+    /* Creates a built-in DSP unit. zirk_units.h lists the parameters of each type. */
     ZIRK_RESULT createDSPByType(ZIRK_DSP_TYPE type, DSP **dsp);
+    /* Returns the description of a built-in type of DSP unit. */
     ZIRK_RESULT getDSPInfoByType(ZIRK_DSP_TYPE type, const ZIRK_DSP_DESCRIPTION **description);
-    /* A connection whose levels can be set before DSP::addInputPreallocated uses it. */
+    /* Creates a connection for DSP::addInputPreallocated. You can set its levels before any sound passes through it. */
     ZIRK_RESULT createDSPConnection(ZIRK_DSPCONNECTION_TYPE type, DSPConnection **connection);
-    /* A bus below the master group. `name` may be null. */
+    /* Creates a channel group (a bus) below the master group. `name` may be null. */
     ZIRK_RESULT createChannelGroup(const char *name, ChannelGroup **channelgroup);
-    /* `name` may be null. */
+    /* Creates a sound group. `name` may be null. */
     ZIRK_RESULT createSoundGroup(const char *name, SoundGroup **soundgroup);
-    /* A zone of the world with a reverb of its own. */
+    /* Creates a zone of the 3D world that has its own reverb. */
     ZIRK_RESULT createReverb3D(Reverb3D **reverb);
-    /* Walls that occlude sound: room for so many polygons, with so many corners together. */
+    /* Creates an object for walls that occlude sound. It has room for `maxpolygons` polygons with `maxvertices` corners
+       in total. */
     ZIRK_RESULT createGeometry(int maxpolygons, int maxvertices, Geometry **geometry);
-    /* From what Geometry::save wrote. */
+    /* Creates a geometry object from data that Geometry::save wrote. */
     ZIRK_RESULT loadGeometry(const void *data, int datasize, Geometry **geometry);
 
     /* --- Playing --- */
 
-    /* Plays a sound on a channel of its own, in a group or, for null, in the master group. Start it paused to set it up
-       before it is heard. When no channel is free the least important one fades out. A stream that was opened with
-       ZIRK_NONBLOCKING and is played again goes back to its start first, and is heard when it is there: those that are
-       played again in one frame begin together, one that was not played yet at once. ZIRK_ERR_NOT_YET_READY while the
-       sound opens or seeks, ZIRK_ERR_GROUP_FULL by its sound group, ZIRK_ERR_SUBSOUND_MISMATCH for a sound that only
-       holds others. */
+    /* Plays a sound on a new channel. `channelgroup`: null is the master group. `paused`: start with true to set the
+       channel up before it is heard, then call ChannelControl::setPaused. `channel` may be null. If no channel is free,
+       the least important one fades out.
+       Fails with ZIRK_ERR_NOT_YET_READY while the sound opens or seeks, ZIRK_ERR_GROUP_FULL if its sound group is full,
+       and ZIRK_ERR_SUBSOUND_MISMATCH if the sound only contains subsounds.
+       Note: a stream that was opened with ZIRK_NONBLOCKING is heard at once when you play it for the first time. When
+       you play it again, it first seeks to its start in the background. Streams that you play again in the same frame
+       begin together. */
     ZIRK_RESULT playSound(Sound *sound, ChannelGroup *channelgroup, bool paused, Channel **channel);
-    /* Plays a unit that makes sound, on one channel at a time: played again, it ends the one before at once. What a
-       `read` callback makes counts as a signal for each speaker: of a mono one tell DSP::setChannelFormat before, or a
-       pan makes it 3 dB softer, and a place in the 3D world 3 dB louder. */
+    /* Plays a DSP unit that generates sound, on a new channel. A unit plays on one channel at a time: when you play it
+       again, the previous channel stops at once. `channelgroup`: null is the master group.
+       Note: the output of a `read` callback is taken as one signal per speaker. If yours is mono, say so with
+       DSP::setChannelFormat first; otherwise a pan makes it 3 dB softer, and a 3D position 3 dB louder. */
     ZIRK_RESULT playDSP(DSP *dsp, ChannelGroup *channelgroup, bool paused, Channel **channel);
-    /* A channel by its number, 0 to maxchannels - 1, whatever it plays. Not the handle that playSound gave for it; both
-       work. */
+    /* Returns a channel by its number, 0 to `maxchannels` - 1 of init. This handle stands for whatever plays on that
+       channel. It differs from the handle that playSound returned; both work. */
     ZIRK_RESULT getChannel(int channelid, Channel **channel);
-    /* The bus at the top, through which all goes that is heard. A unit of your own at its head gets the whole mix: to
-       record it while a device plays, for one. */
+    /* Returns the group at the top, through which everything that is heard passes. To process or record the whole mix,
+       add a DSP unit at the head of this group. */
     ZIRK_RESULT getMasterChannelGroup(ChannelGroup **channelgroup);
-    /* The group of all sounds that are in no other. */
+    /* Returns the sound group of all sounds that are in no other group. */
     ZIRK_RESULT getMasterSoundGroup(SoundGroup **soundgroup);
-    /* Sends a group to a further way out of the device, such as a controller's speaker; with `passthru` it stays in the
-       main mix too. What plays fades over. Not for the master group. ZIRK_ERR_NOT_SUPPORTED when the output has
-       none. */
+    /* Sends a group to an additional output of the device (a port), such as the speaker of a controller. `passthru`:
+       whether the group also stays in the main mix. Sounds that are playing crossfade. Fails with
+       ZIRK_ERR_NOT_SUPPORTED if the output has no ports, and with ZIRK_ERR_BAD_ARGUMENT for the master group. */
     ZIRK_RESULT attachChannelGroupToPort(ZIRK_PORT_TYPE porttype, uint64_t portindex, ChannelGroup *channelgroup,
                                          bool passthru = false);
-    /* The last group that leaves a port closes it, at once: fade out first what is loud there. */
+    /* Detaches the group from its port. The port closes when its last group is detached, which cuts its sound off: fade
+       loud sounds out first. */
     ZIRK_RESULT detachChannelGroupFromPort(ChannelGroup *channelgroup);
 
     /* --- The 3D world --- */
 
-    /* How strong the doppler effect is, how many units make a metre, how fast sounds fade with distance; 1 at first. */
+    /* Sets the scale of the 3D world; all values are 1 by default. `dopplerscale`: the strength of the doppler effect.
+       `distancefactor`: how many units make a metre. `rolloffscale`: how fast sounds get softer with distance. */
     ZIRK_RESULT set3DSettings(float dopplerscale, float distancefactor, float rolloffscale);
     ZIRK_RESULT get3DSettings(float *dopplerscale, float *distancefactor, float *rolloffscale);
-    /* 1 to 8, for split screens. Each sound is heard by the nearest one; with more than one listener it comes from no
-       direction and has no doppler effect. */
+    /* Sets the number of listeners, 1 to 8; more than one is for split screens. Each sound is heard by the nearest
+       listener. With more than one listener, sounds have no direction and no doppler effect. */
     ZIRK_RESULT set3DNumListeners(int numlisteners);
     ZIRK_RESULT get3DNumListeners(int *numlisteners);
-    /* Null leaves a vector as it is. `forward` and `up` have length 1 and stand at a right angle, else
-       ZIRK_ERR_BAD_VECTORS. With a wrong angle they are kept all the same, and later calls answer it too until you give
-       both anew. The velocity is in units per second. At first a listener is in the origin and looks along z, in
-       right-handed systems too. */
+    /* Sets where a listener is, how it moves (`vel`, in units per second) and where it looks. `forward` and `up` must
+       have a length of 1 and be perpendicular, otherwise the call fails with ZIRK_ERR_BAD_VECTORS. A null vector keeps
+       its current value. By default a listener is at the origin and looks along z, in right-handed systems too.
+       Note: vectors that are not perpendicular are stored all the same. Later calls also fail until you set both
+       again. */
     ZIRK_RESULT set3DListenerAttributes(int listener, const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel,
                                         const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT get3DListenerAttributes(int listener, ZIRK_VECTOR *pos, ZIRK_VECTOR *vel, ZIRK_VECTOR *forward,
                                         ZIRK_VECTOR *up);
-    /* Replaces every other rolloff; null ends that. */
+    /* Sets a callback that computes how loud 3D sounds are at a distance. It replaces all rolloff modes; null removes
+       it. */
     ZIRK_RESULT set3DRolloffCallback(ZIRK_3D_ROLLOFF_CALLBACK callback);
-    /* The four reverbs, 0 to 3, that all channels send to, past the units of their groups: see
-       ChannelControl::setReverbProperties. Null switches one off, and so does `init` with all: set them after it, each
-       time. ZIRK_ERR_REVERB_BAD_INSTANCE. */
+    /* Sets the sound of one of the system's four reverbs. `instance`: 0 to 3, otherwise the call fails with
+       ZIRK_ERR_REVERB_BAD_INSTANCE. `prop`: null switches the reverb off. All channels send to these reverbs directly,
+       not through the DSP units of their groups; ChannelControl::setReverbProperties sets how much.
+       Note: init switches all four off. Set them after each init. */
     ZIRK_RESULT setReverbProperties(int instance, const ZIRK_REVERB_PROPERTIES *prop);
     ZIRK_RESULT getReverbProperties(int instance, ZIRK_REVERB_PROPERTIES *prop);
-    /* Has no effect: walls may stand anywhere. */
+    /* Has no effect: geometry works in a world of any size. */
     ZIRK_RESULT setGeometrySettings(float maxworldsize);
     ZIRK_RESULT getGeometrySettings(float *maxworldsize);
-    /* What the walls between two points take away, 0 to 1. */
+    /* Returns how much the walls between two points take away, from 0 (nothing) to 1 (everything). `direct`: from the
+       sound itself. `reverb`: from what the sound sends to the reverbs. */
     ZIRK_RESULT getGeometryOcclusion(const ZIRK_VECTOR *listener, const ZIRK_VECTOR *source, float *direct,
                                      float *reverb);
 
     /* --- Speakers --- */
 
-    /* Where a speaker stands, seen from above: `x` to the right, `y` to the front. Inactive ones get no 3D sound. Each
-       start of a driver brings all back to their usual places: ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, which comes for all
-       but that of `init`, is the place to set them again. */
+    /* Sets where a speaker stands, seen from above: `x` to the right, `y` to the front. A speaker that is not `active`
+       gets no 3D sound.
+       Note: each start of a driver resets all speakers to their usual places. Set yours again in the callback
+       ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED, which comes after every start except the one in init. */
     ZIRK_RESULT setSpeakerPosition(ZIRK_SPEAKER speaker, float x, float y, bool active);
     ZIRK_RESULT getSpeakerPosition(ZIRK_SPEAKER speaker, float *x, float *y, bool *active);
-    /* After init. Of ZIRK_SPEAKERMODE_DEFAULT those of the mixer. */
+    /* Returns the number of channels of a speaker mode; for ZIRK_SPEAKERMODE_DEFAULT, those of the mixer. Only works
+       after init. */
     ZIRK_RESULT getSpeakerModeChannels(ZIRK_SPEAKERMODE mode, int *channels);
-    /* The gains by which the instruments of events turn one mode into another; plain sounds get others. A row for each
-       target channel, `matrixhop` values apart (0: as many as source channels, at most 32). */
+    /* Returns the gains with which events convert one speaker mode to another; sounds that you play yourself are
+       converted with other gains. `matrix` receives a row for each target channel. `matrixhop`: the distance between
+       two rows in values, at most 32; 0 is the number of source channels. */
     ZIRK_RESULT getDefaultMixMatrix(ZIRK_SPEAKERMODE sourcespeakermode, ZIRK_SPEAKERMODE targetspeakermode,
                                     float *matrix, int matrixhop);
 
     /* --- Recording --- */
 
-    /* All recording devices since init, and those that are connected now. A device keeps its number. */
+    /* Returns how many recording devices there were since init (`numdrivers`), and how many of them are connected now
+       (`numconnected`). A device keeps its number when others come and go. */
     ZIRK_RESULT getRecordNumDrivers(int *numdrivers, int *numconnected);
-    /* `state`: ZIRK_RECORD_DRIVER_* added up. */
+    /* Returns the properties of a recording device. `state`: ZIRK_RECORD_DRIVER_* values, combined with |. */
     ZIRK_RESULT getRecordDriverInfo(int id, char *name, int namelen, ZIRK_GUID *guid, int *systemrate,
                                     ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels, unsigned int *state);
-    /* In samples of the sound; 0 once the recording has ended, also by itself when the sound is full.
-       ZIRK_ERR_RECORD_LOST when the device has gone, as in isRecording. */
+    /* Returns how far a recording is, in samples of the sound that it records into; 0 when the recording has ended.
+       Without `loop` it ends by itself when the sound is full. Fails with ZIRK_ERR_RECORD_LOST if the device was
+       disconnected. */
     ZIRK_RESULT getRecordPosition(int id, unsigned int *position);
-    /* Records into a sample that was created with the wanted format and length, from its start. Device 0 is the default
-       microphone, also while there is none: then the answer is ZIRK_ERR_NO_DEVICE. RECORDLISTCHANGED tells when to try
-       again. Other threads go on with their calls while the device opens. */
+    /* Records into `sound`, from its start. `sound` must be a sample that you created with the wanted format and
+       length: see ZIRK_OPENUSER. `loop`: whether to start again at the beginning when the sound is full. `id`: 0 is the
+       default microphone. If none is connected, the call fails with ZIRK_ERR_NO_DEVICE, and
+       ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED tells when to try again. Other threads can call the engine while the
+       device opens. */
     ZIRK_RESULT recordStart(int id, Sound *sound, bool loop);
     ZIRK_RESULT recordStop(int id);
+    /* Whether the device records. Fails with ZIRK_ERR_RECORD_LOST if the device was disconnected. */
     ZIRK_RESULT isRecording(int id, bool *recording);
 
     System(const System &) = delete;
