@@ -1,4 +1,4 @@
-/* The engine as C++ classes.
+/* The engine as C++ classes. A program that plays a sound:
 
        ZIRK::System *system;
        ZIRK_System_Create(&system, ZIRK_VERSION);
@@ -13,17 +13,24 @@
        sound->release();
        system->release();
 
-   The objects are handles: the engine makes them, and their release() ends them. Forget a handle then: the next object
-   may get the same one, and a second release would end that. Only those of channels are never mistaken.
+   Objects are handles: the engine creates them, and release() destroys them. Do not use a handle after that: the next
+   object may get the same handle, and a second release would destroy that object. Only the handles of channels are
+   never given out again.
 
-   Every method answers with a ZIRK_RESULT. Beside what is said at a method, any may answer ZIRK_ERR_BAD_HANDLE for an
-   object that is gone, ZIRK_ERR_BAD_ARGUMENT for a value out of range or a null pointer that is needed,
-   ZIRK_ERR_BAD_FLOAT for a NaN or infinite number, ZIRK_ERR_NO_MEMORY, and ZIRK_ERR_WRONG_THREAD inside a callback that
-   must not wait. Pointers that receive a value may be null where a method gives several. Text is UTF-8, and so are the
-   names of files: others give ZIRK_ERR_INTERNAL_FAULT, also for a file that has such a name.
+   Every method returns a ZIRK_RESULT, which is ZIRK_OK on success. Besides the results named at a method, any method
+   can fail with:
 
-   Any thread may call any method. But an object that is being released must not be in use elsewhere, and one thread
-   creates and releases all systems. */
+       ZIRK_ERR_BAD_HANDLE     the object no longer exists
+       ZIRK_ERR_BAD_ARGUMENT   a value is out of range, or a pointer that is needed is null
+       ZIRK_ERR_BAD_FLOAT      a number is NaN or infinite
+       ZIRK_ERR_NO_MEMORY      there is not enough memory
+       ZIRK_ERR_WRONG_THREAD   the call would have to wait, but is made inside a callback that must not wait
+
+   Where a method returns several values, you can pass null for those that you do not need. Text and file names are
+   UTF-8. Any other file name fails with ZIRK_ERR_INTERNAL_FAULT, even if a file with exactly that name exists.
+
+   Any thread can call any method, with two exceptions: do not release an object while another thread uses it, and
+   create and release all systems on one thread. */
 #ifndef ZIRK_HPP
 #define ZIRK_HPP
 
@@ -42,7 +49,7 @@ namespace ZIRK
 class ZIRK_EXPORT System
 {
 public:
-    /* --- Life --- */
+    /* --- Start, update and end --- */
 
     /* Opens the output and starts the mixer. `maxchannels`: how many channels can play at the same time, virtual
        (silent) ones included, up to 4095; setSoftwareChannels limits how many of them are mixed. `flags`: ZIRK_INIT_*
@@ -67,14 +74,16 @@ public:
        Note: close, release and setOutput fail while the mixer is suspended. Call mixerResume first, also before you
        quit. */
     ZIRK_RESULT mixerSuspend();
+    /* Starts the mixer and the sound device again after mixerSuspend. */
     ZIRK_RESULT mixerResume();
     /* Keeps the mixer from starting its next block until you call unlockDSP, so that all changes in between are heard
        at the same time. Be quick: other threads that call the engine wait. Call unlockDSP on the same thread, once for
        each lockDSP. */
     ZIRK_RESULT lockDSP();
+    /* Lets the mixer continue after lockDSP. */
     ZIRK_RESULT unlockDSP();
 
-    /* --- Output and driver: where the sound goes --- */
+    /* --- Output and driver (device): where the sound goes --- */
 
     /* Chooses where the mixed sound goes. After init, playback moves to the new output. If the new output can't be
        started, the call fails and the old one plays on. Without any device there is silence until one is connected.
@@ -100,7 +109,7 @@ public:
     ZIRK_RESULT setDriver(int driver);
     ZIRK_RESULT getDriver(int *driver);
 
-    /* --- Settings: those that size the engine must come before init (ZIRK_ERR_AFTER_INIT) --- */
+    /* --- Settings --- */
 
     /* Sets how many channels are mixed at the same time, 64 by default. If more can be heard, the most important ones
        are mixed. Paused, silent and not yet started channels don't count. All other channels play on silently, as
@@ -165,7 +174,7 @@ public:
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
-    /* --- Figures --- */
+    /* --- Statistics --- */
 
     /* Returns how much processor time the parts of the engine use. */
     ZIRK_RESULT getCPUUsage(ZIRK_CPU_USAGE *usage);
@@ -176,7 +185,7 @@ public:
        (`realchannels`). */
     ZIRK_RESULT getChannelsPlaying(int *channels, int *realchannels = nullptr);
 
-    /* --- Plugins: codecs, units and outputs, known by handles --- */
+    /* --- Plugins: codecs, DSP units and outputs, known by their handles --- */
 
     /* Sets the folder where loadPlugin looks first, at most 255 bytes. */
     ZIRK_RESULT setPluginPath(const char *path);
@@ -214,7 +223,7 @@ public:
     /* Creates a DSP unit of a registered or loaded type. */
     ZIRK_RESULT createDSPByPlugin(unsigned int handle, DSP **dsp);
 
-    /* --- Making objects --- */
+    /* --- Creating objects --- */
 
     /* Opens a sound from a file, a URL or memory, depending on `mode`. `exinfo` may be null for files. With
        ZIRK_NONBLOCKING the call returns at once, and Sound::getOpenState tells when the sound is ready. Fails with
@@ -361,112 +370,137 @@ public:
     System(const System &) = delete;
 };
 
-/* Something that can be played: a sample in memory, a stream, or a file that holds several sounds (subsounds). While a
-   sound opens in the background most methods answer ZIRK_ERR_NOT_YET_READY. */
+/* Something that can be played: a sample in memory, a stream, or a file that contains several sounds (subsounds). While
+   a sound opens in the background, most methods fail with ZIRK_ERR_NOT_YET_READY. */
 class ZIRK_EXPORT Sound
 {
 public:
-    /* Stops the channels that play it and frees it. Of these channels only that of a stream tells its callback. */
+    /* Frees the sound and stops all channels that play it. Only the channel of a stream calls its callback for this. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* Direct access to the samples in memory, by bytes. A part that passes the end goes on at the start, as `ptr2`. */
+    /* Gives direct access to the data of a sample in memory: `length` bytes from `offset` on. If this part passes the
+       end of the sound, it continues at the start of the sound, as `ptr2` and `len2`. Call unlock when you are done. */
     ZIRK_RESULT lock(unsigned int offset, unsigned int length, void **ptr1, void **ptr2, unsigned int *len1,
                      unsigned int *len2);
-    /* With what lock gave. */
+    /* Ends the access that lock gave. Pass the pointers and lengths that lock returned. */
     ZIRK_RESULT unlock(void *ptr1, void *ptr2, unsigned int len1, unsigned int len2);
 
     /* --- What channels start with --- */
 
-    /* Hz, and 0, the most important, to 256. */
+    /* Sets the frequency and priority that channels start with when they play this sound. `frequency` is in Hz;
+       `priority` is 0 (most important) to 256. */
     ZIRK_RESULT setDefaults(float frequency, int priority);
     ZIRK_RESULT getDefaults(float *frequency, int *priority);
-    /* Nearer than `min` it gets no louder, farther than `max` no quieter; 1 and 10000 metres at first. */
+    /* Sets the distances between which a 3D sound gets softer: nearer than `min` it gets no louder, farther than `max`
+       no softer. By default 1 and 10000 metres. Channels start with these values. */
     ZIRK_RESULT set3DMinMaxDistance(float min, float max);
     ZIRK_RESULT get3DMinMaxDistance(float *min, float *max);
-    /* Full angles in degrees: as loud as it is inside the first, `outsidevolume` outside the second. */
+    /* Sets the cone in which a 3D sound is loudest, for sounds that point in a direction. Both angles are full angles
+       in degrees. Inside the inner cone the sound has its full volume, outside the outer one it has `outsidevolume` (0
+       to 1). Channels start with these values. */
     ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
     ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
-    /* For ZIRK_3D_ROLLOFF_CUSTOM: x is a distance, y the volume there, by rising distance. Keep the points: they are
-       not copied. */
+    /* Sets the volume curve for ZIRK_3D_ROLLOFF_CUSTOM. In each point, `x` is a distance and `y` the volume there (0 to
+       1); the points are sorted by distance. Keep the array: the engine does not copy it. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
 
     /* --- Subsounds --- */
 
-    /* The subsounds belong to this sound. Those of a stream share its decoder and are one object, which becomes the one
-       that was asked for last: ask for each right before you play it. ZIRK_ERR_NOT_YET_READY while one plays. */
+    /* Returns one of the sounds that this sound contains. Subsounds belong to this sound. `index`: 0 to getNumSubSounds
+       - 1.
+       Note: all subsounds of a stream share one decoder and one object, which becomes the subsound that you asked for
+       last. So ask for each one right before you play it. Fails with ZIRK_ERR_NOT_YET_READY while one of them plays. */
     ZIRK_RESULT getSubSound(int index, Sound **subsound);
-    /* Null for a sound that is no subsound. */
+    /* Returns the sound that contains this subsound; null if the sound is not a subsound. */
     ZIRK_RESULT getSubSoundParent(Sound **parentsound);
-    /* 0 for a plain sound. */
+    /* Returns the number of subsounds; 0 for a plain sound. */
     ZIRK_RESULT getNumSubSounds(int *numsubsounds);
 
-    /* --- What it is --- */
+    /* --- Properties --- */
 
-    /* A title among the tags, else the name of the file without its folder. */
+    /* Returns the title from the tags or, without a title, the name of the file without its folder. */
     ZIRK_RESULT getName(char *name, int namelen);
-    /* 0xFFFFFFFF when nobody can know. */
+    /* Returns the length in the unit `lengthtype`; 0xFFFFFFFF if the length can't be known. */
     ZIRK_RESULT getLength(unsigned int *length, ZIRK_TIMEUNIT lengthtype);
-    /* What it was made from, and its samples: `bits` are those of a decoded one. */
+    /* Returns the file format that the sound came from (`type`) and the format of its samples. `bits`: bits per decoded
+       sample. */
     ZIRK_RESULT getFormat(ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format, int *channels, int *bits);
-    /* All tags, and those that are new or have changed since they were asked for. */
+    /* Returns the number of all tags, and the number of those that are new or have changed since you last read them
+       with getTag. */
     ZIRK_RESULT getNumTags(int *numtags, int *numtagsupdated);
-    /* `name` may be null for any; those of Ogg and FLAC files are found in any case. An `index` of -1 finds the next
-       tag that is new or has changed. ZIRK_ERR_TAG_MISSING when there is none. */
+    /* Returns a tag. `name`: null for any name; in Ogg and FLAC files, upper and lower case don't matter. `index`:
+       counts the tags with this name from 0; -1 finds the next tag that is new or has changed. Fails with
+       ZIRK_ERR_TAG_MISSING if there is none. */
     ZIRK_RESULT getTag(const char *name, int index, ZIRK_TAG *tag);
-    /* How far a background open is. `percentbuffered`: how much of its file buffer a stream has read ahead; a paused
-       one is as full as it gets when `diskbusy` stays false. When it is `starving`, pause its channel until then, or
-       open it after System::setStreamBufferSize with more. Samples have no percentage: for a bar that shows how much is
-       loaded, count the sounds. Returns what the open ended with. */
+    /* Tells how far a sound has opened in the background, and how well a stream is supplied with data. The return value
+       is the result of opening the sound, or of the last seek in the background.
+       `percentbuffered`: how much of its file buffer a stream has read ahead. A paused stream is as full as it gets
+       when `diskbusy` stays false. `starving`: the stream has run out of data. Pause its channel until the buffer is
+       full again, or open the stream after a call of System::setStreamBufferSize with a larger size.
+       Samples have no percentage. For a loading bar, count the sounds that are ready. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
-    /* Decodes by hand, for sounds opened with ZIRK_OPENONLY: `length` bytes. ZIRK_ERR_FILE_EOF at the end. */
+    /* Decodes the next `length` bytes of a sound that was opened with ZIRK_OPENONLY. Returns ZIRK_ERR_FILE_EOF at the
+       end; `read` receives how many bytes there were. */
     ZIRK_RESULT readData(void *buffer, unsigned int length, unsigned int *read);
-    /* In samples; in bytes of a sample that stays compressed, whose bytes readData gives as they are. */
+    /* Sets where readData continues, in samples. For a sample that stays compressed `pcm` is in bytes, because readData
+       returns its compressed bytes unchanged. */
     ZIRK_RESULT seekData(unsigned int pcm);
 
     /* --- Groups --- */
 
-    /* Null for the master group. */
+    /* Moves the sound to a sound group; null is the master sound group. */
     ZIRK_RESULT setSoundGroup(SoundGroup *soundgroup);
     ZIRK_RESULT getSoundGroup(SoundGroup **soundgroup);
 
-    /* --- Sync points: marks that a channel's callback tells of when it passes them --- */
+    /* --- Sync points: marks in the sound. The callback of a channel is told when the channel passes one --- */
 
     ZIRK_RESULT getNumSyncPoints(int *numsyncpoints);
-    /* By their place in the sound: 0 is the first. */
+    /* Returns a sync point by its order in the sound: 0 is the first. */
     ZIRK_RESULT getSyncPoint(int index, ZIRK_SYNCPOINT **point);
+    /* Returns the name of a sync point and its position in the unit `offsettype`. */
     ZIRK_RESULT getSyncPointInfo(ZIRK_SYNCPOINT *point, char *name, int namelen, unsigned int *offset,
                                  ZIRK_TIMEUNIT offsettype);
-    /* Beside those that the file has. `name` and `point` may be null. */
+    /* Adds a sync point to those that the file contains. `offset`: its position in the unit `offsettype`. `name` and
+       `point` may be null. */
     ZIRK_RESULT addSyncPoint(unsigned int offset, ZIRK_TIMEUNIT offsettype, const char *name, ZIRK_SYNCPOINT **point);
     ZIRK_RESULT deleteSyncPoint(ZIRK_SYNCPOINT *point);
 
-    /* --- Looping: channels take it when they start; a stream that plays follows each change --- */
+    /* --- Mode and loop --- */
 
-    /* The ZIRK_LOOP_* and ZIRK_3D_* bits, as in ChannelControl::setMode; how a sound was opened cannot change. */
+    /* Sets how channels play the sound: its ZIRK_LOOP_* and ZIRK_3D_* flags, as described at ChannelControl::setMode.
+       How the sound was opened can't be changed. Channels take the mode over when they start; a playing stream follows
+       at once. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* How often it goes back: 0 plays once, -1 for ever. A module that streams without ZIRK_ACCURATE_LENGTH never finds
-       its end: it goes round by itself, but for loop points that lie inside. */
+    /* Sets how often the sound goes back to the start of its loop: 0 plays it once, -1 loops forever. Channels take
+       this over when they start; a playing stream follows at once.
+       Note: a music module that streams without ZIRK_ACCURATE_LENGTH has no known end and always repeats by itself,
+       unless you set loop points inside the song. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
-    /* Both ends are heard. An end of 0 is the last sample. */
+    /* Sets the first and the last sample of the loop; both are heard. `loopend`: 0 is the last sample of the sound.
+       Channels take this over when they start; a playing stream follows at once. */
     ZIRK_RESULT setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
                               ZIRK_TIMEUNIT loopendtype);
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* --- Music modules and MIDI files, else ZIRK_ERR_FORMAT. After playSound a stream follows 0.4 s late --- */
+    /* --- Music modules and MIDI files --- */
 
-    /* For MIDI those that play; setMusicChannelVolume takes a channel's own number there, 0 to 15, drums 9. */
+    /* Returns the number of channels of a music module, or the number of MIDI channels that are in use. Fails with
+       ZIRK_ERR_FORMAT for other files. */
     ZIRK_RESULT getMusicNumChannels(int *numchannels);
-    /* 0 to 1. A song that was loaded as a sample is mixed already: that takes no notice, nor of setMusicSpeed. */
+    /* Sets the volume of one channel of a music module or MIDI file, 0 to 1. `channel`: counted from 0; in MIDI files
+       the number of the MIDI channel, 0 to 15, with the drums on 9. A playing stream follows after 0.4 s. Has no effect
+       on a song that was loaded as a sample, which is already mixed. Fails with ZIRK_ERR_FORMAT for other files. */
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
-    /* 1 is the speed that the file asks for; from 0.01 to 100. Time counts at the speed that is set: the length of a
-       stream, positions, loop and sync points follow, so that it stays in the same bars. */
+    /* Sets the speed of a music module or MIDI file, 0.01 to 100; 1 is the speed of the file. A playing stream follows
+       after 0.4 s. Its length, positions, loop points and sync points change with the speed, so that they stay in the
+       same bars. Has no effect on a song that was loaded as a sample. Fails with ZIRK_ERR_FORMAT for other files. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
@@ -484,148 +518,196 @@ public:
 
     /* --- Playing --- */
 
-    /* Ends the channel, or all channels of the group and of those below it: at once, with the next block. For a soft
-       end use setFadePointRamp and setDelay. */
+    /* Stops the channel, or all channels of the group and of the groups below it. The sound is cut off at the next
+       block. To fade out instead, use setFadePointRamp together with setDelay. */
     ZIRK_RESULT stop();
-    /* With the next block, without a fade: loud sounds click. For a soft pause fade out first (setFadePointRamp), and
-       pause some updates later. The clock that delays and fades are timed by is the parent's, and goes on while a
-       channel is paused: plan them anew when it continues. */
+    /* Pauses the channel or group, or lets it continue, from the next block on.
+       Note: there is no fade, so loud sounds click. For a soft pause, fade out first with setFadePointRamp, and pause
+       some updates later. The clock of the parent group, which times delays and fades, keeps running while a channel is
+       paused: set them again when it continues. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
-    /* 1 is as it is, 0 silent, as is all below 0.00002 (-94 dB); negative turns the signal over. */
+    /* Sets the volume as a linear gain: 1 is unchanged, 0 is silent, and so is everything below 0.00002 (-94 dB). A
+       negative volume inverts the signal. */
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT getVolume(float *volume);
-    /* Whether changes of volume are smoothed, as they are at first. */
+    /* Sets whether changes of the volume are smoothed, as they are by default. */
     ZIRK_RESULT setVolumeRamp(bool ramp);
     ZIRK_RESULT getVolumeRamp(bool *ramp);
-    /* How loud it is after volumes, fades, distance and occlusion; decides who is heard when voices are short. A
-       fade-in counts already as what it will reach. What it sends to the reverbs doesn't count: behind a wall it may be
-       0 and still be heard through them. With ZIRK_INIT_CHANNEL_LOWPASS occlusion counts in full, though what is deep
-       keeps its level. */
+    /* Returns how loud the channel or group is after volumes, fades, distance and occlusion. This decides which
+       channels are mixed when there are too many of the same priority. During a fade-in, the volume that it will reach
+       counts.
+       Note: reverb sends don't count. Behind a wall, a sound can have an audibility of 0 and still be heard through the
+       reverbs. With ZIRK_INIT_CHANNEL_LOWPASS, occlusion counts in full, although low frequencies keep their level. */
     ZIRK_RESULT getAudibility(float *audibility);
-    /* The speed, in steps of a millionth: 2 is an octave up, 0 and less stand still. Channel::setFrequency is finer. */
+    /* Sets the speed as a factor: 2 plays an octave higher, 0 and less stop the sound in its place. The precision is
+       one millionth; Channel::setFrequency is more exact. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
-    /* Silent without a change of its volume. */
+    /* Silences the channel or group without changing its volume. */
     ZIRK_RESULT setMute(bool mute);
     ZIRK_RESULT getMute(bool *mute);
-    /* How much goes to one of the system's reverbs, 0 to 3: 1 is as loud as the sound itself. Channels start with 1 for
-       each. Groups start with 0, and what one sends adds to what its channels send: music stays dry when each of its
-       channels is set to 0. It leaves at the fader: the reverb hears units at ZIRK_CHANNELCONTROL_DSP_TAIL, but none at
-       the HEAD or in the groups above. To muffle a group there too, put its filter at the TAIL, and set its channels to
-       0 and the group to 1. */
+    /* Sets how much the channel or group sends to one of the system's reverbs. `instance`: 0 to 3. `wet`: a linear
+       gain; 1 is as loud as the sound itself. Channels start with 1 for each reverb, groups with 0.
+       The send of a group is added to those of its channels. To keep music dry, set each of its channels to 0.
+       The signal is sent from the fader: DSP units at ZIRK_CHANNELCONTROL_DSP_TAIL are heard in the reverb, those at
+       ZIRK_CHANNELCONTROL_DSP_HEAD or in the groups above are not. To muffle a group in the reverb too, put its filter
+       at the tail, and set its channels to 0 and the group to 1. */
     ZIRK_RESULT setReverbProperties(int instance, float wet);
     ZIRK_RESULT getReverbProperties(int instance, float *wet);
-    /* Channels of a system with ZIRK_INIT_CHANNEL_LOWPASS: 1 is open, 0 closed. Groups take no notice, and leave `gain`
-       as it was: they need a unit, such as ZIRK_DSP_TYPE_LOWPASS. */
+    /* Sets how far the low-pass filter of a channel is open: 1 is open, 0 closed. Needs a system with
+       ZIRK_INIT_CHANNEL_LOWPASS. Has no effect on groups, where getLowPassGain leaves `gain` unchanged: add a DSP unit
+       such as ZIRK_DSP_TYPE_LOWPASS to them. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
-    /* The ZIRK_LOOP_* and ZIRK_3D_* bits. What you don't name stays as it is: a sound that was ZIRK_3D_HEADRELATIVE
-       goes back into the world with ZIRK_3D_WORLDRELATIVE, and to the default rolloff with ZIRK_3D_ROLLOFF_INVERSE.
-       Only ZIRK_3D_IGNOREGEOMETRY counts as given or not. A group with filters in its chain clicks when it enters or
-       leaves the 3D world while it plays: keep it there, and move set3DLevel. */
+    /* Sets the ZIRK_LOOP_* and ZIRK_3D_* flags. What you don't name stays as it is. So to end ZIRK_3D_HEADRELATIVE set
+       ZIRK_3D_WORLDRELATIVE, and to go back to the default rolloff set ZIRK_3D_ROLLOFF_INVERSE. Only
+       ZIRK_3D_IGNOREGEOMETRY ends when you leave it out.
+       Note: a group with filters in its chain clicks when it changes between 2D and 3D while it plays. Keep it in 3D,
+       and change set3DLevel instead. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
-    /* Tells of the end, of sync points and more: see ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */
+    /* Sets the callback that tells when a channel ends, when it passes a sync point, and more: see
+       ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */
     ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
-    /* False after any failure. */
+    /* Whether the channel, or any channel in the group, plays. `isplaying` also becomes false when the call fails. */
     ZIRK_RESULT isPlaying(bool *isplaying);
 
-    /* --- Speakers: each of these replaces what the others set. 3D channels are placed by their position instead, and
-       hear of these only as far as set3DLevel is below 1 --- */
+    /* --- Speakers --- */
 
-    /* -1 left, 0 the middle, 1 right, equally loud everywhere: the gains are the square roots of (1 - pan) / 2 and
-       (1 + pan) / 2. So a stereo sound is 3 dB softer in the middle than without a pan. Sounds with more channels are
-       folded to stereo first. */
+    /* Places the sound between left (-1) and right (1); 0 is the middle. Replaces what setMixLevelsOutput,
+       setMixLevelsInput or setMixMatrix has set. 3D channels are placed by their position instead, and follow the pan
+       only as far as set3DLevel is below 1.
+       The power stays the same at each place: the gains are the square roots of (1 - pan) / 2 and (1 + pan) / 2. So a
+       stereo sound is 3 dB softer in the middle than without a pan. Sounds with more channels are mixed down to stereo
+       first. */
     ZIRK_RESULT setPan(float pan);
-    /* The volume on each speaker. */
+    /* Sets the volume on each speaker. Replaces what setPan, setMixLevelsInput or setMixMatrix has set. 3D channels
+       follow it only as far as set3DLevel is below 1. */
     ZIRK_RESULT setMixLevelsOutput(float frontleft, float frontright, float center, float lfe, float surroundleft,
                                    float surroundright, float backleft, float backright);
-    /* The volume of each channel of the sound. Groups take no notice. */
+    /* Sets the volume of each channel of the sound. Replaces what setPan, setMixLevelsOutput or setMixMatrix has set.
+       3D channels follow it only as far as set3DLevel is below 1. Has no effect on groups. */
     ZIRK_RESULT setMixLevelsInput(float *levels, int numlevels);
-    /* A gain from each channel of the sound to each speaker: a row for each speaker, `inchannel_hop` values apart (0:
-       as many as there are channels). Null goes back to the default. At most 32 by 32. */
+    /* Sets a gain from each channel of the sound to each speaker, at most 32 by 32. `matrix` has a row for each
+       speaker; null returns to the default. `inchannel_hop`: the distance between two rows in values; 0 is
+       `inchannels`. Replaces what setPan, setMixLevelsOutput or setMixLevelsInput has set. 3D channels follow it only
+       as far as set3DLevel is below 1. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
-    /* `outchannels` and `inchannels` come in as the size that you want, or as 0 for that of the stored matrix, which
-       may be larger than what was set: ask for it first, with a null matrix, which only gives the sizes. */
+    /* Returns the mix matrix. Set `outchannels` and `inchannels` to the size that you want, or to 0 for the size of the
+       stored matrix.
+       Note: the stored matrix may be larger than the one that was set. Call this with a null `matrix` first, which only
+       returns the size. */
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
 
-    /* --- The mixer's clock, in samples: changes on the exact sample --- */
+    /* --- Timing: changes on the exact sample, by the mixer's clock --- */
 
-    /* `parentclock` is that of the group it plays in, which delays and fades are timed by. It stands still while that
-       group is paused, though those above go on: plan each sound by the clock of its own group. */
+    /* Returns the mixer's clock in samples. `dspclock`: the clock of this channel or group. `parentclock`: the clock of
+       the group that it plays in, which times delays and fades.
+       Note: the clock of a group stands still while the group is paused, even if the groups above it play on. So time
+       each sound by the clock of its own group. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
-    /* Heard only from one clock of the parent to another; 0 is no limit. `stopchannels` ends it there. Of two sounds
-       that join, the first needs its end as the second its start. A group whose end has passed stops each sound that
-       starts in it, until setDelay(0, 0). Of a sound cut in two let the first part fade out over 64 samples more. */
+    /* Sets when the channel or group is heard, from one clock of its parent group to another (see getDSPClock); 0 is no
+       limit. `stopchannels`: whether the channels also stop at the end. To join two sounds without a gap, use the end
+       of the first as the start of the second.
+       Note: if the second sound continues the first one in its middle, it fades in over 64 samples. Let the first one
+       play 64 samples longer, and fade it out over them.
+       Note: once the end of a group has passed, each sound that starts in the group stops at once, until you call
+       setDelay(0, 0). */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
     ZIRK_RESULT getDelay(uint64_t *dspclock_start, uint64_t *dspclock_end, bool *stopchannels = nullptr);
-    /* Between fade points the volume moves in a straight line; they multiply with setVolume. A fade needs two: one at
-       the clock where it begins, with the volume that it has there, and one at its end. A lone point is a jump. Points
-       are forgotten once all have passed, so a later one doesn't go on from them. */
+    /* Adds a point to the volume curve: `volume` at the clock `dspclock` of the parent group. Between two points the
+       volume changes linearly; it is multiplied with that of setVolume.
+       Note: a fade needs two points, one where it begins, with the volume that the sound has there, and one where it
+       ends. A single point is a jump. When all points have passed they are deleted, so a later point does not continue
+       from them. */
     ZIRK_RESULT addFadePoint(uint64_t dspclock, float volume);
-    /* Reaches a volume at that clock in 64 samples, from wherever it is: for a soft change now, add 64 to the clock. */
+    /* Fades from the current volume to `volume` in the 64 samples before the clock `dspclock` of the parent group. For
+       a soft change now, pass the current clock plus 64. */
     ZIRK_RESULT setFadePointRamp(uint64_t dspclock, float volume);
-    /* Those from one clock to another, both included. The volume stays where it has got to; with 0 to UINT64_MAX all
-       fades end and it goes back to 1 in 64 samples. */
+    /* Removes the fade points from one clock to another, both included. The volume stays where it is now. From 0 to
+       UINT64_MAX, all fades end, and the volume goes back to 1 in 64 samples. */
     ZIRK_RESULT removeFadePoints(uint64_t dspclock_start, uint64_t dspclock_end);
-    /* `numpoints` comes in as the room in the arrays. With null arrays it receives how many there are. */
+    /* Returns the fade points. Set `numpoints` to the size of your arrays; it receives the number of points. With null
+       arrays it receives how many points there are. */
     ZIRK_RESULT getFadePoints(unsigned int *numpoints, uint64_t *point_dspclock, float *point_volume);
 
-    /* --- The chain of units that the sound passes, from the highest index to 0 --- */
+    /* --- The chain of DSP units that the sound passes through --- */
 
-    /* `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in. It is not
-       released with the channel. Where sound plays it fades in over 64 samples. The first unit of a group's chain, at
-       the TAIL, always works in the mixer's speaker mode, that of a 3D group and of those in it in mono; that of a
-       channel follows the sound. A channel's units end with its sound: an echo that is to ring out belongs into a
-       group. */
+    /* Adds a DSP unit to the chain that the sound passes through, from the highest index to 0. `index`: the place in
+       the chain, or ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. The unit leaves the chain that it was in before, and
+       fades in over 64 samples if a sound plays. It is not released together with the channel or group.
+       Note: the units of a channel end with its sound. Put an echo that should ring out into a group.
+       Note: in a group, the unit at the tail always works in the mixer's speaker mode, or in mono if the group is 3D or
+       inside a 3D group. In a channel, it works in the format of the sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
-    /* Null removes all that the host has put there. What it has connected by DSP::addInput stays with the unit. What
-       the unit has made of the sound fades out over 64 samples, even if it is released at once. */
+    /* Removes a DSP unit from the chain; null removes all units that you have added. Units that you connected to it
+       with DSP::addInput stay connected. Its effect fades out over 64 samples, even if you release the unit at once. */
     ZIRK_RESULT removeDSP(DSP *dsp);
+    /* Returns the DSP unit at a place in the chain. `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. */
     ZIRK_RESULT getDSP(int index, DSP **dsp);
+    /* Returns the number of DSP units in the chain, the fader included. */
     ZIRK_RESULT getNumDSPs(int *numdsps);
-    /* Moves a unit to another place. */
+    /* Moves a DSP unit to another place in the chain. `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. */
     ZIRK_RESULT setDSPIndex(DSP *dsp, int index);
     ZIRK_RESULT getDSPIndex(DSP *dsp, int *index);
 
-    /* --- 3D: ZIRK_ERR_NOT_3D unless the mode has ZIRK_3D. A 3D group is heard from one place: of 3D sounds and groups
-       in it the distance, cone and speed count, not the side --- */
+    /* --- 3D --- */
 
-    /* Position, and velocity in units per second for the doppler effect; null leaves one as it is. What is high above
-       comes from all speakers around the listener. For those above in 7.1.4 take a ZIRK_DSP_TYPE_PAN. */
+    /* Sets the position, and the velocity in units per second for the doppler effect. A null vector keeps its current
+       value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
+       Note: a 3D group is heard from one place. Of the 3D channels and groups in it, distance, cone and speed count,
+       but not the direction.
+       Note: a sound high above the listener comes from all speakers around him. To use the upper speakers of 7.1.4, add
+       a ZIRK_DSP_TYPE_PAN unit. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *pos, ZIRK_VECTOR *vel);
+    /* Sets the distances between which the sound gets softer: nearer than `mindistance` it gets no louder, farther than
+       `maxdistance` no softer. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
     ZIRK_RESULT set3DMinMaxDistance(float mindistance, float maxdistance);
     ZIRK_RESULT get3DMinMaxDistance(float *mindistance, float *maxdistance);
-    /* See Sound::set3DConeSettings. */
+    /* Sets the cone in which the sound is loudest. Both angles are full angles in degrees. Inside the inner cone the
+       sound has its full volume, outside the outer one it has `outsidevolume` (0 to 1). Fails with ZIRK_ERR_NOT_3D if
+       the mode does not have ZIRK_3D. */
     ZIRK_RESULT set3DConeSettings(float insideconeangle, float outsideconeangle, float outsidevolume);
     ZIRK_RESULT get3DConeSettings(float *insideconeangle, float *outsideconeangle, float *outsidevolume);
-    /* Where the cone points to. */
+    /* Sets the direction in which the cone of set3DConeSettings points. Fails with ZIRK_ERR_NOT_3D if the mode does not
+       have ZIRK_3D. */
     ZIRK_RESULT set3DConeOrientation(ZIRK_VECTOR *orientation);
     ZIRK_RESULT get3DConeOrientation(ZIRK_VECTOR *orientation);
-    /* See Sound::set3DCustomRolloff. A stream keeps the mode for its next play, but not these points. */
+    /* Sets the volume curve for ZIRK_3D_ROLLOFF_CUSTOM. In each point, `x` is a distance and `y` the volume there (0 to
+       1); the points are sorted by distance. Keep the array: the engine does not copy it.
+       Note: a stream keeps the mode for its next play, but not these points. Set them with Sound::set3DCustomRolloff to
+       keep them. */
     ZIRK_RESULT set3DCustomRolloff(ZIRK_VECTOR *points, int numpoints);
     ZIRK_RESULT get3DCustomRolloff(ZIRK_VECTOR **points, int *numpoints);
-    /* What is in the way, 0 to 1, of the sound itself and of its way to the reverbs. Multiplies with the geometry's.
-       With ZIRK_INIT_CHANNEL_LOWPASS a channel gets only duller by it, see Geometry. 2D groups take it too; what was
-       set in the 3D world counts there alone. */
+    /* Sets how much is lost on the way to the listener, from 0 (nothing) to 1 (everything). `directocclusion`: of the
+       sound itself. `reverbocclusion`: of what it sends to the reverbs. This is multiplied with the occlusion by
+       Geometry objects. With ZIRK_INIT_CHANNEL_LOWPASS a channel only gets duller, see Geometry. Channels must have
+       ZIRK_3D in their mode: ZIRK_ERR_NOT_3D. Groups can also be 2D, but values that were set while a group was 3D have
+       no effect while it is 2D. */
     ZIRK_RESULT set3DOcclusion(float directocclusion, float reverbocclusion);
-    /* Of a channel what was set, of a group what the geometry takes. */
+    /* Returns the occlusion: for a channel the values of set3DOcclusion, for a group what Geometry objects take
+       away. */
     ZIRK_RESULT get3DOcclusion(float *directocclusion, float *reverbocclusion);
-    /* How far the channels of a sound lie apart, 0 to 360 degrees. */
+    /* Sets how far apart the channels of the sound are placed around the listener, 0 to 360 degrees, 0 by default.
+       Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
     ZIRK_RESULT set3DSpread(float angle);
     ZIRK_RESULT get3DSpread(float *angle);
-    /* 1 places it in the world, 0 on the speakers as a 2D sound. What is in the way counts in full at any level: a
-       radio that becomes the score behind a wall also needs set3DOcclusion(0, 0) and ZIRK_3D_IGNOREGEOMETRY. */
+    /* Blends between 3D and 2D: 1, the default, places the sound in the world, 0 plays it on the speakers like a 2D
+       sound. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
+       Note: occlusion counts in full at any level. A radio behind a wall that becomes the film score also needs
+       set3DOcclusion(0, 0) and ZIRK_3D_IGNOREGEOMETRY. */
     ZIRK_RESULT set3DLevel(float level);
     ZIRK_RESULT get3DLevel(float *level);
-    /* 0 to 5. */
+    /* Sets the strength of the doppler effect, 0 to 5, 1 by default. Fails with ZIRK_ERR_NOT_3D if the mode does not
+       have ZIRK_3D. */
     ZIRK_RESULT set3DDopplerLevel(float level);
     ZIRK_RESULT get3DDopplerLevel(float *level);
-    /* Systems with ZIRK_INIT_CHANNEL_DISTANCEFILTER: leaves what lies around the centre frequency, and thins the rest,
-       bass and treble, as if the sound were far away: by hand (`custom`, from 0, near by, to 1) or by distance. The
-       frequency is in Hz, 0 for the system's. */
+    /* Sets the filter that makes a sound thin, as if it were far away: it keeps what is around the centre frequency,
+       and takes away bass and treble. Needs a system with ZIRK_INIT_CHANNEL_DISTANCEFILTER. `custom`: true filters by
+       `customlevel`, from 0 (near) to 1 (far); false filters by distance. `centerfreq`: in Hz; 0 is the value of the
+       system. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D. */
     ZIRK_RESULT set3DDistanceFilter(bool custom, float customlevel, float centerfreq);
     ZIRK_RESULT get3DDistanceFilter(bool *custom, float *customlevel, float *centerfreq);
 
@@ -635,100 +717,116 @@ public:
     ChannelControl(const ChannelControl &) = delete;
 };
 
-/* One sound or unit that plays. When it ends the handle ends with it: methods then answer ZIRK_ERR_BAD_HANDLE, or
-   ZIRK_ERR_CHANNEL_REUSED when the channel plays something else. Both are normal. */
+/* A sound or DSP unit that plays. The handle is only valid until the channel ends: after that, methods return
+   ZIRK_ERR_BAD_HANDLE, or ZIRK_ERR_CHANNEL_REUSED when the channel plays something else. Both are normal. */
 class ZIRK_EXPORT Channel : public ChannelControl
 {
 public:
-    /* Hz; negative plays a sample backwards, from where it is: to hear it from its end, set its position to the last
-       sample before it starts. Streams and samples that stay compressed know neither that nor less than 100 Hz: they
-       get 100. */
+    /* Sets the playback rate in Hz. A negative rate plays a sample backwards from its current position; to hear it from
+       its end, set its position to the last sample before it starts.
+       Note: streams and samples that stay compressed can't play backwards or below 100 Hz. They play at 100 Hz
+       instead. */
     ZIRK_RESULT setFrequency(float frequency);
     ZIRK_RESULT getFrequency(float *frequency);
-    /* 0, the most important, to 256: who keeps its channel when they run out. */
+    /* Sets the priority, 0 (most important) to 256, 128 by default. It decides which sounds keep their channel when
+       there are not enough channels. */
     ZIRK_RESULT setPriority(int priority);
     ZIRK_RESULT getPriority(int *priority);
-    /* A channel that starts in the middle of its sound fades in over 64 samples; one that plays jumps without a fade.
-       ZIRK_ERR_BAD_POSITION behind the end of a loop that it still goes round. Streams read from their file before this
-       returns, and all other calls, update too, wait meanwhile. Those that were opened with ZIRK_NONBLOCKING read in
-       the background: ZIRK_ERR_NOT_YET_READY while one still seeks. So does one that is played again, on its way back
-       to the start: wait until Sound::getOpenState no longer says ZIRK_OPENSTATE_SETPOSITION, and it returns why a seek
-       failed. Then the stream goes on where it was, if it can. Those that are moved in one frame go on together. A
-       stream may be silent for a block or so while it seeks.
-       Without ZIRK_ACCURATE_LENGTH, places in an MP3 file that has no index may be estimates, as its length is. */
+    /* Moves the channel to a position in its sound. A playing channel jumps without a fade; a channel that starts in
+       the middle of its sound fades in over 64 samples. Fails with ZIRK_ERR_BAD_POSITION behind the end of the sound,
+       or behind the end of a loop that still repeats.
+       A stream reads from its file before this function returns, and all other calls wait meanwhile, System::update
+       too. A stream that was opened with ZIRK_NONBLOCKING seeks in the background instead, and may be silent for about
+       a block. Such streams continue together if you move them in the same frame.
+       While a stream seeks in the background, also to its start because it is played again, this function fails with
+       ZIRK_ERR_NOT_YET_READY. Wait until Sound::getOpenState no longer reports ZIRK_OPENSTATE_SETPOSITION. Its return
+       value tells why a seek failed; the stream then continues where it was, if it can.
+       Note: without ZIRK_ACCURATE_LENGTH, positions in an MP3 file that has no index may be estimates, like its
+       length. */
     ZIRK_RESULT setPosition(unsigned int position, ZIRK_TIMEUNIT postype);
     ZIRK_RESULT getPosition(unsigned int *position, ZIRK_TIMEUNIT postype);
-    /* Null for the master group. What plays jumps to the level that it has there, and may click. */
+    /* Moves the channel to another group; null is the master group. A playing sound jumps to the level that it has
+       there, and may click. */
     ZIRK_RESULT setChannelGroup(ChannelGroup *channelgroup);
     ZIRK_RESULT getChannelGroup(ChannelGroup **channelgroup);
-    /* See Sound::setLoopCount. As it plays it counts down. On the channel of a stream this, the loop points and all
-       bits of setMode are the sound's own, and hold for its next play too. */
+    /* Sets how often the sound still goes back to the start of its loop: 0 plays to the end, -1 loops forever. The
+       value counts down while the channel plays.
+       Note: on the channel of a stream, the loop count, the loop points and the mode belong to the sound, and also
+       apply when it is played again. */
     ZIRK_RESULT setLoopCount(int loopcount);
     ZIRK_RESULT getLoopCount(int *loopcount);
-    /* Both ends are heard, and lie inside the sound: ZIRK_ERR_BAD_ARGUMENT. */
+    /* Sets the first and the last sample of the loop; both are heard. Fails with ZIRK_ERR_BAD_ARGUMENT if one of them
+       is outside the sound. */
     ZIRK_RESULT setLoopPoints(unsigned int loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int loopend,
                               ZIRK_TIMEUNIT loopendtype);
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* Virtual channels run on without being mixed, because others are more important. */
+    /* Whether the channel is virtual: it plays on silently, without being mixed, because other channels are more
+       important. */
     ZIRK_RESULT isVirtual(bool *isvirtual);
-    /* Null when it plays a unit. */
+    /* Returns the sound that the channel plays; null if it plays a DSP unit. */
     ZIRK_RESULT getCurrentSound(Sound **sound);
-    /* For System::getChannel. */
+    /* Returns the number of the channel, for System::getChannel. */
     ZIRK_RESULT getIndex(int *index);
 };
 
-/* A bus: what its channels and the groups below it play goes through its volume, pitch and chain of units. */
+/* A bus: everything that its channels and the groups below it play passes through its volume, its pitch and its chain
+   of DSP units. */
 class ZIRK_EXPORT ChannelGroup : public ChannelControl
 {
 public:
-    /* Its channels and groups move to the master group, which itself can't be released: ZIRK_ERR_BAD_HANDLE. What plays
-       jumps to the level that it has there, and may click. */
+    /* Releases the group. Its channels and groups move to the master group; what is playing jumps to the level that it
+       has there, and may click. The master group can't be released: ZIRK_ERR_BAD_HANDLE. */
     ZIRK_RESULT release();
 
-    /* Moves another group below this one. `propagatedspclock` starts its clock, and those below, from this one's. What
-       plays jumps to the level that it has there, and may click. */
+    /* Moves another group below this one. What is playing jumps to the level that it has there, and may click.
+       `propagatedspclock`: whether the clocks of `group` and of all groups below it are set to the clock of this
+       group. */
     ZIRK_RESULT addGroup(ChannelGroup *group, bool propagatedspclock = true, DSPConnection **connection = nullptr);
-    /* Those directly below it. */
+    /* Returns the number of groups directly below this one. */
     ZIRK_RESULT getNumGroups(int *numgroups);
+    /* Returns a group directly below this one. `index`: 0 to getNumGroups - 1. */
     ZIRK_RESULT getGroup(int index, ChannelGroup **group);
-    /* Null for the master group. */
+    /* Returns the group above this one; null for the master group. */
     ZIRK_RESULT getParentGroup(ChannelGroup **group);
 
     ZIRK_RESULT getName(char *name, int namelen);
-    /* Without those of the groups below it. */
+    /* Returns the number of channels in this group, without those in the groups below it. */
     ZIRK_RESULT getNumChannels(int *numchannels);
     ZIRK_RESULT getChannel(int index, Channel **channel);
 };
 
-/* A set of sounds with a common volume and a limit on how many of them play at once. */
+/* A set of sounds with a common volume and a limit on how many of them play at the same time. */
 class ZIRK_EXPORT SoundGroup
 {
 public:
-    /* Its sounds move to the master sound group. */
+    /* Releases the group. Its sounds move to the master sound group. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* -1, as at first, is no limit. */
+    /* Sets how many sounds of the group can play at the same time; -1, the default, is no limit. */
     ZIRK_RESULT setMaxAudible(int maxaudible);
     ZIRK_RESULT getMaxAudible(int *maxaudible);
-    /* What happens to one more. At first it is refused. */
+    /* Sets what happens when a sound is played while the group is full. By default System::playSound fails. */
     ZIRK_RESULT setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR behavior);
     ZIRK_RESULT getMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR *behavior);
-    /* How many seconds ZIRK_SOUNDGROUP_BEHAVIOR_MUTE takes to fade one sound out and another in. */
+    /* Sets how many seconds ZIRK_SOUNDGROUP_BEHAVIOR_MUTE takes to fade one sound out and another one in, 0 by
+       default. */
     ZIRK_RESULT setMuteFadeSpeed(float speed);
     ZIRK_RESULT getMuteFadeSpeed(float *speed);
-    /* 0 to 1. getAudibility leaves it out: sounds that are to give way when voices are short need a lower priority. */
+    /* Sets the volume of all sounds of the group, 0 to 1.
+       Note: ChannelControl::getAudibility does not include this volume. For sounds that should make room for others
+       when channels run out, set a less important priority. */
     ZIRK_RESULT setVolume(float volume);
     ZIRK_RESULT getVolume(float *volume);
-    /* All channels that play its sounds. */
+    /* Stops all channels that play sounds of the group. */
     ZIRK_RESULT stop();
 
     ZIRK_RESULT getName(char *name, int namelen);
     ZIRK_RESULT getNumSounds(int *numsounds);
     ZIRK_RESULT getSound(int index, Sound **sound);
-    /* How many channels play its sounds. */
+    /* Returns how many channels play sounds of the group. */
     ZIRK_RESULT getNumPlaying(int *numplaying);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
@@ -736,116 +834,147 @@ public:
     SoundGroup(const SoundGroup &) = delete;
 };
 
-/* A unit that makes or changes sound: a node of the graph that the mixer runs, block by block. */
+/* A DSP unit: it generates sound or changes it. Units are the nodes of the graph that the mixer processes block by
+   block. */
 class ZIRK_EXPORT DSP
 {
 public:
-    /* Disconnects it; the next System::update frees it. Until its `release` callback has come, the mixer may still call
-       the others: keep what they use. ZIRK_ERR_DSP_STILL_LINKED while it is in a channel's or group's chain,
-       ZIRK_ERR_DSP_SYSTEM_OWNED for the engine's own. */
+    /* Disconnects the unit; the next System::update frees it. The mixer may still call the unit's callbacks until it
+       has called `release`, so keep the data that they use until then. Fails with ZIRK_ERR_DSP_STILL_LINKED while the
+       unit is in the chain of a channel or group, and with ZIRK_ERR_DSP_SYSTEM_OWNED for the engine's own units. */
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* --- The graph --- */
+    /* --- Connections in the graph --- */
 
-    /* Makes `input` feed this unit. One that feeds several runs once for all of them, and a channel or group keeps the
-       speed and the delay of its place in the tree of groups. In units that feed each other in a circle sound goes
-       round once in each block: what comes back louder grows without end. Sound that plays fades in over 64 samples,
-       and out again when they are disconnected. ZIRK_ERR_DSP_CONNECT when one has no such side. */
+    /* Connects the output of `input` to this unit. Sound that is playing fades in over 64 samples, and fades out when
+       you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
+       A unit that feeds several others runs only once per block. A channel or group that you connect keeps the speed
+       and delay that it has by its place in the tree of groups.
+       Note: if units feed each other in a loop, sound goes round once per block. It grows without limit if it comes
+       back louder. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
-    /* The same through a connection of System::createDSPConnection. */
+    /* Connects the output of `input` to this unit through a connection of System::createDSPConnection, whose levels you
+       have already set. Everything else works as in addInput. */
     ZIRK_RESULT addInputPreallocated(DSP *input, DSPConnection **connection);
-    /* Null for `target` is every unit, null for `connection` the first one to it. */
+    /* Disconnects an input from this unit. `target`: the unit that feeds this one; null disconnects all inputs and
+       outputs. `connection`: which connection to end if there are several; null is the first one. */
     ZIRK_RESULT disconnectFrom(DSP *target, DSPConnection *connection = nullptr);
+    /* Disconnects all units that feed this one (`inputs`), all units that this one feeds (`outputs`), or both. */
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs);
     ZIRK_RESULT getNumInputs(int *numinputs);
     ZIRK_RESULT getNumOutputs(int *numoutputs);
+    /* Returns a unit that feeds this one, and the connection between them. `index`: 0 to getNumInputs - 1. */
     ZIRK_RESULT getInput(int index, DSP **input, DSPConnection **inputconnection);
+    /* Returns a unit that this one feeds, and the connection between them. `index`: 0 to getNumOutputs - 1. */
     ZIRK_RESULT getOutput(int index, DSP **output, DSPConnection **outputconnection);
 
-    /* --- Running --- */
+    /* --- Processing --- */
 
-    /* Inactive units, as they all are at first, are not run, nor is what feeds them. Chains and playDSP
-       activate theirs. What sounds breaks off with a click: setBypass fades. */
+    /* Switches the unit on or off. An inactive unit does not run, and neither do the units that feed it. Units are
+       inactive by default; ChannelControl::addDSP and System::playDSP activate them.
+       Note: sound that is playing is cut off with a click. setBypass fades instead. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
-    /* Passes the input on unchanged. The change is a short fade, and a unit that comes back has forgotten the sound so
-       far. */
+    /* Sets whether the unit passes its input on unchanged. The change is a short fade. When you end the bypass, the
+       unit starts without the sound that it had stored, such as echoes. */
     ZIRK_RESULT setBypass(bool bypass);
     ZIRK_RESULT getBypass(bool *bypass);
-    /* The volume of what enters the unit, of what leaves it, and of the input that goes past it: 1, 1 and 0 at
-       first. */
+    /* Sets three volumes: of the signal that enters the unit (`prewet`), of the signal that leaves it (`postwet`), and
+       of the input that goes past it unchanged (`dry`). By default 1, 1 and 0. */
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
-    /* What the unit works in. All 0 follows the signal: one input gives its own format, several meet in the mixer's. So
-       it may change while the unit runs. `channelmask` has no effect. */
+    /* Sets the number of channels and the speaker mode that the unit works in. If all values are 0, the unit follows
+       the signal: a single input keeps its format, several inputs are mixed in the mixer's format. The format may then
+       change while the unit runs. `channelmask` has no effect. */
     ZIRK_RESULT setChannelFormat(unsigned int channelmask, int numchannels, ZIRK_SPEAKERMODE source_speakermode);
     ZIRK_RESULT getChannelFormat(unsigned int *channelmask, int *numchannels, ZIRK_SPEAKERMODE *source_speakermode);
-    /* What the unit would make of such an input. */
+    /* Returns the format of the unit's output for an input of the given format. */
     ZIRK_RESULT getOutputChannelFormat(unsigned int inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
                                        unsigned int *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
-    /* Forgets the sound so far: echoes, filters, meters. What plays fades over to what a new unit makes of it. */
+    /* Clears the sound that the unit has stored: echoes, filter states, meters. Sound that is playing crossfades to the
+       output of the cleared unit. */
     ZIRK_RESULT reset();
-    /* Tells when the unit needs the data of setParameterData no longer. */
+    /* Sets the callback that tells when the unit no longer needs the data that you passed to setParameterData. */
     ZIRK_RESULT setCallback(ZIRK_DSP_CALLBACK callback);
 
-    /* --- Parameters: by index, see zirk_units.h; values out of range are moved to the nearest end --- */
+    /* --- Parameters --- */
 
+    /* Sets a float parameter. `index`: zirk_units.h lists the parameters of the built-in units. A value out of range
+       becomes the nearest valid one. */
     ZIRK_RESULT setParameterFloat(int index, float value);
+    /* Sets an integer parameter. `index`: zirk_units.h lists the parameters of the built-in units. A value out of range
+       becomes the nearest valid one. */
     ZIRK_RESULT setParameterInt(int index, int value);
+    /* Sets a boolean parameter. `index`: zirk_units.h lists the parameters of the built-in units. */
     ZIRK_RESULT setParameterBool(int index, bool value);
-    /* For most units the engine copies nothing: the data stays the host's until the unit hands it back, see
-       setCallback. */
+    /* Sets a data parameter. `length` is in bytes.
+       Note: most units do not copy the data. Keep it until the unit returns it: see setCallback. */
     ZIRK_RESULT setParameterData(int index, void *data, unsigned int length);
-    /* The value and, when `valuestr` is given, its text, which is empty for the pan unit. */
+    /* Returns a float parameter and, if `valuestr` is not null, its value as text. The text is empty for
+       ZIRK_DSP_TYPE_PAN. */
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr, int valuestrlen);
+    /* Returns an integer parameter and, if `valuestr` is not null, its value as text. The text is empty for
+       ZIRK_DSP_TYPE_PAN. */
     ZIRK_RESULT getParameterInt(int index, int *value, char *valuestr, int valuestrlen);
+    /* Returns a boolean parameter and, if `valuestr` is not null, its value as text. The text is empty for
+       ZIRK_DSP_TYPE_PAN. */
     ZIRK_RESULT getParameterBool(int index, bool *value, char *valuestr, int valuestrlen);
-    /* The data belongs to the unit and is good until it is asked for again. What a unit measures (spectra, loudness)
-       comes as one whole, also while the mixer runs: ask again for what is newer. */
+    /* Returns a data parameter. The data belongs to the unit, and is valid until you ask for this parameter again.
+       Measured data (spectra, loudness) is always complete, also while the mixer runs. Call this again for newer
+       data. */
     ZIRK_RESULT getParameterData(int index, void **data, unsigned int *length, char *valuestr, int valuestrlen);
     ZIRK_RESULT getNumParameters(int *numparams);
-    /* Its name, type, range and default. */
+    /* Returns the name, type, range and default value of a parameter. */
     ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC **desc);
-    /* The first parameter with a ZIRK_DSP_PARAMETER_DATA_TYPE; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none. */
+    /* Returns the index of the first parameter with a ZIRK_DSP_PARAMETER_DATA_TYPE. If there is none, `index` is -1 and
+       the call fails with ZIRK_ERR_BAD_ARGUMENT. */
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
-    /* ZIRK_ERR_NOT_SUPPORTED for units without a dialog, which all built-in ones are. */
+    /* Shows or hides the unit's dialog in the window `hwnd`. Fails with ZIRK_ERR_NOT_SUPPORTED if the unit has no
+       dialog; the built-in units have none. */
     ZIRK_RESULT showConfigDialog(void *hwnd, bool show);
 
-    /* --- Figures --- */
+    /* --- Statistics --- */
 
-    /* `name` has room for 32 bytes. */
+    /* Returns the name, version and number of channels of the unit, and the size of its dialog. `name` must have room
+       for 32 bytes. */
     ZIRK_RESULT getInfo(char *name, unsigned int *version, int *channels, int *configwidth, int *configheight);
-    /* ZIRK_DSP_TYPE_UNKNOWN for plugins. */
+    /* Returns the type of a built-in unit; ZIRK_DSP_TYPE_UNKNOWN for plugins. */
     ZIRK_RESULT getType(ZIRK_DSP_TYPE *type);
-    /* True while it has nothing to do. */
+    /* Whether the unit is idle: it has nothing to process. */
     ZIRK_RESULT getIdle(bool *idle);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
-    /* Measures what enters and what leaves the unit. */
+    /* Sets whether the levels of the unit's input and output are measured, for getMeteringInfo. */
     ZIRK_RESULT setMeteringEnabled(bool inputenabled, bool outputenabled);
     ZIRK_RESULT getMeteringEnabled(bool *inputenabled, bool *outputenabled);
-    /* Levels since the last System::update; ZIRK_ERR_WRONG_TYPE for a side that is not measured. Who asks less often
-       than the engine is updated misses peaks: under the event runtime ask in ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE,
-       and keep the highest. */
+    /* Returns the levels of the unit's input and output since the last System::update. Either pointer may be null.
+       Fails with ZIRK_ERR_WRONG_TYPE for a side that is not measured: see setMeteringEnabled.
+       Note: if you call this less often than the engine is updated, you miss peaks. With the event runtime, call it in
+       ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE, and keep the highest values. */
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *inputinfo, ZIRK_DSP_METERING_INFO *outputinfo);
-    /* Microseconds of the last block, without and with the units that feed it. Needs ZIRK_INIT_PROFILE_ENABLE. */
+    /* Returns how many microseconds the last block took: for this unit alone (`exclusive`), and together with the units
+       that feed it (`inclusive`). Needs a system with ZIRK_INIT_PROFILE_ENABLE. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
 
     DSP(const DSP &) = delete;
 };
 
-/* What carries the sound of one unit into another. It ends when the units are disconnected. */
+/* Carries the sound of one DSP unit to another. A connection is destroyed when its units are disconnected. */
 class ZIRK_EXPORT DSPConnection
 {
 public:
+    /* Returns the unit that the sound comes from. */
     ZIRK_RESULT getInput(DSP **input);
+    /* Returns the unit that the sound goes to. */
     ZIRK_RESULT getOutput(DSP **output);
-    /* The volume, 1 at first. */
+    /* Sets the volume of the connection as a linear gain, 1 by default. */
     ZIRK_RESULT setMix(float volume);
     ZIRK_RESULT getMix(float *volume);
-    /* See ChannelControl::setMixMatrix. Null also clears the connection's user data. */
+    /* Sets a gain from each channel of the sound to each output channel. `matrix` has a row for each output channel;
+       null returns to the default, and also clears the connection's user data. `inchannel_hop`: the distance between
+       two rows in values; 0 is `inchannels`. */
     ZIRK_RESULT setMixMatrix(float *matrix, int outchannels, int inchannels, int inchannel_hop = 0);
     ZIRK_RESULT getMixMatrix(float *matrix, int *outchannels, int *inchannels, int inchannel_hop = 0);
     ZIRK_RESULT getType(ZIRK_DSPCONNECTION_TYPE *type);
@@ -855,49 +984,57 @@ public:
     DSPConnection(const DSPConnection &) = delete;
 };
 
-/* Walls between sounds and the first listener. 3D channels and groups behind them get quieter within half a second
-   (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS channels get duller
-   instead: what is deep, such as an engine's hum, keeps its level. Where a wall should stop it, lower their volume.
-   Events are not occluded: let a parameter or the volume of each follow System::getGeometryOcclusion. */
+/* Walls between sounds and the first listener. 3D channels and groups behind a wall get softer within half a second
+   (geometryMaxFadeTime in ZIRK_ADVANCEDSETTINGS). In systems with ZIRK_INIT_CHANNEL_LOWPASS, channels get duller
+   instead: low frequencies, such as an engine's hum, keep their level. Where a wall should stop them too, lower the
+   volume.
+   Events are not occluded. For them, set a parameter or the volume of each event from System::getGeometryOcclusion. */
 class ZIRK_EXPORT Geometry
 {
 public:
-    /* Runs System::update once, so that the sounds behind it come back. */
+    /* Frees the object, and runs System::update once, so that the sounds behind its walls get louder again. */
     ZIRK_RESULT release();
 
     /* --- Polygons --- */
 
-    /* Flat and convex, with at least 3 corners, in the object's own space. Occlusion, 0 to 1, is what it takes from the
-       sound itself and from its way to the reverbs; the next wall takes its part of the rest, until less than 5 % is
-       left of both. A polygon that is not double-sided occludes only sounds before its front, for a listener behind it.
-       Seen from the front, its corners go clockwise, in right-handed systems the other way. */
+    /* Adds a wall: a flat, convex polygon with at least 3 corners, in the coordinates of the object. `directocclusion`:
+       how much the wall takes from the sound itself, 0 to 1. `reverbocclusion`: how much it takes from what the sound
+       sends to the reverbs, 0 to 1. The next wall takes its part of the rest, until less than 5 % of both is left.
+       A polygon that is not `doublesided` only occludes sounds in front of it, for a listener behind it. Seen from the
+       front, its corners go clockwise; in right-handed systems, counterclockwise. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
                            const ZIRK_VECTOR *vertices, int *polygonindex);
     ZIRK_RESULT getNumPolygons(int *numpolygons);
+    /* Returns how many polygons, and how many corners in total, the object has room for. */
     ZIRK_RESULT getMaxPolygons(int *maxpolygons, int *maxvertices);
+    /* Returns the number of corners of a polygon. */
     ZIRK_RESULT getPolygonNumVertices(int index, int *numvertices);
+    /* Moves a corner of a polygon, in the coordinates of the object. */
     ZIRK_RESULT setPolygonVertex(int index, int vertexindex, const ZIRK_VECTOR *vertex);
     ZIRK_RESULT getPolygonVertex(int index, int vertexindex, ZIRK_VECTOR *vertex);
-    /* See addPolygon. */
+    /* Changes the occlusion of a polygon and whether it is double-sided: see addPolygon. */
     ZIRK_RESULT setPolygonAttributes(int index, float directocclusion, float reverbocclusion, bool doublesided);
     ZIRK_RESULT getPolygonAttributes(int index, float *directocclusion, float *reverbocclusion, bool *doublesided);
 
-    /* --- The whole object in the world --- */
+    /* --- The whole object --- */
 
-    /* An inactive object occludes nothing. */
+    /* Sets whether the object occludes sound. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
-    /* Where its z and y point to: two vectors of length 1 at a right angle, else ZIRK_ERR_BAD_VECTORS. */
+    /* Turns the object: its z axis points along `forward` and its y axis along `up`. Both must have a length of 1 and
+       be perpendicular, otherwise the call fails with ZIRK_ERR_BAD_VECTORS. */
     ZIRK_RESULT setRotation(const ZIRK_VECTOR *forward, const ZIRK_VECTOR *up);
     ZIRK_RESULT getRotation(ZIRK_VECTOR *forward, ZIRK_VECTOR *up);
+    /* Moves the object to a position in the world. */
     ZIRK_RESULT setPosition(const ZIRK_VECTOR *position);
     ZIRK_RESULT getPosition(ZIRK_VECTOR *position);
-    /* Along its own axes; not 0. */
+    /* Scales the object along its own axes. No value may be 0. */
     ZIRK_RESULT setScale(const ZIRK_VECTOR *scale);
     ZIRK_RESULT getScale(ZIRK_VECTOR *scale);
 
-    /* For System::loadGeometry. With null data, `datasize` receives the bytes that are needed; `data` must have just
-       that size. It doesn't say whether the object is active: one that was loaded always is. */
+    /* Writes the object to memory, for System::loadGeometry. With null `data`, `datasize` receives how many bytes are
+       needed; `data` must have exactly that size. The data does not contain whether the object is active: a loaded one
+       always is. */
     ZIRK_RESULT save(void *data, int *datasize);
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
@@ -905,20 +1042,23 @@ public:
     Geometry(const Geometry &) = delete;
 };
 
-/* A zone of the world with a reverb of its own. While the first listener is in it, all channels sound in it, 2D ones
-   too: ChannelControl::setReverbProperties says how much, for reverb 0 unless reverb3Dinstance in ZIRK_ADVANCEDSETTINGS
-   names another one. Where zones meet, the listener hears a blend. A new zone has no size and is silent. */
+/* A zone of the world that has its own reverb. While the first listener is in it, all channels are heard with this
+   reverb, 2D channels too. ChannelControl::setReverbProperties sets how much, for reverb 0 unless reverb3Dinstance in
+   ZIRK_ADVANCEDSETTINGS names another one. Where zones overlap, the listener hears a blend. A new zone has no size and
+   is silent. */
 class ZIRK_EXPORT Reverb3D
 {
 public:
     ZIRK_RESULT release();
 
-    /* Full inside `mindistance`, gone at `maxdistance`. Walls before the centre hold it back. */
+    /* Sets the place and size of the zone. Up to `mindistance` from its centre the reverb has its full strength, at
+       `maxdistance` it is gone. Walls between the listener and the centre make it weaker. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *position, float mindistance, float maxdistance);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *position, float *mindistance, float *maxdistance);
-    /* How it sounds there. */
+    /* Sets the sound of the reverb. */
     ZIRK_RESULT setProperties(const ZIRK_REVERB_PROPERTIES *properties);
     ZIRK_RESULT getProperties(ZIRK_REVERB_PROPERTIES *properties);
+    /* Switches the zone on or off. It is on by default. */
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT getActive(bool *active);
     ZIRK_RESULT setUserData(void *userdata);
