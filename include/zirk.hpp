@@ -470,9 +470,9 @@ public:
 
     /* --- Mode and loop --- */
 
-    /* Sets how channels play the sound: its ZIRK_LOOP_* and ZIRK_3D_* flags, as described at ChannelControl::setMode.
-       How the sound was opened can't be changed. Channels take the mode over when they start; a playing stream follows
-       at once. */
+    /* Sets how channels play the sound: the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*, as described at
+       ChannelControl::setMode. How the sound was opened can't be changed. Channels take the mode over when they start;
+       a playing stream follows at once. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
     /* Sets how often the sound goes back to the start of its loop: 0 plays it once, -1 loops forever. Channels take
@@ -499,8 +499,9 @@ public:
     ZIRK_RESULT setMusicChannelVolume(int channel, float volume);
     ZIRK_RESULT getMusicChannelVolume(int channel, float *volume);
     /* Sets the speed of a music module or MIDI file, 0.01 to 100; 1 is the speed of the file. A playing stream follows
-       after 0.4 s. Its length, positions, loop points and sync points change with the speed, so that they stay in the
-       same bars. Has no effect on a song that was loaded as a sample. Fails with ZIRK_ERR_FORMAT for other files. */
+       after 0.4 s. The length, positions, loop points and sync points of the stream change with the speed, so that they
+       stay in the same bars. Has no effect on a song that was loaded as a sample. Fails with ZIRK_ERR_FORMAT for other
+       files. */
     ZIRK_RESULT setMusicSpeed(float speed);
     ZIRK_RESULT getMusicSpeed(float *speed);
 
@@ -540,8 +541,8 @@ public:
        Note: reverb sends don't count. Behind a wall, a sound can have an audibility of 0 and still be heard through the
        reverbs. With ZIRK_INIT_CHANNEL_LOWPASS, occlusion counts in full, although low frequencies keep their level. */
     ZIRK_RESULT getAudibility(float *audibility);
-    /* Sets the speed as a factor: 2 plays an octave higher, 0 and less stop the sound in its place. The precision is
-       one millionth; Channel::setFrequency is more exact. */
+    /* Sets the speed as a factor: 2 plays an octave higher, 0 and less make the sound stand still. The precision is one
+       millionth; Channel::setFrequency is more exact. */
     ZIRK_RESULT setPitch(float pitch);
     ZIRK_RESULT getPitch(float *pitch);
     /* Silences the channel or group without changing its volume. */
@@ -560,9 +561,9 @@ public:
        such as ZIRK_DSP_TYPE_LOWPASS to them. */
     ZIRK_RESULT setLowPassGain(float gain);
     ZIRK_RESULT getLowPassGain(float *gain);
-    /* Sets the ZIRK_LOOP_* and ZIRK_3D_* flags. What you don't name stays as it is. So to end ZIRK_3D_HEADRELATIVE set
-       ZIRK_3D_WORLDRELATIVE, and to go back to the default rolloff set ZIRK_3D_ROLLOFF_INVERSE. Only
-       ZIRK_3D_IGNOREGEOMETRY ends when you leave it out.
+    /* Sets the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*. What you don't name stays as it is. So to end
+       ZIRK_3D_HEADRELATIVE set ZIRK_3D_WORLDRELATIVE, and to go back to the default rolloff set
+       ZIRK_3D_ROLLOFF_INVERSE. Only ZIRK_3D_IGNOREGEOMETRY ends when you leave it out.
        Note: a group with filters in its chain clicks when it changes between 2D and 3D while it plays. Keep it in 3D,
        and change set3DLevel instead. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
@@ -610,8 +611,8 @@ public:
     /* Sets when the channel or group is heard, from one clock of its parent group to another (see getDSPClock); 0 is no
        limit. `stopchannels`: whether the channels also stop at the end. To join two sounds without a gap, use the end
        of the first as the start of the second.
-       Note: if the second sound continues the first one in its middle, it fades in over 64 samples. Let the first one
-       play 64 samples longer, and fade it out over them.
+       Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
+       part play 64 samples longer, and fade it out over them.
        Note: once the end of a group has passed, each sound that starts in the group stops at once, until you call
        setDelay(0, 0). */
     ZIRK_RESULT setDelay(uint64_t dspclock_start, uint64_t dspclock_end, bool stopchannels = true);
@@ -658,8 +659,8 @@ public:
        value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
        Note: a 3D group is heard from one place. Of the 3D channels and groups in it, distance, cone and speed count,
        but not the direction.
-       Note: a sound high above the listener comes from all speakers around him. To use the upper speakers of 7.1.4, add
-       a ZIRK_DSP_TYPE_PAN unit. */
+       Note: a sound high above the listener comes from all speakers around the listener. To use the upper speakers of
+       7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
     ZIRK_RESULT get3DAttributes(ZIRK_VECTOR *pos, ZIRK_VECTOR *vel);
     /* Sets the distances between which the sound gets softer: nearer than `mindistance` it gets no louder, farther than
