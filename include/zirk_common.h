@@ -1,4 +1,4 @@
-/* What every header of the engine shares: results, basic records and the types of the host's callbacks. */
+/* What all headers of the engine share: results, settings, records, and the types of your callbacks. */
 #ifndef ZIRK_COMMON_H
 #define ZIRK_COMMON_H
 
@@ -19,111 +19,111 @@
 #define ZIRK_API ZIRK_EXPORT
 #endif
 
-/* The version of these headers, given to ZIRK_System_Create: 0x00MMmmpp, major, minor and patch. */
+/* The version of these headers, 0x00MMmmpp: major, minor and patch. Pass it to ZIRK_System_Create. */
 #define ZIRK_VERSION 0x00020312
 
-/* Enumerations are 32-bit integers in both languages, so that a value from outside is checked, never undefined. */
+/* Gives enumerations the size of 32 bits in C++, as in C. So the engine can check any value that it gets. */
 #ifdef __cplusplus
 #define ZIRK_INT32 : int
 #else
 #define ZIRK_INT32
 #endif
 
-/* The widest sample frame that the engine handles. */
+/* The largest number of channels that one sound or DSP unit can have. */
 #define ZIRK_MAX_CHANNEL_WIDTH 32
 
-/* The answer of every function. 0 is success. */
+/* The result of every function. ZIRK_OK (0) is success. */
 typedef enum ZIRK_RESULT ZIRK_INT32
 {
     ZIRK_OK = 0,                         /* success */
-    ZIRK_ERR_WRONG_TYPE = 1,             /* the object does not allow this call */
-    ZIRK_ERR_NO_CHANNEL = 2,             /* no channel could be had */
-    ZIRK_ERR_CHANNEL_REUSED = 3,         /* the handle's channel plays another sound now */
+    ZIRK_ERR_WRONG_TYPE = 1,             /* the call is not possible with this object */
+    ZIRK_ERR_NO_CHANNEL = 2,             /* no channel is available */
+    ZIRK_ERR_CHANNEL_REUSED = 3,         /* the channel of this handle plays another sound now */
     ZIRK_ERR_DMA_FAILED = 4,             /* DMA failure */
-    ZIRK_ERR_DSP_CONNECT = 5,            /* units could not be connected */
-    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* answer of a unit's query: do not process, pass the input on */
-    ZIRK_ERR_DSP_WRONG_FORMAT = 7,       /* a unit or matrix has the wrong channel format */
-    ZIRK_ERR_DSP_STILL_LINKED = 8,       /* the unit is still in the network */
-    ZIRK_ERR_DSP_UNIT_MISSING = 9,       /* the unit is not there */
-    ZIRK_ERR_DSP_SYSTEM_OWNED = 10,      /* the unit belongs to the engine */
-    ZIRK_ERR_DSP_SILENCE = 11,           /* answer of a unit's query: silence, the unit may go idle */
-    ZIRK_ERR_DSP_WRONG_KIND = 12,        /* not possible with this type of unit */
+    ZIRK_ERR_DSP_CONNECT = 5,            /* these DSP units can't be connected */
+    ZIRK_ERR_DSP_DONTPROCESS = 6,        /* a DSP unit's query returns this: don't process, pass the input on */
+    ZIRK_ERR_DSP_WRONG_FORMAT = 7,       /* a DSP unit or mix matrix has the wrong channel format */
+    ZIRK_ERR_DSP_STILL_LINKED = 8,       /* the DSP unit is still in a chain or in use */
+    ZIRK_ERR_DSP_UNIT_MISSING = 9,       /* there is no such DSP unit here */
+    ZIRK_ERR_DSP_SYSTEM_OWNED = 10,      /* the DSP unit belongs to the engine */
+    ZIRK_ERR_DSP_SILENCE = 11,           /* a DSP unit's query returns this: the output is silent, the unit can idle */
+    ZIRK_ERR_DSP_WRONG_KIND = 12,        /* not possible with this type of DSP unit */
     ZIRK_ERR_FILE_LOAD = 13,             /* a file could not be read */
-    ZIRK_ERR_SEEK_FAILED = 14,           /* the medium or format cannot seek */
-    ZIRK_ERR_MEDIA_EJECTED = 15,         /* the medium was ejected */
-    ZIRK_ERR_FILE_EOF = 16,              /* the end of the data */
-    ZIRK_ERR_CHUNK_END = 17,             /* the end of a chunk */
-    ZIRK_ERR_FILE_MISSING = 18,          /* file not found */
+    ZIRK_ERR_SEEK_FAILED = 14,           /* the medium or file format can't seek */
+    ZIRK_ERR_MEDIA_EJECTED = 15,         /* the medium was ejected, or has no data now */
+    ZIRK_ERR_FILE_EOF = 16,              /* the end of the data was reached */
+    ZIRK_ERR_CHUNK_END = 17,             /* the end of a chunk was reached */
+    ZIRK_ERR_FILE_MISSING = 18,          /* the file does not exist */
     ZIRK_ERR_FORMAT = 19,                /* unknown or unsupported format */
-    ZIRK_ERR_VERSION_MISMATCH = 20,      /* header and library versions differ */
-    ZIRK_ERR_HTTP_OTHER = 21,            /* an HTTP error */
-    ZIRK_ERR_HTTP_FORBIDDEN = 22,        /* HTTP: forbidden or login needed */
-    ZIRK_ERR_HTTP_PROXY_LOGIN = 23,      /* HTTP: proxy login needed */
-    ZIRK_ERR_HTTP_SERVER = 24,           /* HTTP: server error */
-    ZIRK_ERR_HTTP_TIMED_OUT = 25,        /* HTTP: timed out */
-    ZIRK_ERR_NOT_PREPARED = 26,          /* the system was not initialised for this */
-    ZIRK_ERR_AFTER_INIT = 27,            /* only allowed before System::init */
-    ZIRK_ERR_INTERNAL_FAULT = 28,        /* a broken rule inside the engine; the log says more */
-    ZIRK_ERR_BAD_FLOAT = 29,             /* NaN, infinite or denormal value */
-    ZIRK_ERR_BAD_HANDLE = 30,            /* the handle is not valid (any more) */
-    ZIRK_ERR_BAD_ARGUMENT = 31,          /* an argument is out of range or null */
-    ZIRK_ERR_BAD_POSITION = 32,          /* position out of range */
-    ZIRK_ERR_BAD_SPEAKER = 33,           /* speaker not in the current mode */
+    ZIRK_ERR_VERSION_MISMATCH = 20,      /* the versions of header and library differ */
+    ZIRK_ERR_HTTP_OTHER = 21,            /* another HTTP error */
+    ZIRK_ERR_HTTP_FORBIDDEN = 22,        /* HTTP: access is forbidden or needs a login */
+    ZIRK_ERR_HTTP_PROXY_LOGIN = 23,      /* HTTP: the proxy needs a login */
+    ZIRK_ERR_HTTP_SERVER = 24,           /* HTTP: the server has an error */
+    ZIRK_ERR_HTTP_TIMED_OUT = 25,        /* HTTP: the server did not answer in time */
+    ZIRK_ERR_NOT_PREPARED = 26,          /* the system was not initialised with what this needs */
+    ZIRK_ERR_AFTER_INIT = 27,            /* only possible before System::init */
+    ZIRK_ERR_INTERNAL_FAULT = 28,        /* an internal error; the log says more */
+    ZIRK_ERR_BAD_FLOAT = 29,             /* the value is NaN, infinite or denormal */
+    ZIRK_ERR_BAD_HANDLE = 30,            /* the object no longer exists, or never did */
+    ZIRK_ERR_BAD_ARGUMENT = 31,          /* a value is out of range, or a pointer is null */
+    ZIRK_ERR_BAD_POSITION = 32,          /* the position is out of range */
+    ZIRK_ERR_BAD_SPEAKER = 33,           /* the speaker mode does not have this speaker */
     ZIRK_ERR_FOREIGN_SYNCPOINT = 34,     /* the sync point belongs to another sound */
-    ZIRK_ERR_WRONG_THREAD = 35,          /* not allowed on this thread */
-    ZIRK_ERR_BAD_VECTORS = 36,           /* vectors are not unit length or not perpendicular */
+    ZIRK_ERR_WRONG_THREAD = 35,          /* not possible on this thread or in this callback */
+    ZIRK_ERR_BAD_VECTORS = 36,           /* the vectors don't have length 1 or are not perpendicular */
     ZIRK_ERR_GROUP_FULL = 37,            /* the sound group is full */
     ZIRK_ERR_NO_MEMORY = 38,             /* not enough memory or resources */
-    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* point memory needs PCM or a compressed sample */
-    ZIRK_ERR_NOT_3D = 40,                /* the sound is not 3D */
+    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* ZIRK_OPENMEMORY_POINT can't play this data in place */
+    ZIRK_ERR_NOT_3D = 40,                /* the sound, channel or group is not 3D */
     ZIRK_ERR_NO_HARDWARE = 41,           /* needs hardware support */
-    ZIRK_ERR_NET_NO_CONNECTION = 42,     /* no connection to the host */
-    ZIRK_ERR_NET_SOCKET_FAULT = 43,      /* a socket error */
-    ZIRK_ERR_NET_UNRESOLVED = 44,        /* the host name is unknown */
+    ZIRK_ERR_NET_NO_CONNECTION = 42,     /* the server can't be reached */
+    ZIRK_ERR_NET_SOCKET_FAULT = 43,      /* a socket error, or the server did not answer in time */
+    ZIRK_ERR_NET_UNRESOLVED = 44,        /* the name of the server is unknown */
     ZIRK_ERR_NET_PENDING = 45,           /* a non-blocking socket is still busy */
-    ZIRK_ERR_NOT_YET_READY = 46,         /* the object is not ready yet */
+    ZIRK_ERR_NOT_YET_READY = 46,         /* the object still opens, seeks or is in use */
     ZIRK_ERR_DEVICE_IN_USE = 47,         /* the device is in use */
-    ZIRK_ERR_DEVICE_BUFFER = 48,         /* the device buffer could not be had */
+    ZIRK_ERR_DEVICE_BUFFER = 48,         /* the device's buffer can't be created */
     ZIRK_ERR_DRIVER_FAILED = 49,         /* the device driver failed */
-    ZIRK_ERR_DEVICE_FORMAT = 50,         /* the device does not take the format */
-    ZIRK_ERR_DEVICE_INIT = 51,           /* the device could not be initialised */
+    ZIRK_ERR_DEVICE_FORMAT = 50,         /* the device does not support the format */
+    ZIRK_ERR_DEVICE_INIT = 51,           /* the device can't be started */
     ZIRK_ERR_NO_DEVICE = 52,             /* there is no device */
     ZIRK_ERR_PLUGIN_OTHER = 53,          /* a plugin failed, or a file has a header but no sound */
-    ZIRK_ERR_PLUGIN_UNAVAILABLE = 54,    /* no such output, unit or codec */
-    ZIRK_ERR_PLUGIN_NEEDS_RESOURCE = 55, /* a resource of the plugin is missing */
+    ZIRK_ERR_PLUGIN_UNAVAILABLE = 54,    /* there is no such output, DSP unit or codec */
+    ZIRK_ERR_PLUGIN_NEEDS_RESOURCE = 55, /* a file or library that the plugin needs is missing */
     ZIRK_ERR_PLUGIN_SDK = 56,            /* the plugin was built for another version */
-    ZIRK_ERR_RECORD_INIT = 57,           /* the recording device could not be initialised */
-    ZIRK_ERR_REVERB_OWNED_BY_GROUP = 58, /* a group owns the reverb connection */
-    ZIRK_ERR_REVERB_BAD_INSTANCE = 59,   /* no such reverb instance */
-    ZIRK_ERR_SUBSOUND_MISMATCH = 60,     /* has subsounds where it must not, or none where it must */
-    ZIRK_ERR_SUBSOUND_TAKEN = 61,        /* the subsound has a parent already */
-    ZIRK_ERR_SUBSOUND_FIXED = 62,        /* the subsound cannot be moved */
-    ZIRK_ERR_TAG_MISSING = 63,           /* no such tag */
-    ZIRK_ERR_CHANNEL_LIMIT = 64,         /* more channels than the system was set up for */
-    ZIRK_ERR_TEXT_CUT = 65,              /* the text did not fit and was cut */
+    ZIRK_ERR_RECORD_INIT = 57,           /* the recording device can't be started */
+    ZIRK_ERR_REVERB_OWNED_BY_GROUP = 58, /* a group owns the connection to the reverb */
+    ZIRK_ERR_REVERB_BAD_INSTANCE = 59,   /* the number of the reverb is not 0 to 3 */
+    ZIRK_ERR_SUBSOUND_MISMATCH = 60,     /* the sound has subsounds but must not, or has none but must */
+    ZIRK_ERR_SUBSOUND_TAKEN = 61,        /* the subsound already belongs to another sound */
+    ZIRK_ERR_SUBSOUND_FIXED = 62,        /* the subsound can't be moved or released alone */
+    ZIRK_ERR_TAG_MISSING = 63,           /* there is no such tag */
+    ZIRK_ERR_CHANNEL_LIMIT = 64,         /* the sound has more channels than the engine can play */
+    ZIRK_ERR_TEXT_CUT = 65,              /* the text was too long for the buffer and was cut */
     ZIRK_ERR_NOT_BUILT = 66,             /* not implemented */
     ZIRK_ERR_NOT_INITIALISED = 67,       /* System::init was not called */
-    ZIRK_ERR_NOT_SUPPORTED = 68,         /* the object has no such function */
-    ZIRK_ERR_FILE_VERSION = 69,          /* file version not supported */
-    ZIRK_ERR_BANK_LOADED = 70,           /* the bank is loaded already */
-    ZIRK_ERR_LIVE_TAKEN = 71,            /* live update: already connected */
-    ZIRK_ERR_LIVE_OUT_OF_SYNC = 72,      /* live update: out of sync */
-    ZIRK_ERR_LIVE_TIMED_OUT = 73,        /* live update: timed out */
-    ZIRK_ERR_NOT_FOUND = 74,             /* no such event, parameter, bus or VCA */
+    ZIRK_ERR_NOT_SUPPORTED = 68,         /* the object does not support this function */
+    ZIRK_ERR_FILE_VERSION = 69,          /* the version of the file is not supported */
+    ZIRK_ERR_BANK_LOADED = 70,           /* the bank is already loaded */
+    ZIRK_ERR_LIVE_TAKEN = 71,            /* live update: the game is already connected */
+    ZIRK_ERR_LIVE_OUT_OF_SYNC = 72,      /* live update: the game's banks differ from those of the tool */
+    ZIRK_ERR_LIVE_TIMED_OUT = 73,        /* live update: the tool did not answer in time */
+    ZIRK_ERR_NOT_FOUND = 74,             /* there is no such event, parameter, bus or VCA */
     ZIRK_ERR_RUNTIME_NOT_READY = 75,     /* the event runtime is not initialised */
     ZIRK_ERR_RESOURCE_NOT_LOADED = 76,   /* the resource is not loaded */
-    ZIRK_ERR_BAD_STRING = 77,            /* not a valid string */
-    ZIRK_ERR_ALREADY_LOCKED = 78,        /* locked already */
-    ZIRK_ERR_NOT_LOCKED = 79,            /* not locked */
-    ZIRK_ERR_RECORD_LOST = 80,           /* the recording device has gone */
-    ZIRK_ERR_TOO_LONG = 81,              /* longer than allowed */
+    ZIRK_ERR_BAD_STRING = 77,            /* the text is not valid */
+    ZIRK_ERR_ALREADY_LOCKED = 78,        /* the object is already locked */
+    ZIRK_ERR_NOT_LOCKED = 79,            /* the object is not locked */
+    ZIRK_ERR_RECORD_LOST = 80,           /* the recording device was disconnected */
+    ZIRK_ERR_TOO_LONG = 81,              /* the text or data is too long */
 } ZIRK_RESULT;
 
-/* The truth value of the flat C functions: 0 is false. Records and callbacks of plugins have `bool`, in C from
+/* A boolean in the C functions: 0 is false. Records and callbacks of plugins use `bool`, which C gets from
    stdbool.h. */
 typedef int ZIRK_BOOL;
 
-/* The objects that a host holds: classes in C++, opaque records in C. */
+/* The engine's objects: classes in C++, opaque records in C. */
 #ifdef __cplusplus
 namespace ZIRK
 {
@@ -161,7 +161,7 @@ typedef struct ZIRK_GEOMETRY ZIRK_GEOMETRY;
 typedef struct ZIRK_REVERB3D ZIRK_REVERB3D;
 #endif
 
-/* A 16-byte identifier. */
+/* A 16-byte identifier, for example of a device. */
 typedef struct ZIRK_GUID
 {
     uint32_t Data1;
@@ -170,7 +170,7 @@ typedef struct ZIRK_GUID
     uint8_t Data4[8];
 } ZIRK_GUID;
 
-/* A point or direction in 3D space: x to the right, y up, z forward unless the system is right-handed. */
+/* A point or direction in the 3D world: x to the right, y up, z forward (backward with ZIRK_INIT_3D_RIGHTHANDED). */
 typedef struct ZIRK_VECTOR
 {
     float x;
@@ -178,23 +178,25 @@ typedef struct ZIRK_VECTOR
     float z;
 } ZIRK_VECTOR;
 
-/* Where something is and how it moves: units and units per second, and two directions of length 1 at a right angle. */
+/* Where an object is, how it moves and where it looks. */
 typedef struct ZIRK_3D_ATTRIBUTES
 {
-    ZIRK_VECTOR position;
-    ZIRK_VECTOR velocity;
-    ZIRK_VECTOR forward;
-    ZIRK_VECTOR up;
+    ZIRK_VECTOR position; /* in units of the world */
+    ZIRK_VECTOR velocity; /* in units per second */
+    ZIRK_VECTOR forward;  /* length 1 */
+    ZIRK_VECTOR up;       /* length 1, at a right angle to `forward` */
 } ZIRK_3D_ATTRIBUTES;
 
+/* The largest number of listeners in the 3D world. */
 #define ZIRK_MAX_LISTENERS 8
 
-/* What the log may carry: the kinds of line that are wanted, and the columns that each line has. */
+/* What the log contains, combined with |: the kinds of messages (LEVEL, TYPE) and the columns of each line (DISPLAY;
+   not in messages for a callback). */
 typedef unsigned int ZIRK_DEBUG_FLAGS;
 #define ZIRK_DEBUG_LEVEL_NONE 0x00000000
 #define ZIRK_DEBUG_LEVEL_ERROR 0x00000001
-#define ZIRK_DEBUG_LEVEL_WARNING 0x00000002 /* brings errors too */
-#define ZIRK_DEBUG_LEVEL_LOG 0x00000004     /* brings warnings and errors too */
+#define ZIRK_DEBUG_LEVEL_WARNING 0x00000002 /* includes errors */
+#define ZIRK_DEBUG_LEVEL_LOG 0x00000004     /* includes warnings and errors */
 #define ZIRK_DEBUG_TYPE_MEMORY 0x00000100
 #define ZIRK_DEBUG_TYPE_FILE 0x00000200
 #define ZIRK_DEBUG_TYPE_CODEC 0x00000400
@@ -204,53 +206,61 @@ typedef unsigned int ZIRK_DEBUG_FLAGS;
 #define ZIRK_DEBUG_DISPLAY_LINENUMBERS 0x00020000
 #define ZIRK_DEBUG_DISPLAY_THREAD 0x00040000
 
-/* Where log lines go. */
+/* Where the log goes. */
 typedef enum ZIRK_DEBUG_MODE ZIRK_INT32
 {
-    ZIRK_DEBUG_MODE_TTY = 0,     /* one line each on standard error */
-    ZIRK_DEBUG_MODE_FILE = 1,    /* emptied at the start: rename it first if you want to keep the log of a crash */
-    ZIRK_DEBUG_MODE_CALLBACK = 2 /* each message ends in a line break */
+    ZIRK_DEBUG_MODE_TTY = 0, /* standard error */
+    /* A file, which is emptied at the start. To keep the log of a crash, rename it first. */
+    ZIRK_DEBUG_MODE_FILE = 1,
+    ZIRK_DEBUG_MODE_CALLBACK = 2 /* a ZIRK_DEBUG_CALLBACK; each message ends with a line break */
 } ZIRK_DEBUG_MODE;
 
 typedef ZIRK_RESULT (*ZIRK_DEBUG_CALLBACK)(ZIRK_DEBUG_FLAGS flags, const char *file, int line, const char *function,
                                            const char *message);
 
-/* What a host may give instead of the C heap. `type` has bits for what the memory is for: 1 buffers of files, 2 decoded
-   samples of streams, 4 those of other sounds, 0x10 plugins; 0 is nothing in particular. `source` says which code asks.
- */
+/* Your own memory functions, for ZIRK_Memory_Initialize. `type`: what the memory is for, as bits: 1 file buffers, 2
+   decoded samples of streams, 4 samples of other sounds, 0x10 plugins; 0 is anything else. `source`: which code asks,
+   for your statistics. */
 typedef unsigned int ZIRK_MEMORY_TYPE;
 typedef void *(*ZIRK_MEMORY_ALLOC_CALLBACK)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
 typedef void *(*ZIRK_MEMORY_REALLOC_CALLBACK)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type,
                                               const char *source);
 typedef void (*ZIRK_MEMORY_FREE_CALLBACK)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
 
-/* What a host can be told while the engine runs. A mask of these chooses the types; each call brings one of them. Where
-   nothing else is said, `data1` and `data2` are null. The callbacks around a mixer block run on the mixer thread: be
-   brief there and wait for nothing. Calls that take a lock give ZIRK_ERR_WRONG_THREAD in that for recorded sound, in
-   those for threads, and in the updates at the end of System::close. None may close the system, and none of the mixer
-   thread may change the output. */
+/* What the callback of System::setCallback can be told. Combine the types that you want with |; each call is for one of
+   them. `data1` and `data2` are null unless a type says something else.
+   PREMIX and POSTMIX run on the mixer thread, before and after each block: be quick there, and don't wait for anything.
+   Some calls would have to wait for a lock. They fail with ZIRK_ERR_WRONG_THREAD in RECORDED, THREADCREATED and
+   THREADDESTROYED, and in the updates at the end of System::close. No callback can close the system, and no callback on
+   the mixer thread can change the output. */
 typedef unsigned int ZIRK_SYSTEM_CALLBACK_TYPE;
-/* Devices have come or gone. A host that asks for this chooses among them itself; else playback moves to the default
-   device when its own is no longer listed. When a device is lost and none is left, the engine plays on in silence, and
-   returns by itself as soon as there is one: for that no host has to do anything. */
+/* Devices were connected or disconnected. If you ask for this type, you choose the device yourself with
+   System::setDriver. Otherwise playback moves to the default device when its own device is gone.
+   You need not do anything when the last device is lost: the engine plays on in silence, and returns to a device as
+   soon as there is one. */
 #define ZIRK_SYSTEM_CALLBACK_DEVICELISTCHANGED 0x00000001
-#define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004  /* data1: "file (line)", data2: the wanted size; no system */
+/* There was not enough memory. data1: "file (line)" of the code, data2: the size in bytes. `system` is null. */
+#define ZIRK_SYSTEM_CALLBACK_MEMORYFAILED 0x00000004
 #define ZIRK_SYSTEM_CALLBACK_THREADCREATED 0x00000008 /* data1: the thread's handle, data2: its name */
-#define ZIRK_SYSTEM_CALLBACK_PREMIX 0x00000020
-#define ZIRK_SYSTEM_CALLBACK_POSTMIX 0x00000040
-#define ZIRK_SYSTEM_CALLBACK_ERROR 0x00000080           /* data1: a ZIRK_ERROR_REPORT; no system */
-#define ZIRK_SYSTEM_CALLBACK_THREADDESTROYED 0x00000100 /* data1: the thread's handle, data2: its name */
-#define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200
-#define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400
-#define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800
-#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000    /* no room for a block: the device took less than one */
-#define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000 /* data1: the ZIRK_OUTPUTTYPE, data2: the driver, as numbers */
-#define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* the mixer is slow: the device ran out of sound */
-#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000      /* data1: the ZIRK_SOUND, data2: where new sound ends in it */
+#define ZIRK_SYSTEM_CALLBACK_PREMIX 0x00000020        /* before the mixer mixes a block */
+#define ZIRK_SYSTEM_CALLBACK_POSTMIX 0x00000040       /* after the mixer has mixed a block */
+/* A call failed. data1: a ZIRK_ERROR_REPORT. `system` is null. */
+#define ZIRK_SYSTEM_CALLBACK_ERROR 0x00000080
+#define ZIRK_SYSTEM_CALLBACK_THREADDESTROYED 0x00000100   /* data1: the thread's handle, data2: its name */
+#define ZIRK_SYSTEM_CALLBACK_PREUPDATE 0x00000200         /* at the start of System::update */
+#define ZIRK_SYSTEM_CALLBACK_POSTUPDATE 0x00000400        /* at the end of System::update */
+#define ZIRK_SYSTEM_CALLBACK_RECORDLISTCHANGED 0x00000800 /* recording devices were connected or disconnected */
+/* There was no room for a new block: the device has played less than one since the last. */
+#define ZIRK_SYSTEM_CALLBACK_BUFFERFULL 0x00001000
+/* A driver was started. data1: the ZIRK_OUTPUTTYPE, data2: the index of the driver, both as numbers. */
+#define ZIRK_SYSTEM_CALLBACK_DRIVERSTARTED 0x00002000
+#define ZIRK_SYSTEM_CALLBACK_BUFFERSTARVED 0x00004000 /* an underrun: the mixer is too slow */
+/* New sound was recorded. data1: the ZIRK_SOUND, data2: the sample in it where the new sound ends. */
+#define ZIRK_SYSTEM_CALLBACK_RECORDED 0x00008000
 typedef ZIRK_RESULT (*ZIRK_SYSTEM_CALLBACK)(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE type, void *data1,
                                             void *data2, void *userdata);
 
-/* Which object a failed call was made on. */
+/* The kind of object on which a call failed. */
 typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE ZIRK_INT32
 {
     ZIRK_ERRORCALLBACK_INSTANCETYPE_NONE = 0,
@@ -264,7 +274,7 @@ typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE ZIRK_INT32
     ZIRK_ERRORCALLBACK_INSTANCETYPE_DSPCONNECTION = 8,
     ZIRK_ERRORCALLBACK_INSTANCETYPE_GEOMETRY = 9,
     ZIRK_ERRORCALLBACK_INSTANCETYPE_REVERB3D = 10,
-    /* Of the event runtime: the instance is the handle as the host has it. */
+    /* Objects of the event runtime. ZIRK_ERROR_REPORT::instance is the handle that you use. */
     ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_SYSTEM = 11,
     ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_EVENTDESCRIPTION = 12,
     ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_EVENTINSTANCE = 13,
@@ -275,37 +285,37 @@ typedef enum ZIRK_ERRORCALLBACK_INSTANCETYPE ZIRK_INT32
     ZIRK_ERRORCALLBACK_INSTANCETYPE_QUORIN_COMMANDREPLAY = 18
 } ZIRK_ERRORCALLBACK_INSTANCETYPE;
 
-/* What the system callback gets for a failed call (type ZIRK_SYSTEM_CALLBACK_ERROR), as its first datum. Calls on a
-   channel that has ended are not reported. */
+/* Describes a failed call. The callback of System::setCallback gets it as `data1` with ZIRK_SYSTEM_CALLBACK_ERROR.
+   Calls on a channel that has ended are not reported. */
 typedef struct ZIRK_ERROR_REPORT
 {
     ZIRK_RESULT result;
-    ZIRK_ERRORCALLBACK_INSTANCETYPE instancetype;
-    void *instance;
-    const char *functionname;   /* "System::playSound" */
-    const char *functionparams; /* the arguments as text */
+    ZIRK_ERRORCALLBACK_INSTANCETYPE instancetype; /* the kind of `instance` */
+    void *instance;                               /* the object on which the call was made */
+    const char *functionname;                     /* such as "System::playSound" */
+    const char *functionparams;                   /* the arguments as text */
 } ZIRK_ERROR_REPORT;
 
-/* Which thread ZIRK_Thread_SetAttributes speaks of. */
+/* The engine's threads, for ZIRK_Thread_SetAttributes. */
 typedef int ZIRK_THREAD_TYPE;
 #define ZIRK_THREAD_TYPE_MIXER 0
-#define ZIRK_THREAD_TYPE_FEEDER 1
-#define ZIRK_THREAD_TYPE_STREAM 2
-#define ZIRK_THREAD_TYPE_FILE 3
-#define ZIRK_THREAD_TYPE_NONBLOCKING 4
+#define ZIRK_THREAD_TYPE_FEEDER 1      /* passes mixed blocks to the device */
+#define ZIRK_THREAD_TYPE_STREAM 2      /* decodes streams */
+#define ZIRK_THREAD_TYPE_FILE 3        /* reads ahead from the files of streams */
+#define ZIRK_THREAD_TYPE_NONBLOCKING 4 /* opens sounds with ZIRK_NONBLOCKING */
 #define ZIRK_THREAD_TYPE_RECORD 5
-#define ZIRK_THREAD_TYPE_GEOMETRY 6
-#define ZIRK_THREAD_TYPE_PROFILER 7
-#define ZIRK_THREAD_TYPE_QUORIN_UPDATE 8
+#define ZIRK_THREAD_TYPE_GEOMETRY 6      /* computes the occlusion by walls */
+#define ZIRK_THREAD_TYPE_PROFILER 7      /* serves connected tools */
+#define ZIRK_THREAD_TYPE_QUORIN_UPDATE 8 /* updates the events */
 #define ZIRK_THREAD_TYPE_QUORIN_LOAD_BANK 9
 #define ZIRK_THREAD_TYPE_QUORIN_LOAD_SAMPLE 10
 #define ZIRK_THREAD_TYPE_CONVOLUTION1 11
 #define ZIRK_THREAD_TYPE_CONVOLUTION2 12
 #define ZIRK_THREAD_TYPE_MAX 13
 
-typedef uint64_t ZIRK_THREAD_AFFINITY; /* a mask of processors, or one of these */
+typedef uint64_t ZIRK_THREAD_AFFINITY; /* a mask with a bit for each processor, or the default */
 #define ZIRK_THREAD_AFFINITY_DEFAULT 0x4000000000000000ull
-typedef int ZIRK_THREAD_PRIORITY; /* the operating system's own value, or one of these */
+typedef int ZIRK_THREAD_PRIORITY; /* a value of the operating system, or one of these */
 #define ZIRK_THREAD_PRIORITY_DEFAULT (-32769)
 #define ZIRK_THREAD_PRIORITY_LOW (-32770)
 #define ZIRK_THREAD_PRIORITY_MEDIUM (-32771)
@@ -313,12 +323,12 @@ typedef int ZIRK_THREAD_PRIORITY; /* the operating system's own value, or one of
 #define ZIRK_THREAD_PRIORITY_VERY_HIGH (-32773)
 #define ZIRK_THREAD_PRIORITY_EXTREME (-32774)
 #define ZIRK_THREAD_PRIORITY_CRITICAL (-32775)
-typedef unsigned int ZIRK_THREAD_STACK_SIZE; /* in bytes */
+typedef unsigned int ZIRK_THREAD_STACK_SIZE; /* in bytes; 0 is the default */
 #define ZIRK_THREAD_STACK_SIZE_DEFAULT 0
 
-/* How samples are stored. Integers are signed, the 8-bit ones included; floats are full scale at 1.0. What is mixed for
-   an integer format is cut off behind its last bit, not rounded or dithered: with 16 bits a tone of -76 dB is 1 dB too
-   soft, and distorted. Who measures takes floats. */
+/* How samples are stored. Integers are signed, 8 bits too; floats have full scale at 1.0.
+   Note: when the mix is converted to integers, the lower bits are cut off, without rounding or dither. With 16 bits, a
+   tone of -76 dB becomes 1 dB softer and is distorted. To measure levels, use floats. */
 typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
 {
     ZIRK_SOUND_FORMAT_NONE = 0,
@@ -327,20 +337,21 @@ typedef enum ZIRK_SOUND_FORMAT ZIRK_INT32
     ZIRK_SOUND_FORMAT_PCM24 = 3, /* three bytes, the lowest first */
     ZIRK_SOUND_FORMAT_PCM32 = 4,
     ZIRK_SOUND_FORMAT_PCMFLOAT = 5,
-    ZIRK_SOUND_FORMAT_BITSTREAM = 6, /* compressed, decoded while it plays */
+    ZIRK_SOUND_FORMAT_BITSTREAM = 6, /* compressed; decoded while it plays */
     ZIRK_SOUND_FORMAT_MAX = 7
 } ZIRK_SOUND_FORMAT;
 
-/* Which speakers the channels of a frame feed, in this order: front left, front right, centre, low frequency, surround
-   left, surround right, back left, back right, then the four above. */
+/* The speakers that the channels of a signal belong to, in this order: front left, front right, centre, low frequency,
+   surround left, surround right, back left, back right, and the four above. */
 typedef enum ZIRK_SPEAKERMODE ZIRK_INT32
 {
-    ZIRK_SPEAKERMODE_DEFAULT = 0, /* the system's own mode */
-    ZIRK_SPEAKERMODE_RAW = 1,     /* channels without a meaning: channel n goes to channel n. A mixer in this mode takes
-                                     no notice of pans and levels of speakers: it needs ChannelControl::setMixMatrix */
+    ZIRK_SPEAKERMODE_DEFAULT = 0, /* the speaker mode of the system */
+    /* Channels without speakers: channel n goes to channel n. A mixer in this mode ignores pans and speaker levels: use
+       ChannelControl::setMixMatrix. */
+    ZIRK_SPEAKERMODE_RAW = 1,
     ZIRK_SPEAKERMODE_MONO = 2,
     ZIRK_SPEAKERMODE_STEREO = 3,
-    ZIRK_SPEAKERMODE_QUAD = 4,     /* without centre and low frequency */
+    ZIRK_SPEAKERMODE_QUAD = 4,     /* 4 channels, without centre and low frequency */
     ZIRK_SPEAKERMODE_SURROUND = 5, /* 5 channels, without low frequency */
     ZIRK_SPEAKERMODE_5POINT1 = 6,
     ZIRK_SPEAKERMODE_7POINT1 = 7,
@@ -348,7 +359,7 @@ typedef enum ZIRK_SPEAKERMODE ZIRK_INT32
     ZIRK_SPEAKERMODE_MAX = 9
 } ZIRK_SPEAKERMODE;
 
-/* One speaker; speaker masks have a bit for each. */
+/* A speaker. In a speaker mask, each speaker has the bit of its number. */
 typedef enum ZIRK_SPEAKER ZIRK_INT32
 {
     ZIRK_SPEAKER_NONE = -1,
@@ -367,21 +378,24 @@ typedef enum ZIRK_SPEAKER ZIRK_INT32
     ZIRK_SPEAKER_MAX = 12
 } ZIRK_SPEAKER;
 
-/* Where the mixed sound goes. */
+/* Where the mixed sound goes: see System::setOutput. */
 typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
 {
-    ZIRK_OUTPUTTYPE_AUTODETECT = 0,
-    ZIRK_OUTPUTTYPE_PLUGIN = 1, /* the first output that the host registered or loaded */
-    ZIRK_OUTPUTTYPE_NOSOUND = 2,
-    ZIRK_OUTPUTTYPE_WAVWRITER = 3,     /* a file, whole after System::close; its drivers are sample formats. Chosen
-                                          once more, it begins another: "mix2.wav" after "mix.wav". */
-    ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,   /* mixes one block (System::setDSPBufferSize) in each System::update */
-    ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5, /* the same, into a file */
-    ZIRK_OUTPUTTYPE_WASAPI = 6,        /* the default device */
-    ZIRK_OUTPUTTYPE_WINSONIC = 17      /* spatial beds and objects */
+    ZIRK_OUTPUTTYPE_AUTODETECT = 0, /* the default device of the operating system */
+    ZIRK_OUTPUTTYPE_PLUGIN = 1,     /* the first output that you registered or loaded */
+    ZIRK_OUTPUTTYPE_NOSOUND = 2,    /* mixes in real time, but plays nothing */
+    /* Writes the mix to a WAV file, in real time. The file is complete after System::close. The drivers of this output
+       are sample formats. If you choose this output again, it begins another file: "mix2.wav" after "mix.wav". */
+    ZIRK_OUTPUTTYPE_WAVWRITER = 3,
+    /* Mixes one block (System::setDSPBufferSize) in each System::update, not in real time, and plays nothing. */
+    ZIRK_OUTPUTTYPE_NOSOUND_NRT = 4,
+    /* Mixes one block in each System::update, not in real time, and writes it to a WAV file. */
+    ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5,
+    ZIRK_OUTPUTTYPE_WASAPI = 6,   /* the default device of the operating system */
+    ZIRK_OUTPUTTYPE_WINSONIC = 17 /* plays in surround and places objects in space (ZIRK_DSP_TYPE_OBJECTPAN) */
 } ZIRK_OUTPUTTYPE;
 
-/* What an output's further ports are for. */
+/* The kinds of ports: additional outputs of a device, for System::attachChannelGroupToPort. */
 typedef enum ZIRK_PORT_TYPE ZIRK_INT32
 {
     ZIRK_PORT_TYPE_MUSIC = 0,
@@ -393,10 +407,10 @@ typedef enum ZIRK_PORT_TYPE ZIRK_INT32
     ZIRK_PORT_TYPE_PASSTHROUGH = 7
 } ZIRK_PORT_TYPE;
 
-/* The built-in units that System::createDSPByType makes. */
+/* The built-in DSP units, for System::createDSPByType. zirk_units.h describes them. */
 typedef enum ZIRK_DSP_TYPE ZIRK_INT32
 {
-    ZIRK_DSP_TYPE_UNKNOWN = 0, /* a plugin's */
+    ZIRK_DSP_TYPE_UNKNOWN = 0, /* a unit of a plugin */
     ZIRK_DSP_TYPE_MIXER = 1,
     ZIRK_DSP_TYPE_OSCILLATOR = 2,
     ZIRK_DSP_TYPE_LOWPASS = 3,
@@ -433,156 +447,172 @@ typedef enum ZIRK_DSP_TYPE ZIRK_INT32
     ZIRK_DSP_TYPE_MAX = 34
 } ZIRK_DSP_TYPE;
 
-/* The sound of a room. Values outside the ranges are moved to the nearest end. */
+/* The sound of a room. Values out of range become the nearest valid one. */
 typedef struct ZIRK_REVERB_PROPERTIES
 {
-    float DecayTime;         /* 100 to 20000 ms */
-    float EarlyDelay;        /* 0 to 300 ms */
-    float LateDelay;         /* 0 to 100 ms, after the early one */
-    float HFReference;       /* 20 to 20000 Hz */
-    float HFDecayRatio;      /* 10 to 100 % of the decay time, for what lies above the reference */
-    float Diffusion;         /* 0 to 100 % */
-    float Density;           /* 0 to 100 % */
-    float LowShelfFrequency; /* 20 to 1000 Hz */
-    float LowShelfGain;      /* -36 to 12 dB */
-    float HighCut;           /* 20 to 20000 Hz */
-    float EarlyLateMix;      /* 0 to 100 %, 0 being early reflections alone */
-    float WetLevel;          /* -80 to 20 dB */
+    float DecayTime;         /* how long the reverb takes to fade away: 100 to 20000 ms */
+    float EarlyDelay;        /* delay of the first reflections: 0 to 300 ms */
+    float LateDelay;         /* from the first reflections to the late reverb: 0 to 100 ms */
+    float HFReference;       /* frequency above which HFDecayRatio applies: 20 to 20000 Hz */
+    float HFDecayRatio;      /* decay time of high frequencies: 10 to 100 % of DecayTime */
+    float Diffusion;         /* how much single echoes blur: 0 to 100 % */
+    float Density;           /* how densely the resonances lie: 0 to 100 % */
+    float LowShelfFrequency; /* frequency below which LowShelfGain applies: 20 to 1000 Hz */
+    float LowShelfGain;      /* gain of the low frequencies: -36 to 12 dB */
+    float HighCut;           /* frequency above which the reverb is cut off: 20 to 20000 Hz */
+    float EarlyLateMix;      /* 0 (only first reflections) to 100 % (only late reverb) */
+    float WetLevel;          /* volume of the whole reverb: -80 to 20 dB */
 } ZIRK_REVERB_PROPERTIES;
 
-/* Settings that few hosts need. Clear the record, set cbSize, call System::getAdvancedSettings, change what you want,
-   and hand the record to System::setAdvancedSettings; what sizes the engine counts from the next System::init. */
+/* Settings that few games need. To change some, clear the record, set cbSize, call System::getAdvancedSettings, change
+   the fields, and call System::setAdvancedSettings. Settings that size the engine take effect at the next
+   System::init. */
 typedef struct ZIRK_ADVANCEDSETTINGS
 {
-    int cbSize;        /* sizeof(ZIRK_ADVANCEDSETTINGS) */
-    int maxMPEGCodecs; /* sounds of each kind that can play while compressed; 0: 32, when the first one loads */
+    int cbSize; /* sizeof(ZIRK_ADVANCEDSETTINGS) */
+    /* How many compressed samples (ZIRK_CREATECOMPRESSEDSAMPLE) of each format can play at the same time. 0: 32, and
+       the memory for them is only allocated when the first one is loaded. */
+    int maxMPEGCodecs;
     int maxADPCMCodecs;
-    int maxXMACodecs;
+    int maxXMACodecs; /* no codec built in */
     int maxVorbisCodecs;
-    int maxAT9Codecs;
+    int maxAT9Codecs; /* no codec built in */
     int maxZADPCMCodecs;
-    int maxOpusCodecs;
-    int ASIONumChannels;
-    void *ASIOChannelList;
-    int *ASIOSpeakerList;                 /* ASIONumChannels entries */
-    float vol0virtualvol;                 /* with ZIRK_INIT_VOL0_VIRTUAL: the loudest volume that counts as silent */
-    unsigned int defaultDecodeBufferSize; /* 1 to 30000 ms, for streams: see decodebuffersize for the least */
-    unsigned short profilePort;           /* 0: 9264 */
-    unsigned int geometryMaxFadeTime;     /* ms for occlusion to change; 0: 500 */
-    float distanceFilterCenterFreq;       /* 10 to 22050 Hz */
-    int reverb3Dinstance;                 /* 0 to 3: the reverb that Reverb3D zones drive */
-    int DSPBufferPoolSize;                /* buffers by which the mixer's pool grows */
-    /* 1 none, 2 linear, 3 cubic, 4 spline; 2 at first, 4 is best. At 48000 Hz that takes 0.04 dB from the 8000 Hz of a
-       file at 44100 Hz, and 1.4 dB from its 16000 Hz: what must be exact has the mixer's rate. */
+    int maxOpusCodecs;     /* no codec built in */
+    int ASIONumChannels;   /* no effect */
+    void *ASIOChannelList; /* no effect */
+    int *ASIOSpeakerList;  /* no effect */
+    float vol0virtualvol;  /* with ZIRK_INIT_VOL0_VIRTUAL: channels up to this volume count as silent */
+    /* How much sound a stream decodes at a time: 1 to 30000 ms, 400 by default.
+       ZIRK_CREATESOUNDEXINFO::decodebuffersize says what it needs at least. */
+    unsigned int defaultDecodeBufferSize;
+    unsigned short profilePort;       /* port for tools (ZIRK_INIT_PROFILE_ENABLE); 0: 9264 */
+    unsigned int geometryMaxFadeTime; /* how long a change of occlusion by walls takes, in ms; 0: 500 */
+    float distanceFilterCenterFreq; /* centre of ChannelControl::set3DDistanceFilter: 10 to 22050 Hz, 1500 by default */
+    int reverb3Dinstance;           /* the reverb that Reverb3D zones use: 0 to 3 */
+    int DSPBufferPoolSize;          /* how many buffers the mixer allocates at a time, 8 by default */
+    /* The interpolation for sounds at another rate than the mixer's: 1 none, 2 linear (the default), 3 cubic, 4 spline
+       (the best).
+       Even spline makes high notes softer: of a file at 44100 Hz, by 0.04 dB at 8000 Hz and by 1.4 dB at 16000 Hz in a
+       mixer at 48000 Hz. Sounds that must be exact need the mixer's rate. */
     int resamplerMethod;
-    /* Where all choices by chance begin, as those of shuffled playlists. 0 at first: each run makes the same ones, so
-       set it to the clock, say, for others. */
+    /* The start value of all random choices, such as the order of shuffled playlists, 0 by default. With the same
+       value, each run makes the same choices. For different ones, set it to the current time, for example. */
     unsigned int randomSeed;
-    int maxConvolutionThreads; /* 1 to 3 */
-    int maxSpatialObjects;     /* of the device; 0: as many as it has, -1: none */
+    int maxConvolutionThreads; /* threads for convolution reverbs: 1 to 3, 3 by default */
+    int maxSpatialObjects;     /* objects that the spatial output places: 0: as many as the device can, -1: none */
     int reserved;
 } ZIRK_ADVANCEDSETTINGS;
 
-/* Percent of one processor's time. */
+/* How much processor time the parts of the engine use, in percent of one processor. */
 typedef struct ZIRK_CPU_USAGE
 {
-    float dsp;
-    float stream;
-    float geometry;
-    float update;
+    float dsp;      /* the mixer */
+    float stream;   /* decoding streams */
+    float geometry; /* occlusion by walls */
+    float update;   /* System::update */
     float convolution1;
     float convolution2;
 } ZIRK_CPU_USAGE;
 
-/* A host's own 3D rolloff: the gain of a channel or group at a distance. */
+/* Your own rolloff, for System::set3DRolloffCallback: returns the gain of a channel or group at a distance, 0 to 1. */
 typedef float (*ZIRK_3D_ROLLOFF_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol, float distance);
 
-/* What System::init is asked to do differently. */
+/* Options of System::init, combined with |. */
 typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_NORMAL 0x00000000
-#define ZIRK_INIT_STREAM_FROM_UPDATE 0x00000001     /* no stream thread: System::update reads the streams */
+#define ZIRK_INIT_STREAM_FROM_UPDATE 0x00000001     /* System::update decodes the streams: there is no stream thread */
 #define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
-#define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* cut the mix to -1..1 for float devices too */
-#define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* give each voice a low-pass, for setLowPassGain and occlusion */
-#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* give each voice filters that thin it with distance */
-#define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* start the profiler link and measure each unit */
-#define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels stop mixing; see vol0virtualvol */
-#define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* only the polygon that occludes most counts, not all of them */
-#define ZIRK_INIT_NO_SOUND_LOCK 0x00100000          /* the host never calls one Sound from two threads at once */
-#define ZIRK_INIT_METER_ALL 0x00200000              /* meter the output of every unit; brings PROFILE_ENABLE */
-#define ZIRK_INIT_MEMORY_TRACKING 0x00400000        /* count memory by object, for the event runtime's figures */
-/* With the profiler link: let in tools on other machines too, not only those on this one. There is no password. Whoever
-   reaches the port hears the mix, reads each file that the game can read, and changes what plays: only for development,
-   in a network that you trust. */
+#define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* limit the mix to -1..1, also for devices that take floats */
+#define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* a low-pass filter for each channel: setLowPassGain, occlusion */
+#define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* a filter for each channel: set3DDistanceFilter */
+#define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* let tools connect, and measure the time of each DSP unit */
+#define ZIRK_INIT_VOL0_VIRTUAL 0x00020000           /* silent channels become virtual; see vol0virtualvol */
+#define ZIRK_INIT_GEOMETRY_STRONGEST 0x00040000     /* of several walls, only the one that occludes most counts */
+#define ZIRK_INIT_NO_SOUND_LOCK 0x00100000          /* you never call the same Sound on two threads at once */
+#define ZIRK_INIT_METER_ALL 0x00200000       /* measure the output level of every DSP unit; includes PROFILE_ENABLE */
+#define ZIRK_INIT_MEMORY_TRACKING 0x00400000 /* count memory by object, for the statistics of the event runtime */
+/* Lets tools on other machines connect, not only those on this one. Needs ZIRK_INIT_PROFILE_ENABLE.
+   Note: there is no password. Whoever reaches the port hears the mix, can read every file that the game can read, and
+   can change what plays. Only use this for development, in a network that you trust. */
 #define ZIRK_INIT_PROFILE_ALL_ADDRESSES 0x00800000
 
-/* How a sound is opened and played: one of each group, added up. */
+/* How a sound is opened and played: one flag of each kind, combined with |. */
 typedef unsigned int ZIRK_MODE;
-#define ZIRK_DEFAULT 0x00000000  /* a 2D sample that does not loop, unless its file holds a loop */
-#define ZIRK_LOOP_OFF 0x00000001 /* even when the file holds one, as sound editors write into WAV files */
-/* From the end back to the start, or between the loop points. WAV, AIFF, FLAC and Ogg files loop without a seam, and so
-   do parts that join in them. MP3 files don't: their encoders add silence at both ends. */
+#define ZIRK_DEFAULT 0x00000000  /* a 2D sample; it only loops if its file contains a loop */
+#define ZIRK_LOOP_OFF 0x00000001 /* play once, even if the file contains a loop */
+/* Loops from the end back to the start, or between the loop points.
+   WAV, AIFF, FLAC and Ogg files loop without a gap, and files that follow each other join without one. MP3 files don't,
+   because encoders add silence at both ends. */
 #define ZIRK_LOOP_NORMAL 0x00000002
-/* Forward and backward in turn, for ever unless the loop count is 0. Decoded samples only, others end. */
+/* Plays forward and backward in turn, forever unless the loop count is 0. Only works for decoded samples; other sounds
+   play once. */
 #define ZIRK_LOOP_BIDIRECTIONAL 0x00000004
-#define ZIRK_2D 0x00000008
-#define ZIRK_3D 0x00000010
-#define ZIRK_CREATESTREAM 0x00000080 /* decode from the file while it plays */
-#define ZIRK_CREATESAMPLE 0x00000100 /* decode into memory */
-/* Load into memory as it is, and decode while it plays: MPEG, IMA ADPCM and sample banks. Others, such as Ogg and FLAC
-   files, are decoded into memory. */
+#define ZIRK_2D 0x00000008           /* not placed in the 3D world */
+#define ZIRK_3D 0x00000010           /* placed in the 3D world by its position */
+#define ZIRK_CREATESTREAM 0x00000080 /* decode from the file while the sound plays */
+#define ZIRK_CREATESAMPLE 0x00000100 /* decode the whole file into memory */
+/* Loads the compressed file into memory, and decodes it while it plays. Works for MPEG, IMA ADPCM and sample banks.
+   Other formats, such as Ogg and FLAC, are decoded into memory. */
 #define ZIRK_CREATECOMPRESSEDSAMPLE 0x00000200
-/* No file: the sound comes from the PCM callbacks of the creation info. Without them it is an empty sample of that
-   format, rate, width and length, to record into or to fill by Sound::lock. */
+/* The sound has no file: your callback ZIRK_CREATESOUNDEXINFO::pcmreadcallback makes it. Without a callback it is an
+   empty sample, to record into or to fill with Sound::lock. Set format, defaultfrequency, numchannels and length. */
 #define ZIRK_OPENUSER 0x00000400
-#define ZIRK_OPENMEMORY 0x00000800 /* the name is the address of the file's bytes; streams read on there */
-#define ZIRK_OPENRAW 0x00001000    /* no header: the creation info has the format; 8-bit samples are read as unsigned */
-#define ZIRK_OPENONLY 0x00002000   /* read no samples yet: Sound::readData and seekData will */
-/* Find the exact length now, which may take a while. Without it that of many MPEG files is an estimate, and so are the
-   positions of their streams once they have looped. Streams of music modules have no end then, and play for ever; one
-   that seeks to an order begins it at the time 0, with the tempo of the song's beginning. */
+/* The name is the address of a file in memory. Set ZIRK_CREATESOUNDEXINFO::length. A stream reads it while it plays, so
+   keep the memory until you release the sound. */
+#define ZIRK_OPENMEMORY 0x00000800
+/* The file has no header. Set format, defaultfrequency and numchannels in ZIRK_CREATESOUNDEXINFO. 8-bit samples are
+   read as unsigned. */
+#define ZIRK_OPENRAW 0x00001000
+#define ZIRK_OPENONLY 0x00002000 /* don't decode anything yet: you do it with Sound::readData and seekData */
+/* Finds the exact length while opening, which may take a while. Without this flag:
+   - the length of many MPEG files is an estimate, and so are the positions of their streams after a loop;
+   - streams of music modules have no end and play forever. A stream that seeks to an order begins it at the time 0,
+   with the tempo of the song's beginning. */
 #define ZIRK_ACCURATE_LENGTH 0x00004000
-#define ZIRK_MPEG_SEARCH 0x00008000     /* look for the first MPEG frame in the whole file */
-#define ZIRK_NONBLOCKING 0x00010000     /* return at once and open in the background; see getOpenState */
-#define ZIRK_ONE_AT_A_TIME 0x00020000   /* playing the sound again cuts off the channels that play it, without a fade */
-#define ZIRK_3D_HEADRELATIVE 0x00040000 /* positions are relative to the listener */
-#define ZIRK_3D_WORLDRELATIVE 0x00080000
-#define ZIRK_3D_ROLLOFF_INVERSE 0x00100000        /* gain = minimum / distance, the default */
-#define ZIRK_3D_ROLLOFF_LINEAR 0x00200000         /* from 1 at the minimum distance to 0 at the maximum */
-#define ZIRK_3D_ROLLOFF_LINEARSQUARE 0x00400000   /* the square of the linear one */
-#define ZIRK_3D_ROLLOFF_INVERSETAPERED 0x00800000 /* inverse near by, linear square towards the maximum */
-#define ZIRK_NO_TAGS 0x02000000                   /* do not look for tags: opens faster */
-#define ZIRK_3D_ROLLOFF_CUSTOM 0x04000000         /* the points of set3DCustomRolloff */
-#define ZIRK_NO_NAME 0x08000000                   /* keep no name: saves memory */
-#define ZIRK_OPENMEMORY_POINT 0x10000000          /* as OPENMEMORY, but play the host's bytes as they are, in place */
-#define ZIRK_3D_IGNOREGEOMETRY 0x40000000         /* walls do not occlude it */
+#define ZIRK_MPEG_SEARCH 0x00008000 /* look for the first MPEG frame in the whole file */
+#define ZIRK_NONBLOCKING 0x00010000 /* open in the background: see Sound::getOpenState */
+/* When you play the sound again, the channels that already play it are cut off, without a fade. */
+#define ZIRK_ONE_AT_A_TIME 0x00020000
+#define ZIRK_3D_HEADRELATIVE 0x00040000           /* positions are relative to the listener */
+#define ZIRK_3D_WORLDRELATIVE 0x00080000          /* positions are in the world, the default */
+#define ZIRK_3D_ROLLOFF_INVERSE 0x00100000        /* volume = minimum distance / distance, the default */
+#define ZIRK_3D_ROLLOFF_LINEAR 0x00200000         /* volume 1 at the minimum distance, 0 at the maximum */
+#define ZIRK_3D_ROLLOFF_LINEARSQUARE 0x00400000   /* the square of ZIRK_3D_ROLLOFF_LINEAR */
+#define ZIRK_3D_ROLLOFF_INVERSETAPERED 0x00800000 /* inverse near the sound, linear square towards the maximum */
+#define ZIRK_NO_TAGS 0x02000000                   /* don't read tags: opens faster */
+#define ZIRK_3D_ROLLOFF_CUSTOM 0x04000000         /* the curve of set3DCustomRolloff */
+#define ZIRK_NO_NAME 0x08000000                   /* don't store the name: saves memory */
+/* Like ZIRK_OPENMEMORY, but plays the data in place, without a copy: keep the memory until the sound is released. */
+#define ZIRK_OPENMEMORY_POINT 0x10000000
+#define ZIRK_3D_IGNOREGEOMETRY 0x40000000 /* walls don't occlude the sound */
 
-/* What a position or length is counted in. */
+/* The unit of a position or length. */
 typedef unsigned int ZIRK_TIMEUNIT;
-#define ZIRK_TIMEUNIT_MS 0x00000001
-#define ZIRK_TIMEUNIT_PCM 0x00000002         /* samples: one for all channels together */
-#define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of decoded sound */
-#define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the file's sound data */
-#define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* what lies behind the sample, in 1/2^32 */
+#define ZIRK_TIMEUNIT_MS 0x00000001          /* milliseconds */
+#define ZIRK_TIMEUNIT_PCM 0x00000002         /* samples, counted once for all channels together */
+#define ZIRK_TIMEUNIT_PCMBYTES 0x00000004    /* bytes of the decoded sound */
+#define ZIRK_TIMEUNIT_RAWBYTES 0x00000008    /* bytes of the sound data in the file */
+#define ZIRK_TIMEUNIT_PCMFRACTION 0x00000010 /* the part after the whole sample, in 1/2^32 of a sample */
 #define ZIRK_TIMEUNIT_ORDER 0x00000100       /* music modules: place in the order list */
-#define ZIRK_TIMEUNIT_ROW 0x00000200
-#define ZIRK_TIMEUNIT_PATTERN 0x00000400
+#define ZIRK_TIMEUNIT_ROW 0x00000200         /* music modules: row in the pattern; can't be set */
+#define ZIRK_TIMEUNIT_PATTERN 0x00000400     /* music modules: number of the pattern; can't be set */
 
 /* The file format that a sound came from. */
 typedef enum ZIRK_SOUND_TYPE ZIRK_INT32
 {
-    ZIRK_SOUND_TYPE_UNKNOWN = 0, /* a plugin's */
+    ZIRK_SOUND_TYPE_UNKNOWN = 0, /* a format of a plugin */
     ZIRK_SOUND_TYPE_AIFF = 1,
     ZIRK_SOUND_TYPE_ASF = 2, /* no codec built in */
     ZIRK_SOUND_TYPE_DLS = 3,
     ZIRK_SOUND_TYPE_FLAC = 4,
-    ZIRK_SOUND_TYPE_QPK = 5, /* sample bank */
+    ZIRK_SOUND_TYPE_QPK = 5, /* a sample bank */
     ZIRK_SOUND_TYPE_IT = 6,
     ZIRK_SOUND_TYPE_MIDI = 7,
     ZIRK_SOUND_TYPE_MOD = 8,
     ZIRK_SOUND_TYPE_MPEG = 9,
     ZIRK_SOUND_TYPE_OGGVORBIS = 10,
-    ZIRK_SOUND_TYPE_PLAYLIST = 11, /* cannot play: its entries are tags */
+    ZIRK_SOUND_TYPE_PLAYLIST = 11, /* can't be played: its entries are tags */
     ZIRK_SOUND_TYPE_RAW = 12,
     ZIRK_SOUND_TYPE_S3M = 13,
     ZIRK_SOUND_TYPE_USER = 14,
@@ -590,40 +620,41 @@ typedef enum ZIRK_SOUND_TYPE ZIRK_INT32
     ZIRK_SOUND_TYPE_XM = 16,
     ZIRK_SOUND_TYPE_XMA = 17,    /* no codec built in */
     ZIRK_SOUND_TYPE_AT9 = 19,    /* no codec built in */
-    ZIRK_SOUND_TYPE_VORBIS = 20, /* in sample banks */
-    ZIRK_SOUND_TYPE_ZADPCM = 23, /* in sample banks */
+    ZIRK_SOUND_TYPE_VORBIS = 20, /* Vorbis in a sample bank */
+    ZIRK_SOUND_TYPE_ZADPCM = 23, /* ADPCM in a sample bank */
     ZIRK_SOUND_TYPE_TAGS = 1000
 } ZIRK_SOUND_TYPE;
 
-/* How far a sound is that opens in the background, or what a stream is busy with. */
+/* How far a sound has opened in the background, or what a stream is doing: see Sound::getOpenState. */
 typedef enum ZIRK_OPENSTATE ZIRK_INT32
 {
-    ZIRK_OPENSTATE_READY = 0,
-    ZIRK_OPENSTATE_LOADING = 1,
-    ZIRK_OPENSTATE_ERROR = 2, /* Sound::getOpenState returns what went wrong */
-    ZIRK_OPENSTATE_CONNECTING = 3,
-    ZIRK_OPENSTATE_BUFFERING = 4,
-    ZIRK_OPENSTATE_SWITCHING = 5, /* a stream switches its subsound */
-    ZIRK_OPENSTATE_PLAYING = 6,   /* releasing the sound now would have to wait */
-    ZIRK_OPENSTATE_SETPOSITION = 7,
+    ZIRK_OPENSTATE_READY = 0,       /* the sound can be played */
+    ZIRK_OPENSTATE_LOADING = 1,     /* the sound is opening */
+    ZIRK_OPENSTATE_ERROR = 2,       /* opening or reading failed; Sound::getOpenState returns the reason */
+    ZIRK_OPENSTATE_CONNECTING = 3,  /* the sound connects to a server */
+    ZIRK_OPENSTATE_BUFFERING = 4,   /* the sound waits for data from a server */
+    ZIRK_OPENSTATE_SWITCHING = 5,   /* a stream switches to another subsound */
+    ZIRK_OPENSTATE_PLAYING = 6,     /* the sound is in use: releasing it now would have to wait */
+    ZIRK_OPENSTATE_SETPOSITION = 7, /* a stream seeks */
     ZIRK_OPENSTATE_MAX = 8
 } ZIRK_OPENSTATE;
 
-/* What System::playSound does when a sound group is full. */
+/* What happens when you play a sound while its sound group is full. */
 typedef enum ZIRK_SOUNDGROUP_BEHAVIOR ZIRK_INT32
 {
-    ZIRK_SOUNDGROUP_BEHAVIOR_FAIL = 0,         /* refuse with ZIRK_ERR_GROUP_FULL */
-    ZIRK_SOUNDGROUP_BEHAVIOR_MUTE = 1,         /* play it silently until there is room; this one fades */
-    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* stop the group's quietest channel, which fades out */
+    ZIRK_SOUNDGROUP_BEHAVIOR_FAIL = 0, /* System::playSound fails with ZIRK_ERR_GROUP_FULL */
+    /* The sound plays silently until there is room, and then fades in (SoundGroup::setMuteFadeSpeed). */
+    ZIRK_SOUNDGROUP_BEHAVIOR_MUTE = 1,
+    ZIRK_SOUNDGROUP_BEHAVIOR_STEAL_LOWEST = 2, /* the softest channel of the group fades out and stops */
     ZIRK_SOUNDGROUP_BEHAVIOR_MAX = 3
 } ZIRK_SOUNDGROUP_BEHAVIOR;
 
-/* The order of a frame's channels where it is not the order of ZIRK_SPEAKERMODE. */
+/* The order of the channels in the data of a sound, where it differs from the order of ZIRK_SPEAKERMODE. */
 typedef enum ZIRK_CHANNELORDER ZIRK_INT32
 {
-    ZIRK_CHANNELORDER_DEFAULT = 0,
-    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair before the surround pair, as files have it */
-    ZIRK_CHANNELORDER_CENTER_LAST = 5 /* 5.1 and 7.1: the surround pair before centre and low frequency */
+    ZIRK_CHANNELORDER_DEFAULT = 0,    /* the order of the file format */
+    ZIRK_CHANNELORDER_WAV = 1,        /* 7.1: the back pair comes before the surround pair, as in files */
+    ZIRK_CHANNELORDER_CENTER_LAST = 5 /* 5.1 and 7.1: the surround pair comes before centre and low frequency */
 } ZIRK_CHANNELORDER;
 
 /* Where a tag comes from. */
@@ -633,167 +664,194 @@ typedef enum ZIRK_TAGTYPE ZIRK_INT32
     ZIRK_TAGTYPE_ID3V1 = 1,
     ZIRK_TAGTYPE_ID3V2 = 2,
     ZIRK_TAGTYPE_VORBISCOMMENT = 3,
-    ZIRK_TAGTYPE_ICY = 4, /* network stream */
+    ZIRK_TAGTYPE_ICY = 4, /* a network stream */
     ZIRK_TAGTYPE_ICECAST = 5,
     ZIRK_TAGTYPE_MIDI = 7,
-    ZIRK_TAGTYPE_PLAYLIST = 8,
-    ZIRK_TAGTYPE_ENGINE = 9 /* a notice of the engine, such as a changed sample rate */
+    ZIRK_TAGTYPE_PLAYLIST = 8, /* an entry of a playlist */
+    ZIRK_TAGTYPE_ENGINE = 9    /* a message of the engine, such as a changed sample rate */
 } ZIRK_TAGTYPE;
 
+/* The type of the data of a tag. */
 typedef enum ZIRK_TAGDATATYPE ZIRK_INT32
 {
     ZIRK_TAGDATATYPE_BINARY = 0,
     ZIRK_TAGDATATYPE_INT = 1,     /* 32 bits */
     ZIRK_TAGDATATYPE_FLOAT = 2,   /* 32 bits */
-    ZIRK_TAGDATATYPE_STRING = 3,  /* Latin-1 */
-    ZIRK_TAGDATATYPE_UTF16 = 4,   /* begins with a byte-order mark */
-    ZIRK_TAGDATATYPE_UTF16BE = 5, /* highest byte first */
+    ZIRK_TAGDATATYPE_STRING = 3,  /* text in Latin-1 */
+    ZIRK_TAGDATATYPE_UTF16 = 4,   /* text that begins with a byte-order mark */
+    ZIRK_TAGDATATYPE_UTF16BE = 5, /* text, highest byte first */
     ZIRK_TAGDATATYPE_UTF8 = 6
 } ZIRK_TAGDATATYPE;
 
-/* A piece of text or data that a file or stream carries about itself. The pointers stay valid until the same
-   tag is asked for again or the sound is released, also when a stream changes the tag meanwhile. */
+/* A tag: text or data in a file or stream that describes it, such as the title. The pointers are valid until you ask
+   for the same tag again or release the sound, even if a stream changes the tag in the meantime. */
 typedef struct ZIRK_TAG
 {
     ZIRK_TAGTYPE type;
     ZIRK_TAGDATATYPE datatype;
     char *name;
-    void *data;           /* text always ends in a terminator */
-    unsigned int datalen; /* in bytes, with the terminator, which may be longer than one */
-    bool updated;         /* new or changed since the last Sound::getTag */
+    void *data;           /* text ends with a terminator */
+    unsigned int datalen; /* in bytes, with the terminator, which may have several bytes */
+    bool updated;         /* whether the tag was new or changed since the last Sound::getTag */
 } ZIRK_TAG;
 
-/* A marked place in a sound; see Sound::getSyncPoint. */
+/* A sync point: a mark in a sound. See Sound::getSyncPoint. */
 typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
 
-/* A host's own files. `handle` is what `open` gave, `userdata` the fileuserdata of the creation info. Whoever holds up
-   a call from here may be waiting for this very file: after 0.2 s the call gives up with ZIRK_ERR_WRONG_THREAD. */
+/* Your own file functions, for System::setFileSystem and ZIRK_CREATESOUNDEXINFO. `handle`: what your open function
+   returned. `userdata`: ZIRK_CREATESOUNDEXINFO::fileuserdata.
+   Note: when you call the engine inside one of these functions, the thread that holds the call up may be waiting for
+   this very file. Such a call gives up after 0.2 s with ZIRK_ERR_WRONG_THREAD. */
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
 typedef ZIRK_RESULT (*ZIRK_FILE_OPEN_CALLBACK)(const char *name, unsigned int *filesize, void **handle, void *userdata);
 typedef ZIRK_RESULT (*ZIRK_FILE_CLOSE_CALLBACK)(void *handle, void *userdata);
-/* ZIRK_ERR_FILE_EOF when fewer than `sizebytes` bytes were left. ZIRK_ERR_MEDIA_EJECTED when there is no data now: a
-   stream is silent, and goes on later. Any other failure ends it. */
+/* Reads `sizebytes` bytes into `buffer`. Return ZIRK_ERR_FILE_EOF if fewer bytes were left. Return
+   ZIRK_ERR_MEDIA_EJECTED if there is no data now: a stream is then silent, and continues later. Any other failure ends
+   the stream. */
 typedef ZIRK_RESULT (*ZIRK_FILE_READ_CALLBACK)(void *handle, void *buffer, unsigned int sizebytes,
                                                unsigned int *bytesread, void *userdata);
 typedef ZIRK_RESULT (*ZIRK_FILE_SEEK_CALLBACK)(void *handle, unsigned int position, void *userdata);
-/* Starts a read and returns. The host calls `info->done` when it has ended, from any thread. */
+/* Starts a read and returns at once. Call `info->done` when the read has ended, from any thread. */
 typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCREAD_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
-/* Returns when the engine may free the record: after `done` was called, or because it never will be. */
+/* Cancels a read. Do not return before the engine may free `info`: when you have called `info->done`, or will never
+   call it. */
 typedef ZIRK_RESULT (*ZIRK_FILE_ASYNCCANCEL_CALLBACK)(ZIRK_ASYNCREADINFO *info, void *userdata);
 typedef void (*ZIRK_FILE_ASYNCDONE_CALLBACK)(ZIRK_ASYNCREADINFO *info, ZIRK_RESULT result);
 
-/* One read that a host's file system is asked for. */
+/* One read for ZIRK_FILE_ASYNCREAD_CALLBACK. */
 struct ZIRK_ASYNCREADINFO
 {
     void *handle;
-    unsigned int offset;
+    unsigned int offset; /* where to read in the file, in bytes */
     unsigned int sizebytes;
-    int priority;           /* 0: somebody waits for it; 50: ahead of time; 100: a stream runs dry */
-    void *userdata;         /* the host's, null at first */
-    void *buffer;           /* for the host to fill */
-    unsigned int bytesread; /* for the host to set */
-    ZIRK_FILE_ASYNCDONE_CALLBACK done;
+    int priority;   /* 0: a thread waits for the data; 50: read ahead; 100: a stream is about to run out of data */
+    void *userdata; /* for your own use, null at the start */
+    void *buffer;   /* fill this with the data */
+    unsigned int bytesread;            /* set this to the number of bytes that you read */
+    ZIRK_FILE_ASYNCDONE_CALLBACK done; /* call this when the read has ended */
 };
 
-/* A sound that the host makes while it plays, or watches while it is decoded: `data` holds `datalen` bytes. Streams
-   call it on a thread of the engine that others wait for, but not while their channel is paused or virtual: what a call
-   or a radio has brought meanwhile is old. Who creates, plays, moves, stops or releases the sound waits until it
-   returns: hold no lock then that it takes. Write silence where there is nothing yet: a failure ends the stream for
-   good. With ZIRK_ERR_FILE_EOF all that came before is heard to its end, but not what the same call writes: fill up
-   your last samples with silence, and say it in the next call. Of the engine's functions only Sound::getUserData,
-   getFormat and getDefaults may be called here; the others may never return. */
+/* Makes the samples of a sound that has no file (ZIRK_OPENUSER), or gets the samples of another sound when they have
+   been decoded. `data` has `datalen` bytes.
+   If you have no samples yet, write silence: any failure ends a stream for good. To end the sound, return
+   ZIRK_ERR_FILE_EOF. Everything that you wrote in earlier calls is still heard, but not what you write in this one. So
+   fill up your last samples with silence, and return ZIRK_ERR_FILE_EOF in the next call.
+   For a stream, this runs on a thread of the engine, but not while its channel is paused or virtual. So what a phone
+   call or radio station has sent meanwhile is old when the channel continues.
+   Note: a thread that creates, plays, moves, stops or releases the sound waits until this function returns. Do not hold
+   a lock in such a call if this function takes it too.
+   Note: of the engine's functions, only call Sound::getUserData, getFormat and getDefaults here. Others may never
+   return. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMREAD_CALLBACK)(ZIRK_SOUND *sound, void *data, unsigned int datalen);
-/* The next data are to be those from `position` on: for the beginning, and for each setPosition. A stream that loops is
-   only asked for more and more, so a decoder of your own goes back by itself; loop points have no effect on it. */
+/* Tells that the next samples must be those from `position` on. Called for the start of the sound, and for each
+   Channel::setPosition.
+   Note: a stream that loops only asks for more and more samples. So go back to the start by yourself; loop points have
+   no effect. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_PCMSETPOS_CALLBACK)(ZIRK_SOUND *sound, int subsound, unsigned int position,
                                                      ZIRK_TIMEUNIT postype);
-/* What a sound did in the background has ended: it has opened or failed to, and a stream has also found another
-   position or switched to another subsound. Calls that take a lock give ZIRK_ERR_WRONG_THREAD here. */
+/* Called when a sound has ended its work in the background: it has opened or failed to, or a stream has reached another
+   position or another subsound. Calls that would have to wait for a lock fail with ZIRK_ERR_WRONG_THREAD here. */
 typedef ZIRK_RESULT (*ZIRK_SOUND_NONBLOCK_CALLBACK)(ZIRK_SOUND *sound, ZIRK_RESULT result);
 
-/* What System::createSound may need to know. Clear the record, set cbsize and the fields that you need; 0 is the
-   default of each. */
+/* More information for System::createSound. Clear the record, and set cbsize and the fields that you need. The default
+   of each field is 0. */
 typedef struct ZIRK_CREATESOUNDEXINFO
 {
-    int cbsize;              /* sizeof(ZIRK_CREATESOUNDEXINFO) */
-    unsigned int length;     /* bytes: of a sound in memory (needed), of a user sound, or to be read of a file */
-    unsigned int fileoffset; /* where the sound's file begins inside a larger one, in bytes */
-    int numchannels;         /* user and raw sounds: these three are needed */
-    int defaultfrequency;    /* Hz */
+    int cbsize; /* sizeof(ZIRK_CREATESOUNDEXINFO) */
+    /* In bytes. Required for a sound in memory and for ZIRK_OPENUSER; for a file, how much of it to read. */
+    unsigned int length;
+    unsigned int fileoffset; /* where the sound begins in a larger file, in bytes */
+    /* ZIRK_OPENUSER and ZIRK_OPENRAW require numchannels, defaultfrequency and format. */
+    int numchannels;
+    int defaultfrequency; /* in Hz */
     ZIRK_SOUND_FORMAT format;
-    /* Samples that a stream decodes at a time; it is up to two such ahead. 0: 400 ms. A mixer block at the sound's
-       speed must fit, and 10 samples more. */
+    /* How many samples a stream decodes at a time; up to twice as many are decoded ahead. 0: 400 ms. The least is what
+       the sound plays in one mixer block, and 10 samples more. */
     unsigned int decodebuffersize;
-    int initialsubsound; /* where a stream with subsounds begins */
-    int numsubsounds;    /* user sounds; of a file, at most so many are loaded */
-    int *inclusionlist;  /* of a sample: the subsounds to load, by index; others are null */
-    int inclusionlistnum;
+    int initialsubsound; /* the subsound with which a stream begins */
+    /* ZIRK_OPENUSER: the number of subsounds. For a file, the most subsounds that are loaded; 0: all. */
+    int numsubsounds;
+    /* The subsounds of a sample that are loaded, by their index. Sound::getSubSound returns null for the others. */
+    int *inclusionlist;
+    int inclusionlistnum; /* number of entries in inclusionlist */
     ZIRK_SOUND_PCMREAD_CALLBACK pcmreadcallback;
     ZIRK_SOUND_PCMSETPOS_CALLBACK pcmsetposcallback;
     ZIRK_SOUND_NONBLOCK_CALLBACK nonblockcallback;
-    const char *dlsname;                /* the instruments of a MIDI file: a DLS bank. Without a name the one that comes
-                                           with Windows plays; Linux has none, so there a MIDI file does not open then:
-                                           ZIRK_ERR_PLUGIN_NEEDS_RESOURCE */
-    const char *encryptionkey;          /* of a sample bank */
-    int maxpolyphony;                   /* music modules and MIDI: voices at once */
-    void *userdata;                     /* becomes the sound's */
-    ZIRK_SOUND_TYPE suggestedsoundtype; /* the format to try first */
-    ZIRK_FILE_OPEN_CALLBACK useropen;   /* files of this sound alone; see System::setFileSystem */
+    /* The instruments of a MIDI file: the file name of a DLS bank. Without a name, the bank that comes with Windows is
+       used. Linux has none, so there the MIDI file fails to open: ZIRK_ERR_PLUGIN_NEEDS_RESOURCE. */
+    const char *dlsname;
+    const char *encryptionkey;          /* the key of an encrypted sample bank */
+    int maxpolyphony;                   /* how many notes of a music module or MIDI file can play at the same time */
+    void *userdata;                     /* for Sound::getUserData */
+    ZIRK_SOUND_TYPE suggestedsoundtype; /* the file format to try first */
+    /* Your own file functions, for this sound only: see System::setFileSystem. */
+    ZIRK_FILE_OPEN_CALLBACK useropen;
     ZIRK_FILE_CLOSE_CALLBACK userclose;
     ZIRK_FILE_READ_CALLBACK userread;
     ZIRK_FILE_SEEK_CALLBACK userseek;
     ZIRK_FILE_ASYNCREAD_CALLBACK userasyncread;
     ZIRK_FILE_ASYNCCANCEL_CALLBACK userasynccancel;
-    void *fileuserdata;             /* for those callbacks */
-    unsigned int fileblocksize;     /* bytes read at a time; 0: the system's, 0xFFFFFFFF: unbuffered */
-    ZIRK_CHANNELORDER channelorder; /* of the data; 0: what the file's format says */
-    ZIRK_SOUNDGROUP *initialsoundgroup;
-    unsigned int initialseekposition; /* where a stream starts. Behind its end: at 0, or where its loop is by then */
-    ZIRK_TIMEUNIT initialseekpostype;
-    int ignoresetfilesystem;         /* not 0: read this one from disk in spite of System::setFileSystem */
-    unsigned int audioqueuepolicy;   /* no effect */
-    unsigned int minmidigranularity; /* samples mixed between two MIDI events; fewer are more exact */
-    int asyncthreadindex;            /* 0 to 4: the thread that opens it in the background */
-    ZIRK_GUID *samplebankguid;       /* names a sample bank that is open already, so that its headers need not be read
-                                        again; gets the name of the bank. Keep it until the sound is open */
+    void *fileuserdata; /* the `userdata` of your file functions */
+    /* How many bytes are read at a time; 0: the value of System::setFileSystem, 0xFFFFFFFF: without a buffer. */
+    unsigned int fileblocksize;
+    ZIRK_CHANNELORDER channelorder;     /* of the data; 0: the order of the file format */
+    ZIRK_SOUNDGROUP *initialsoundgroup; /* null: the master sound group */
+    /* Where a stream starts. A position behind its end starts at 0 or, if the stream loops, where the loop would be by
+       then. */
+    unsigned int initialseekposition;
+    ZIRK_TIMEUNIT initialseekpostype; /* the unit of initialseekposition */
+    int ignoresetfilesystem;          /* not 0: read this sound from the disk, despite System::setFileSystem */
+    unsigned int audioqueuepolicy;    /* no effect */
+    /* How many samples of a MIDI file are mixed between two events; fewer are more exact. */
+    unsigned int minmidigranularity;
+    int asyncthreadindex; /* the background thread that opens the sound: 0 to 4 */
+    /* The GUID of a sample bank that is already open, so that its headers need not be read again. Otherwise receives
+       the GUID of the bank. Keep the variable until the sound is open. */
+    ZIRK_GUID *samplebankguid;
 } ZIRK_CREATESOUNDEXINFO;
 
-/* What a channel or group tells its host. */
+/* Whether a callback comes from a channel or from a group. */
 typedef enum ZIRK_CHANNELCONTROL_TYPE ZIRK_INT32
 {
     ZIRK_CHANNELCONTROL_CHANNEL = 0,
     ZIRK_CHANNELCONTROL_CHANNELGROUP = 1
 } ZIRK_CHANNELCONTROL_TYPE;
 
+/* What a channel or group tells its callback. */
 typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
 {
-    /* The channel has stopped; its handle ends with this call. A sound that is started here is heard a block or two
-       later: for one that joins on exactly, plan it with ChannelControl::setDelay. */
+    /* The channel has stopped. Its handle is only valid during this call.
+       Note: a sound that you start here is heard one or two blocks later. To continue without a gap, start the next
+       sound earlier, and time it with ChannelControl::setDelay. */
     ZIRK_CHANNELCONTROL_CALLBACK_END = 0,
-    ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1, /* commanddata1: 1 virtual now, 0 real again */
-    ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2,    /* commanddata1: the point's index */
-    ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3     /* float *direct, float *reverb, for the host to change */
+    ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE =
+        1, /* commanddata1: 1 if the channel is virtual now, 0 if it is mixed again */
+    ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2, /* commanddata1: the index of the sync point */
+    /* Walls occlude the sound. commanddata1: float *direct, commanddata2: float *reverb. You can change both values. */
+    ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3
 } ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
 
-/* Runs in the call that brings it about, most often System::update. No callback comes within another: when one stops a
-   channel, or takes it for a new sound, that channel's end follows after it, at the latest in the next update. */
+/* The callback of ChannelControl::setCallback. It runs inside the call that causes it, most often System::update.
+   Callbacks are never nested. If you stop a channel in a callback, or play a new sound that takes its place, the
+   callback for its end comes afterwards, at the latest in the next update. */
 typedef ZIRK_RESULT (*ZIRK_CHANNELCONTROL_CALLBACK)(ZIRK_CHANNELCONTROL *channelcontrol,
                                                     ZIRK_CHANNELCONTROL_TYPE controltype,
                                                     ZIRK_CHANNELCONTROL_CALLBACK_TYPE callbacktype, void *commanddata1,
                                                     void *commanddata2);
 
-/* Places in a channel's or group's chain of units, for the functions that take an index. */
-#define ZIRK_CHANNELCONTROL_DSP_HEAD (-1)  /* the last unit before the parent group */
+/* Places in the chain of DSP units of a channel or group, for functions that take an index. */
+#define ZIRK_CHANNELCONTROL_DSP_HEAD (-1)  /* the last unit, before the parent group */
 #define ZIRK_CHANNELCONTROL_DSP_FADER (-2) /* the unit that applies volume and fades */
-#define ZIRK_CHANNELCONTROL_DSP_TAIL (-3)  /* the first unit after the sound */
+#define ZIRK_CHANNELCONTROL_DSP_TAIL (-3)  /* the first unit, right after the sound */
 
-/* The state of a recording device. */
+/* The state of a recording device: see System::getRecordDriverInfo. */
 #define ZIRK_RECORD_DRIVER_CONNECTED 0x00000001
 #define ZIRK_RECORD_DRIVER_DEFAULT 0x00000002
 
-/* The port index of ports that have none. */
+/* The port index for ports that have no number. */
 #define ZIRK_PORT_INDEX_NONE 0xFFFFFFFFFFFFFFFFull
 
+/* The kinds of plugins. */
 typedef enum ZIRK_PLUGINTYPE ZIRK_INT32
 {
     ZIRK_PLUGINTYPE_OUTPUT = 0,
@@ -802,22 +860,23 @@ typedef enum ZIRK_PLUGINTYPE ZIRK_INT32
     ZIRK_PLUGINTYPE_MAX = 3 /* ends a list of plugins */
 } ZIRK_PLUGINTYPE;
 
-/* One entry of the list that a library's ZIRKGetPluginDescriptionList returns: a ZIRK_OUTPUT_DESCRIPTION,
-   ZIRK_CODEC_DESCRIPTION or ZIRK_DSP_DESCRIPTION. The last entry has the type ZIRK_PLUGINTYPE_MAX. */
+/* An entry of the list that a plugin library returns from its function ZIRKGetPluginDescriptionList. `description` is a
+   ZIRK_OUTPUT_DESCRIPTION, ZIRK_CODEC_DESCRIPTION or ZIRK_DSP_DESCRIPTION. The last entry has the type
+   ZIRK_PLUGINTYPE_MAX. */
 typedef struct ZIRK_PLUGINLIST
 {
     ZIRK_PLUGINTYPE type;
     void *description;
 } ZIRK_PLUGINLIST;
 
-/* What the input of a unit is joined to. */
+/* How the sound of one DSP unit reaches another. */
 typedef enum ZIRK_DSPCONNECTION_TYPE ZIRK_INT32
 {
-    ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,
-    ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1,      /* into the unit's sidechain buffer, not its sound */
-    ZIRK_DSPCONNECTION_TYPE_SEND = 2,           /* takes what the input made anyway; does not make it run */
-    ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* both */
-    ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* DSP::addInput: use a connection of System::createDSPConnection */
+    ZIRK_DSPCONNECTION_TYPE_STANDARD = 0,  /* into the input of the unit */
+    ZIRK_DSPCONNECTION_TYPE_SIDECHAIN = 1, /* into the sidechain of the unit, not into its input */
+    ZIRK_DSPCONNECTION_TYPE_SEND = 2,      /* takes what the other unit has produced anyway, but does not make it run */
+    ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN = 3, /* a send into the sidechain */
+    ZIRK_DSPCONNECTION_TYPE_PREALLOCATED = 4,   /* for DSP::addInput: a connection of System::createDSPConnection */
     ZIRK_DSPCONNECTION_TYPE_MAX = 5
 } ZIRK_DSPCONNECTION_TYPE;
 
