@@ -1,4 +1,4 @@
-/* The engine as plain functions, for C and for everything that can call C.
+/* The engine as plain functions, for C and for all languages that can call C functions. A program that plays a sound:
 
        ZIRK_SYSTEM *system;
        ZIRK_System_Create(&system, ZIRK_VERSION);
@@ -13,13 +13,17 @@
        ZIRK_Sound_Release(sound);
        ZIRK_System_Release(system);
 
-   Each function does what the method of the same name does, and zirk.hpp says what that is: ZIRK_Channel_SetVolume is
-   ZIRK::ChannelControl::setVolume. A null handle gives ZIRK_ERR_BAD_ARGUMENT. Truth values are an int: 0 is false, and
-   results are 0 or 1. A call that fails leaves them as they were, ZIRK_Channel_IsPlaying too, which fails as soon as
-   the channel has ended: set `playing` to 0 before each call, or a loop that waits for the end may never leave.
+   Each function does what the method of the same name does: zirk.hpp describes them all. For example,
+   ZIRK_Channel_SetVolume is ZIRK::ChannelControl::setVolume. There are three differences:
 
-   The library exports every function a second time, with ZIRK5_ in place of ZIRK_, for bindings that look names up:
-   these stay as they are as long as the interface does. The 5 counts interfaces, not versions. */
+   - A null handle fails with ZIRK_ERR_BAD_ARGUMENT.
+   - Booleans are of type int: 0 is false, and returned values are 0 or 1.
+   - A call that fails leaves returned booleans unchanged. ZIRK_Channel_IsPlaying fails as soon as the channel has
+     ended. So set `playing` to 0 before each call, or a loop that waits for the end may never finish.
+
+   The library exports every function a second time, with ZIRK5_ instead of ZIRK_, for bindings that look functions up
+   by name. These names stay the same as long as the interface does. The 5 is the number of the interface, not of the
+   version. */
 #ifndef ZIRK_H
 #define ZIRK_H
 
@@ -31,40 +35,49 @@
 
 /* --- The library itself --- */
 
-/* Makes an engine. `headerversion` is ZIRK_VERSION, so that the library can refuse headers that do not fit it with
-   ZIRK_ERR_VERSION_MISMATCH. ZIRK_ERR_NO_MEMORY for the ninth at a time. One thread creates and releases all
-   systems. */
+/* Creates a system. `headerversion`: pass ZIRK_VERSION. Create and release all systems on one thread. Fails with
+   ZIRK_ERR_VERSION_MISMATCH if these headers do not fit the library, and with ZIRK_ERR_NO_MEMORY if there are 8 systems
+   already. */
 ZIRK_API ZIRK_RESULT ZIRK_System_Create(ZIRK_SYSTEM **system, unsigned int headerversion);
 
-/* Where the log goes and what it has: ZIRK_DEBUG_* added up. `callback` and `filename` belong to their modes. At first
-   errors, warnings and notes go to standard error. Another thread may still be inside the callback before when this
-   returns: keep what that uses. */
+/* Sets what the log contains and where it goes. `flags`: ZIRK_DEBUG_* values, combined with |. `callback` is for
+   ZIRK_DEBUG_MODE_CALLBACK, `filename` for ZIRK_DEBUG_MODE_FILE. By default errors, warnings and notes go to standard
+   error.
+   Note: another thread may still run the previous callback when this function returns. Keep the data that this callback
+   uses. */
 ZIRK_API ZIRK_RESULT ZIRK_Debug_Initialize(ZIRK_DEBUG_FLAGS flags, ZIRK_DEBUG_MODE mode, ZIRK_DEBUG_CALLBACK callback,
                                            const char *filename);
 
-/* Where the engine's memory comes from: one block of `poolsize` bytes, a multiple of 256, or the host's callbacks
-   (`useralloc` and `userfree`, `userrealloc` may be null), or for all null the C heap. `memorytypeflags` masks the
-   types that the callbacks get. Only while no system exists: ZIRK_ERR_AFTER_INIT. What the engine knows valid handles
-   by, some 100 KB, stays on the C heap, and does not count in ZIRK_Memory_GetStats. */
+/* Sets where the engine gets its memory. Fails with ZIRK_ERR_AFTER_INIT while a system exists. There are three ways:
+   - one block of memory: `poolmemory`, of `poolsize` bytes, a multiple of 256;
+   - your own functions: `useralloc` and `userfree`, and `userrealloc`, which may be null;
+   - the C heap, which is the default: everything is null.
+   `memorytypeflags`: which bits of `type` your functions receive (see ZIRK_MEMORY_TYPE); the others are 0.
+   Note: the table of valid handles, about 100 KB, always comes from the C heap. ZIRK_Memory_GetStats does not count
+   it. */
 ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmemory, int poolsize, ZIRK_MEMORY_ALLOC_CALLBACK useralloc,
                                             ZIRK_MEMORY_REALLOC_CALLBACK userrealloc,
                                             ZIRK_MEMORY_FREE_CALLBACK userfree, ZIRK_MEMORY_TYPE memorytypeflags);
-/* Bytes in use now and at most. With `blocking`, what was released is freed first. */
+/* Returns how many bytes the engine uses now, and how many it used at most. `blocking`: whether to free first what has
+   been released but is still waiting to be freed. */
 ZIRK_API ZIRK_RESULT ZIRK_Memory_GetStats(int *currentallocated, int *maxallocated, ZIRK_BOOL blocking);
 
-/* For threads of that type that start from now on. A priority above what the account may have becomes the best that it
-   has. Processors that the machine lacks are passed over: without any left, the thread runs on all. */
+/* Sets the processors, the priority and the stack size of one type of the engine's threads, for threads that start from
+   now on. A priority that is not allowed for the user's account becomes the best one that is allowed. Processors that
+   the machine does not have are ignored; if none is left, the thread can run on all. */
 ZIRK_API ZIRK_RESULT ZIRK_Thread_SetAttributes(ZIRK_THREAD_TYPE type, ZIRK_THREAD_AFFINITY affinity,
                                                ZIRK_THREAD_PRIORITY priority, ZIRK_THREAD_STACK_SIZE stacksize);
 
-/* While it is busy, the engine's background threads do not read from the disk, unless the thread that keeps it busy
-   waits for one of them. 1 and 0 in turn, on the same thread. */
+/* Reserves the disk for you: while `busy` is 1, the engine's background threads do not read from it, unless the thread
+   that called this function waits for them. Call it with 1 and later with 0, on the same thread. */
 ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy);
+/* Returns 1 while the disk is reserved with ZIRK_File_SetDiskBusy, or while the engine's background threads read from
+   it; otherwise 0. */
 ZIRK_API ZIRK_RESULT ZIRK_File_GetDiskBusy(int *busy);
 
 /* --- ZIRK::System --- */
 
-/* Life */
+/* Start, update and end */
 ZIRK_API ZIRK_RESULT ZIRK_System_Init(ZIRK_SYSTEM *system, int maxchannels, ZIRK_INITFLAGS flags,
                                       void *extradriverdata);
 ZIRK_API ZIRK_RESULT ZIRK_System_Close(ZIRK_SYSTEM *system);
@@ -76,7 +89,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_MixerResume(ZIRK_SYSTEM *system);
 ZIRK_API ZIRK_RESULT ZIRK_System_LockDSP(ZIRK_SYSTEM *system);
 ZIRK_API ZIRK_RESULT ZIRK_System_UnlockDSP(ZIRK_SYSTEM *system);
 
-/* Output and driver: where the sound goes */
+/* Output and driver (device): where the sound goes */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetOutput(ZIRK_SYSTEM *system, ZIRK_OUTPUTTYPE output);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetOutput(ZIRK_SYSTEM *system, ZIRK_OUTPUTTYPE *output);
 ZIRK_API ZIRK_RESULT ZIRK_System_SetOutputByPlugin(ZIRK_SYSTEM *system, unsigned int handle);
@@ -89,7 +102,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_GetDriverInfo(ZIRK_SYSTEM *system, int id, char
 ZIRK_API ZIRK_RESULT ZIRK_System_SetDriver(ZIRK_SYSTEM *system, int driver);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetDriver(ZIRK_SYSTEM *system, int *driver);
 
-/* Settings: those that size the engine must come before init (ZIRK_ERR_AFTER_INIT) */
+/* Settings */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetSoftwareChannels(ZIRK_SYSTEM *system, int numsoftwarechannels);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetSoftwareChannels(ZIRK_SYSTEM *system, int *numsoftwarechannels);
 ZIRK_API ZIRK_RESULT ZIRK_System_SetSoftwareFormat(ZIRK_SYSTEM *system, int samplerate, ZIRK_SPEAKERMODE speakermode,
@@ -121,13 +134,13 @@ ZIRK_API ZIRK_RESULT ZIRK_System_SetCallback(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CA
 ZIRK_API ZIRK_RESULT ZIRK_System_SetUserData(ZIRK_SYSTEM *system, void *userdata);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetUserData(ZIRK_SYSTEM *system, void **userdata);
 
-/* Figures */
+/* Statistics */
 ZIRK_API ZIRK_RESULT ZIRK_System_GetCPUUsage(ZIRK_SYSTEM *system, ZIRK_CPU_USAGE *usage);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetFileUsage(ZIRK_SYSTEM *system, int64_t *samplebytesread, int64_t *streambytesread,
                                               int64_t *otherbytesread);
 ZIRK_API ZIRK_RESULT ZIRK_System_GetChannelsPlaying(ZIRK_SYSTEM *system, int *channels, int *realchannels);
 
-/* Plugins: codecs, units and outputs, known by handles */
+/* Plugins: codecs, DSP units and outputs, known by their handles */
 ZIRK_API ZIRK_RESULT ZIRK_System_SetPluginPath(ZIRK_SYSTEM *system, const char *path);
 ZIRK_API ZIRK_RESULT ZIRK_System_LoadPlugin(ZIRK_SYSTEM *system, const char *filename, unsigned int *handle,
                                             unsigned int priority);
@@ -150,7 +163,7 @@ ZIRK_API ZIRK_RESULT ZIRK_System_GetDSPInfoByPlugin(ZIRK_SYSTEM *system, unsigne
                                                     const ZIRK_DSP_DESCRIPTION **description);
 ZIRK_API ZIRK_RESULT ZIRK_System_CreateDSPByPlugin(ZIRK_SYSTEM *system, unsigned int handle, ZIRK_DSP **dsp);
 
-/* Making objects */
+/* Creating objects */
 ZIRK_API ZIRK_RESULT ZIRK_System_CreateSound(ZIRK_SYSTEM *system, const char *name_or_data, ZIRK_MODE mode,
                                              ZIRK_CREATESOUNDEXINFO *exinfo, ZIRK_SOUND **sound);
 ZIRK_API ZIRK_RESULT ZIRK_System_CreateStream(ZIRK_SYSTEM *system, const char *name_or_data, ZIRK_MODE mode,
@@ -248,7 +261,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSubSound(ZIRK_SOUND *sound, int index, ZIRK_S
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSubSoundParent(ZIRK_SOUND *sound, ZIRK_SOUND **parentsound);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetNumSubSounds(ZIRK_SOUND *sound, int *numsubsounds);
 
-/* What it is */
+/* Properties */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetName(ZIRK_SOUND *sound, char *name, int namelen);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetLength(ZIRK_SOUND *sound, unsigned int *length, ZIRK_TIMEUNIT lengthtype);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetFormat(ZIRK_SOUND *sound, ZIRK_SOUND_TYPE *type, ZIRK_SOUND_FORMAT *format,
@@ -264,7 +277,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_SeekData(ZIRK_SOUND *sound, unsigned int pcm);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetSoundGroup(ZIRK_SOUND *sound, ZIRK_SOUNDGROUP *soundgroup);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSoundGroup(ZIRK_SOUND *sound, ZIRK_SOUNDGROUP **soundgroup);
 
-/* Sync points: marks that a channel's callback tells of when it passes them */
+/* Sync points: marks in the sound. The callback of a channel is told when the channel passes one */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetNumSyncPoints(ZIRK_SOUND *sound, int *numsyncpoints);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSyncPoint(ZIRK_SOUND *sound, int index, ZIRK_SYNCPOINT **point);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetSyncPointInfo(ZIRK_SOUND *sound, ZIRK_SYNCPOINT *point, char *name, int namelen,
@@ -273,7 +286,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_AddSyncPoint(ZIRK_SOUND *sound, unsigned int off
                                              const char *name, ZIRK_SYNCPOINT **point);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_DeleteSyncPoint(ZIRK_SOUND *sound, ZIRK_SYNCPOINT *point);
 
-/* Looping */
+/* Mode and loop */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetMode(ZIRK_SOUND *sound, ZIRK_MODE mode);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMode(ZIRK_SOUND *sound, ZIRK_MODE *mode);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetLoopCount(ZIRK_SOUND *sound, int loopcount);
@@ -283,7 +296,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Sound_SetLoopPoints(ZIRK_SOUND *sound, unsigned int lo
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetLoopPoints(ZIRK_SOUND *sound, unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype,
                                               unsigned int *loopend, ZIRK_TIMEUNIT loopendtype);
 
-/* Music modules and MIDI files; ZIRK_ERR_FORMAT for others */
+/* Music modules and MIDI files */
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMusicNumChannels(ZIRK_SOUND *sound, int *numchannels);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_SetMusicChannelVolume(ZIRK_SOUND *sound, int channel, float volume);
 ZIRK_API ZIRK_RESULT ZIRK_Sound_GetMusicChannelVolume(ZIRK_SOUND *sound, int channel, float *volume);
@@ -339,7 +352,7 @@ ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetCallback(ZIRK_CHANNELGROUP *channelgro
 ZIRK_API ZIRK_RESULT ZIRK_Channel_IsPlaying(ZIRK_CHANNEL *channel, ZIRK_BOOL *isplaying);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_IsPlaying(ZIRK_CHANNELGROUP *channelgroup, ZIRK_BOOL *isplaying);
 
-/* Speakers: each of these replaces what the others set */
+/* Speakers */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetPan(ZIRK_CHANNEL *channel, float pan);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetPan(ZIRK_CHANNELGROUP *channelgroup, float pan);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_SetMixLevelsOutput(ZIRK_CHANNEL *channel, float frontleft, float frontright,
@@ -359,7 +372,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Channel_GetMixMatrix(ZIRK_CHANNEL *channel, float *mat
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetMixMatrix(ZIRK_CHANNELGROUP *channelgroup, float *matrix, int *outchannels,
                                                     int *inchannels, int inchannel_hop);
 
-/* The mixer's clock, in samples: changes on the exact sample */
+/* Timing: changes on the exact sample, by the mixer's clock */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetDSPClock(ZIRK_CHANNEL *channel, uint64_t *dspclock, uint64_t *parentclock);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetDSPClock(ZIRK_CHANNELGROUP *channelgroup, uint64_t *dspclock,
                                                    uint64_t *parentclock);
@@ -385,7 +398,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Channel_GetFadePoints(ZIRK_CHANNEL *channel, unsigned 
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetFadePoints(ZIRK_CHANNELGROUP *channelgroup, unsigned int *numpoints,
                                                      uint64_t *point_dspclock, float *point_volume);
 
-/* The chain of units that the sound passes, from the highest index to 0 */
+/* The chain of DSP units that the sound passes through */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_AddDSP(ZIRK_CHANNEL *channel, int index, ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_AddDSP(ZIRK_CHANNELGROUP *channelgroup, int index, ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_Channel_RemoveDSP(ZIRK_CHANNEL *channel, ZIRK_DSP *dsp);
@@ -399,7 +412,7 @@ ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_SetDSPIndex(ZIRK_CHANNELGROUP *channelgro
 ZIRK_API ZIRK_RESULT ZIRK_Channel_GetDSPIndex(ZIRK_CHANNEL *channel, ZIRK_DSP *dsp, int *index);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_GetDSPIndex(ZIRK_CHANNELGROUP *channelgroup, ZIRK_DSP *dsp, int *index);
 
-/* 3D: ZIRK_ERR_NOT_3D unless the mode has ZIRK_3D */
+/* 3D */
 ZIRK_API ZIRK_RESULT ZIRK_Channel_Set3DAttributes(ZIRK_CHANNEL *channel, const ZIRK_VECTOR *pos,
                                                   const ZIRK_VECTOR *vel);
 ZIRK_API ZIRK_RESULT ZIRK_ChannelGroup_Set3DAttributes(ZIRK_CHANNELGROUP *channelgroup, const ZIRK_VECTOR *pos,
@@ -519,7 +532,7 @@ ZIRK_API ZIRK_RESULT ZIRK_SoundGroup_GetUserData(ZIRK_SOUNDGROUP *soundgroup, vo
 ZIRK_API ZIRK_RESULT ZIRK_DSP_Release(ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetSystemObject(ZIRK_DSP *dsp, ZIRK_SYSTEM **system);
 
-/* The graph */
+/* Connections in the graph */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_AddInput(ZIRK_DSP *dsp, ZIRK_DSP *input, ZIRK_DSPCONNECTION **connection,
                                        ZIRK_DSPCONNECTION_TYPE type);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_AddInputPreallocated(ZIRK_DSP *dsp, ZIRK_DSP *input, ZIRK_DSPCONNECTION **connection);
@@ -532,7 +545,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetInput(ZIRK_DSP *dsp, int index, ZIRK_DSP **inpu
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetOutput(ZIRK_DSP *dsp, int index, ZIRK_DSP **output,
                                         ZIRK_DSPCONNECTION **outputconnection);
 
-/* Running */
+/* Processing */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetActive(ZIRK_DSP *dsp, ZIRK_BOOL active);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetActive(ZIRK_DSP *dsp, ZIRK_BOOL *active);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetBypass(ZIRK_DSP *dsp, ZIRK_BOOL bypass);
@@ -549,7 +562,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetOutputChannelFormat(ZIRK_DSP *dsp, unsigned int
 ZIRK_API ZIRK_RESULT ZIRK_DSP_Reset(ZIRK_DSP *dsp);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetCallback(ZIRK_DSP *dsp, ZIRK_DSP_CALLBACK callback);
 
-/* Parameters: by index; values out of range are moved to the nearest end */
+/* Parameters */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetParameterFloat(ZIRK_DSP *dsp, int index, float value);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetParameterInt(ZIRK_DSP *dsp, int index, int value);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_SetParameterBool(ZIRK_DSP *dsp, int index, ZIRK_BOOL value);
@@ -566,7 +579,7 @@ ZIRK_API ZIRK_RESULT ZIRK_DSP_GetParameterInfo(ZIRK_DSP *dsp, int index, ZIRK_DS
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetDataParameterIndex(ZIRK_DSP *dsp, int datatype, int *index);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_ShowConfigDialog(ZIRK_DSP *dsp, void *hwnd, ZIRK_BOOL show);
 
-/* Figures */
+/* Statistics */
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetInfo(ZIRK_DSP *dsp, char *name, unsigned int *version, int *channels, int *configwidth,
                                       int *configheight);
 ZIRK_API ZIRK_RESULT ZIRK_DSP_GetType(ZIRK_DSP *dsp, ZIRK_DSP_TYPE *type);
@@ -611,7 +624,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetPolygonAttributes(ZIRK_GEOMETRY *geometry,
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_GetPolygonAttributes(ZIRK_GEOMETRY *geometry, int index, float *directocclusion,
                                                         float *reverbocclusion, ZIRK_BOOL *doublesided);
 
-/* The whole object in the world */
+/* The whole object */
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetActive(ZIRK_GEOMETRY *geometry, ZIRK_BOOL active);
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_GetActive(ZIRK_GEOMETRY *geometry, ZIRK_BOOL *active);
 ZIRK_API ZIRK_RESULT ZIRK_Geometry_SetRotation(ZIRK_GEOMETRY *geometry, const ZIRK_VECTOR *forward,

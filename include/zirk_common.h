@@ -805,8 +805,8 @@ typedef struct ZIRK_CREATESOUNDEXINFO
     /* How many samples of a MIDI file are mixed between two events; fewer are more exact. */
     unsigned int minmidigranularity;
     int asyncthreadindex; /* the background thread that opens the sound: 0 to 4 */
-    /* The GUID of a sample bank that is already open, so that its headers need not be read again. Otherwise receives
-       the GUID of the bank. Keep the variable until the sound is open. */
+    /* The GUID of the sample bank. If this bank is already open, its headers need not be read again. The variable
+       receives the GUID of the bank that was opened: keep it until the sound is open. */
     ZIRK_GUID *samplebankguid;
 } ZIRK_CREATESOUNDEXINFO;
 
@@ -824,8 +824,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
        Note: a sound that you start here is heard one or two blocks later. To continue without a gap, start the next
        sound earlier, and time it with ChannelControl::setDelay. */
     ZIRK_CHANNELCONTROL_CALLBACK_END = 0,
-    ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE =
-        1, /* commanddata1: 1 if the channel is virtual now, 0 if it is mixed again */
+    /* The channel has become virtual (commanddata1: 1), or is mixed again (commanddata1: 0). */
+    ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1,
     ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2, /* commanddata1: the index of the sync point */
     /* Walls occlude the sound. commanddata1: float *direct, commanddata2: float *reverb. You can change both values. */
     ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3

@@ -1,10 +1,10 @@
-/* The text of a result, for a log or for players. */
+/* Describes the results of functions in words, for logs or messages to players. */
 #ifndef ZIRK_RESULT_H
 #define ZIRK_RESULT_H
 
 #include "zirk_common.h"
 
-/* Never null. A number that is no result gives "Unknown error.". */
+/* Returns the text for a result; "Unknown error." for any other number. Never null. */
 static inline const char *ZIRK_ResultMessage(ZIRK_RESULT result)
 {
     static const char *const messages[] = {
