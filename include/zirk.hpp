@@ -852,8 +852,8 @@ public:
        you disconnect the units. Fails with ZIRK_ERR_DSP_CONNECT if this unit has no input or `input` has no output.
        A unit that feeds several others runs only once per block. A channel or group that you connect keeps the speed
        and delay that it has by its place in the tree of groups.
-       Note: if units feed each other in a loop, sound goes round once per block. It grows without limit if it comes
-       back louder. */
+       Note: if units feed each other in a loop, sound goes round once per block. The sound grows without limit if it
+       comes back louder. */
     ZIRK_RESULT addInput(DSP *input, DSPConnection **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     /* Connects the output of `input` to this unit through a connection of System::createDSPConnection, whose levels you
@@ -1000,7 +1000,8 @@ public:
 
     /* Adds a wall: a flat, convex polygon with at least 3 corners, in the coordinates of the object. `directocclusion`:
        how much the wall takes from the sound itself, 0 to 1. `reverbocclusion`: how much it takes from what the sound
-       sends to the reverbs, 0 to 1. The next wall takes its part of the rest, until less than 5 % of both is left.
+       sends to the reverbs, 0 to 1. Of several walls, each takes its part of what the others have left, until less than
+       5 % of both is left.
        A polygon that is not `doublesided` only occludes sounds in front of it, for a listener behind it. Seen from the
        front, its corners go clockwise; in right-handed systems, counterclockwise. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
@@ -1043,10 +1044,10 @@ public:
     Geometry(const Geometry &) = delete;
 };
 
-/* A zone of the world that has its own reverb. While the first listener is in it, all channels are heard with this
-   reverb, 2D channels too. ChannelControl::setReverbProperties sets how much, for reverb 0 unless reverb3Dinstance in
-   ZIRK_ADVANCEDSETTINGS names another one. Where zones overlap, the listener hears a blend. A new zone has no size and
-   is silent. */
+/* A zone of the world that has its own reverb. While the first listener is in the zone, all channels are heard with
+   this reverb, 2D channels too. The zones control reverb 0, or the one that reverb3Dinstance in ZIRK_ADVANCEDSETTINGS
+   names; ChannelControl::setReverbProperties sets how much a channel sends to it. Where zones overlap, the listener
+   hears a blend. A new zone has no size and is silent. */
 class ZIRK_EXPORT Reverb3D
 {
 public:

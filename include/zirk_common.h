@@ -392,7 +392,7 @@ typedef enum ZIRK_OUTPUTTYPE ZIRK_INT32
     /* Mixes one block in each System::update, not in real time, and writes it to a WAV file. */
     ZIRK_OUTPUTTYPE_WAVWRITER_NRT = 5,
     ZIRK_OUTPUTTYPE_WASAPI = 6,   /* the default device of the operating system */
-    ZIRK_OUTPUTTYPE_WINSONIC = 17 /* plays in surround and places objects in space (ZIRK_DSP_TYPE_OBJECTPAN) */
+    ZIRK_OUTPUTTYPE_WINSONIC = 17 /* spatial sound: a surround mix, and objects (ZIRK_DSP_TYPE_OBJECTPAN) */
 } ZIRK_OUTPUTTYPE;
 
 /* The kinds of ports: additional outputs of a device, for System::attachChannelGroupToPort. */
@@ -523,7 +523,7 @@ typedef unsigned int ZIRK_INITFLAGS;
 #define ZIRK_INIT_NORMAL 0x00000000
 #define ZIRK_INIT_STREAM_FROM_UPDATE 0x00000001     /* System::update decodes the streams: there is no stream thread */
 #define ZIRK_INIT_3D_RIGHTHANDED 0x00000004         /* z points backward */
-#define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* limit the mix to -1..1, also for devices that take floats */
+#define ZIRK_INIT_CLIP_OUTPUT 0x00000008            /* clip the mix to -1..1, also for devices that take floats */
 #define ZIRK_INIT_CHANNEL_LOWPASS 0x00000100        /* a low-pass filter for each channel: setLowPassGain, occlusion */
 #define ZIRK_INIT_CHANNEL_DISTANCEFILTER 0x00000200 /* a filter for each channel: set3DDistanceFilter */
 #define ZIRK_INIT_PROFILE_ENABLE 0x00010000         /* let tools connect, and measure the time of each DSP unit */
@@ -827,7 +827,8 @@ typedef enum ZIRK_CHANNELCONTROL_CALLBACK_TYPE ZIRK_INT32
     /* The channel has become virtual (commanddata1: 1), or is mixed again (commanddata1: 0). */
     ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE = 1,
     ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT = 2, /* commanddata1: the index of the sync point */
-    /* Walls occlude the sound. commanddata1: float *direct, commanddata2: float *reverb. You can change both values. */
+    /* The occlusion by walls was computed. commanddata1: float *direct, commanddata2: float *reverb. You can change
+       both values. */
     ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION = 3
 } ZIRK_CHANNELCONTROL_CALLBACK_TYPE;
 
