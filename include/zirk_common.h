@@ -74,7 +74,7 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_BAD_VECTORS = 36,           /* the vectors don't have length 1 or are not perpendicular */
     ZIRK_ERR_GROUP_FULL = 37,            /* the sound group is full */
     ZIRK_ERR_NO_MEMORY = 38,             /* not enough memory or resources */
-    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* ZIRK_OPENMEMORY_POINT can't play this data in place */
+    ZIRK_ERR_POINT_NEEDS_PCM = 39,       /* ZIRK_OPENMEMORY_POINT needs PCM or a compressed sample */
     ZIRK_ERR_NOT_3D = 40,                /* the sound, channel or group is not 3D */
     ZIRK_ERR_NO_HARDWARE = 41,           /* needs hardware support */
     ZIRK_ERR_NET_NO_CONNECTION = 42,     /* the server can't be reached */
@@ -99,7 +99,7 @@ typedef enum ZIRK_RESULT ZIRK_INT32
     ZIRK_ERR_SUBSOUND_TAKEN = 61,        /* the subsound already belongs to another sound */
     ZIRK_ERR_SUBSOUND_FIXED = 62,        /* the subsound can't be moved or released alone */
     ZIRK_ERR_TAG_MISSING = 63,           /* there is no such tag */
-    ZIRK_ERR_CHANNEL_LIMIT = 64,         /* the sound has more channels than the engine can play */
+    ZIRK_ERR_CHANNEL_LIMIT = 64,         /* more than ZIRK_MAX_CHANNEL_WIDTH channels */
     ZIRK_ERR_TEXT_CUT = 65,              /* the text was too long for the buffer and was cut */
     ZIRK_ERR_NOT_BUILT = 66,             /* not implemented */
     ZIRK_ERR_NOT_INITIALISED = 67,       /* System::init was not called */
@@ -493,8 +493,8 @@ typedef struct ZIRK_ADVANCEDSETTINGS
     int DSPBufferPoolSize;          /* how many buffers the mixer allocates at a time, 8 by default */
     /* The interpolation for sounds at another rate than the mixer's: 1 none, 2 linear (the default), 3 cubic, 4 spline
        (the best).
-       Even spline makes high notes softer: of a file at 44100 Hz, by 0.04 dB at 8000 Hz and by 1.4 dB at 16000 Hz in a
-       mixer at 48000 Hz. Sounds that must be exact need the mixer's rate. */
+       Even spline makes high frequencies softer: in a mixer at 48000 Hz, a file at 44100 Hz loses 0.04 dB at 8000 Hz
+       and 1.4 dB at 16000 Hz. Sounds that must be exact need the mixer's rate. */
     int resamplerMethod;
     /* The start value of all random choices, such as the order of shuffled playlists, 0 by default. With the same
        value, each run makes the same choices. For different ones, set it to the current time, for example. */
@@ -540,7 +540,7 @@ typedef unsigned int ZIRK_INITFLAGS;
 /* How a sound is opened and played: one flag of each kind, combined with |. */
 typedef unsigned int ZIRK_MODE;
 #define ZIRK_DEFAULT 0x00000000  /* a 2D sample; it only loops if its file contains a loop */
-#define ZIRK_LOOP_OFF 0x00000001 /* play once, even if the file contains a loop */
+#define ZIRK_LOOP_OFF 0x00000001 /* play once, even if the file contains a loop, as many WAV files do */
 /* Loops from the end back to the start, or between the loop points.
    WAV, AIFF, FLAC and Ogg files loop without a gap, and files that follow each other join without one. MP3 files don't,
    because encoders add silence at both ends. */
@@ -583,7 +583,9 @@ typedef unsigned int ZIRK_MODE;
 #define ZIRK_NO_TAGS 0x02000000                   /* don't read tags: opens faster */
 #define ZIRK_3D_ROLLOFF_CUSTOM 0x04000000         /* the curve of set3DCustomRolloff */
 #define ZIRK_NO_NAME 0x08000000                   /* don't store the name: saves memory */
-/* Like ZIRK_OPENMEMORY, but plays the data in place, without a copy: keep the memory until the sound is released. */
+/* Like ZIRK_OPENMEMORY, but plays the data in place, without a copy: keep the memory until the sound is released.
+   Samples must be PCM with more than 8 bits, or compressed and opened with ZIRK_CREATECOMPRESSEDSAMPLE: otherwise the
+   call fails with ZIRK_ERR_POINT_NEEDS_PCM. */
 #define ZIRK_OPENMEMORY_POINT 0x10000000
 #define ZIRK_3D_IGNOREGEOMETRY 0x40000000 /* walls don't occlude the sound */
 
@@ -700,8 +702,8 @@ typedef struct ZIRK_SYNCPOINT ZIRK_SYNCPOINT;
 
 /* Your own file functions, for System::setFileSystem and ZIRK_CREATESOUNDEXINFO. `handle`: what your open function
    returned. `userdata`: ZIRK_CREATESOUNDEXINFO::fileuserdata.
-   Note: when you call the engine inside one of these functions, the thread that holds the call up may be waiting for
-   this very file. Such a call gives up after 0.2 s with ZIRK_ERR_WRONG_THREAD. */
+   Note: if you call the engine inside one of these functions, the call waits at most 0.2 s for other threads, because
+   they may be waiting for this very file. Then it fails with ZIRK_ERR_WRONG_THREAD. */
 typedef struct ZIRK_ASYNCREADINFO ZIRK_ASYNCREADINFO;
 typedef ZIRK_RESULT (*ZIRK_FILE_OPEN_CALLBACK)(const char *name, unsigned int *filesize, void **handle, void *userdata);
 typedef ZIRK_RESULT (*ZIRK_FILE_CLOSE_CALLBACK)(void *handle, void *userdata);
