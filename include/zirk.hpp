@@ -53,13 +53,14 @@ public:
 
     /* Opens the output and starts the mixer. `maxchannels`: how many channels can play at the same time, virtual
        (silent) ones included, up to 4095; setSoftwareChannels limits how many of them are mixed. `flags`: ZIRK_INIT_*
-       values, combined with |. `extradriverdata`: the file name for the WAV writers, otherwise null. Without any sound
-       device the engine runs in silence. Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
+       values, combined with |. `extradriverdata` goes to the output: the file name for the WAV writers, your own data
+       for an output that you registered or loaded, otherwise null. Without any sound device the engine runs in silence.
+       Fails with ZIRK_ERR_AFTER_INIT if the system is already initialised. */
     ZIRK_RESULT init(int maxchannels, ZIRK_INITFLAGS flags, void *extradriverdata);
     /* Stops all sounds and closes the output. The settings stay, and you can call init again. Release the objects that
-       you have created first. Outputs that mix in update (ZIRK_OUTPUTTYPE_*_NRT) mix two more blocks. Calls from other
-       threads fail with ZIRK_ERR_NOT_INITIALISED in the meantime. Fails with ZIRK_ERR_WRONG_THREAD inside any
-       callback. */
+       you have created first. Outputs that mix in update, such as ZIRK_OUTPUTTYPE_WAVWRITER_NRT, mix two more blocks.
+       Calls from other threads fail with ZIRK_ERR_NOT_INITIALISED in the meantime. Fails with ZIRK_ERR_WRONG_THREAD
+       inside any callback. */
     ZIRK_RESULT close();
     /* Closes the system and frees it, together with the sounds and sound groups that still exist. Fails with
        ZIRK_ERR_WRONG_THREAD inside any callback. */
@@ -231,7 +232,8 @@ public:
        URLs look like "http://user:password@host:port/path". While a radio station plays, its titles arrive as the tags
        ARTIST and TITLE. "https" addresses are fetched without encryption, so the password is never sent to them.
        Music modules and MIDI files become streams unless `mode` says otherwise; with ZIRK_NONBLOCKING alone they become
-       samples. Songs of more than 20 minutes and radio stations can't be samples: ZIRK_ERR_NO_MEMORY.
+       samples. Modules and MIDI files of more than 20 minutes can't be samples, and neither can radio stations:
+       ZIRK_ERR_NO_MEMORY.
        A playlist can't be played, it only has the tags FILE, TITLE and LENGTH. "zirk:///remote/NAME" opens a file of a
        connected tool. */
     ZIRK_RESULT createSound(const char *name_or_data, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *exinfo, Sound **sound);
@@ -437,8 +439,8 @@ public:
     /* Tells how far a sound has opened in the background, and how well a stream is supplied with data. The return value
        is the result of opening the sound, or of the last seek in the background.
        `percentbuffered`: how much of its file buffer a stream has read ahead. A paused stream is as full as it gets
-       when `diskbusy` stays false. `starving`: the stream has run out of data. Pause its channel until the buffer is
-       full again, or open the stream after a call of System::setStreamBufferSize with a larger size.
+       when `diskbusy` stays false. `starving`: the stream waits for data. Pause its channel until `diskbusy` stays
+       false, or open the stream after a call of System::setStreamBufferSize with a larger size.
        Samples have no percentage. For a loading bar, count the sounds that are ready. */
     ZIRK_RESULT getOpenState(ZIRK_OPENSTATE *openstate, unsigned int *percentbuffered, bool *starving, bool *diskbusy);
 
@@ -471,8 +473,9 @@ public:
     /* --- Mode and loop --- */
 
     /* Sets how channels play the sound: the flags ZIRK_LOOP_*, ZIRK_2D or ZIRK_3D, and ZIRK_3D_*, as described at
-       ChannelControl::setMode. How the sound was opened can't be changed. Channels take the mode over when they start;
-       a playing stream follows at once. */
+       ChannelControl::setMode. How the sound was opened can't be changed. Channels take the mode over when they start.
+       A playing stream follows the ZIRK_LOOP_* flags at once.
+       Note: a sample only keeps ZIRK_ONE_AT_A_TIME if you set it again here. */
     ZIRK_RESULT setMode(ZIRK_MODE mode);
     ZIRK_RESULT getMode(ZIRK_MODE *mode);
     /* Sets how often the sound goes back to the start of its loop: 0 plays it once, -1 loops forever. Channels take
@@ -571,7 +574,8 @@ public:
     /* Sets the callback that tells when a channel ends, when it passes a sync point, and more: see
        ZIRK_CHANNELCONTROL_CALLBACK_TYPE. */
     ZIRK_RESULT setCallback(ZIRK_CHANNELCONTROL_CALLBACK callback);
-    /* Whether the channel, or any channel in the group, plays. `isplaying` also becomes false when the call fails. */
+    /* Whether the channel plays; for a group, whether any channel plays in it or in the groups below it. Paused
+       channels count. `isplaying` also becomes false when the call fails. */
     ZIRK_RESULT isPlaying(bool *isplaying);
 
     /* --- Speakers --- */
@@ -643,7 +647,8 @@ public:
        inside a 3D group. In a channel, it works in the format of the sound. */
     ZIRK_RESULT addDSP(int index, DSP *dsp);
     /* Removes a DSP unit from the chain; null removes all units that you have added. Units that you connected to it
-       with DSP::addInput stay connected. Its effect fades out over 64 samples, even if you release the unit at once. */
+       with DSP::addInput stay connected. The effect of the unit fades out over 64 samples, even if you release the unit
+       at once. */
     ZIRK_RESULT removeDSP(DSP *dsp);
     /* Returns the DSP unit at a place in the chain. `index` may be ZIRK_CHANNELCONTROL_DSP_HEAD, _FADER or _TAIL. */
     ZIRK_RESULT getDSP(int index, DSP **dsp);
@@ -657,8 +662,8 @@ public:
 
     /* Sets the position, and the velocity in units per second for the doppler effect. A null vector keeps its current
        value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
-       Note: a 3D group is heard from one place. Of the 3D channels and groups in it, distance, cone and speed count,
-       but not the direction.
+       Note: a 3D group is heard from one place. For the 3D channels and groups in it, distance, cone and speed still
+       count, but not the side that they are on.
        Note: a sound high above the listener comes from all speakers around the listener. To use the upper speakers of
        7.1.4, add a ZIRK_DSP_TYPE_PAN unit. */
     ZIRK_RESULT set3DAttributes(const ZIRK_VECTOR *pos, const ZIRK_VECTOR *vel);
@@ -737,8 +742,9 @@ public:
        the middle of its sound fades in over 64 samples. Fails with ZIRK_ERR_BAD_POSITION behind the end of the sound,
        or behind the end of a loop that still repeats.
        A stream reads from its file before this function returns, and all other calls wait meanwhile, System::update
-       too. A stream that was opened with ZIRK_NONBLOCKING seeks in the background instead, and may be silent for about
-       a block. Such streams continue together if you move them in the same frame.
+       too. A stream that was opened with ZIRK_NONBLOCKING seeks in the background instead; such streams continue
+       together if you move them in the same frame. Both kinds may be silent while they seek, for about a block if the
+       file is read fast.
        While a stream seeks in the background, also to its start because it is played again, this function fails with
        ZIRK_ERR_NOT_YET_READY. Wait until Sound::getOpenState no longer reports ZIRK_OPENSTATE_SETPOSITION. Its return
        value tells why a seek failed; the stream then continues where it was, if it can.
@@ -806,7 +812,7 @@ public:
     ZIRK_RESULT release();
     ZIRK_RESULT getSystemObject(System **system);
 
-    /* Sets how many sounds of the group can play at the same time; -1, the default, is no limit. */
+    /* Sets how many channels can play sounds of the group at the same time; -1, the default, is no limit. */
     ZIRK_RESULT setMaxAudible(int maxaudible);
     ZIRK_RESULT getMaxAudible(int *maxaudible);
     /* Sets what happens when a sound is played while the group is full. By default System::playSound fails. */
@@ -1000,8 +1006,8 @@ public:
 
     /* Adds a wall: a flat, convex polygon with at least 3 corners, in the coordinates of the object. `directocclusion`:
        how much the wall takes from the sound itself, 0 to 1. `reverbocclusion`: how much it takes from what the sound
-       sends to the reverbs, 0 to 1. Of several walls, each takes its part of what the others have left, until less than
-       5 % of both is left.
+       sends to the reverbs, 0 to 1. With several walls, each takes its part of what the others have left. Once less
+       than 5 % is left of both, further walls don't count.
        A polygon that is not `doublesided` only occludes sounds in front of it, for a listener behind it. Seen from the
        front, its corners go clockwise; in right-handed systems, counterclockwise. */
     ZIRK_RESULT addPolygon(float directocclusion, float reverbocclusion, bool doublesided, int numvertices,
