@@ -168,8 +168,8 @@ public:
     /* Sets the callback that tells you what happens in the engine. `callbackmask`: the types that you want,
        ZIRK_SYSTEM_CALLBACK_* combined with |. Events that belong to no particular system, such as failed calls, go to
        one callback only: the one that was set last among all systems' callbacks that ask for them.
-       The previous callback is no longer running when this function returns, unless you call it inside a callback. So
-       don't hold a lock that the previous callback may wait for. */
+       The previous callback is no longer running when setCallback returns, unless you call setCallback inside a
+       callback. So don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_SYSTEM_CALLBACK callback, ZIRK_SYSTEM_CALLBACK_TYPE callbackmask = 0xFFFFFFFF);
     /* Sets a pointer of your own. The callback of setCallback receives it too. */
     ZIRK_RESULT setUserData(void *userdata);
@@ -410,8 +410,7 @@ public:
 
     /* --- Subsounds --- */
 
-    /* Returns one of the sounds that this sound contains. Subsounds belong to this sound. `index`: 0 to getNumSubSounds
-       - 1.
+    /* Returns one of the sounds that this sound contains; they belong to this sound. `index`: 0 to getNumSubSounds - 1.
        Note: all subsounds of a stream share one decoder and one object, which becomes the subsound that you asked for
        last. So ask for each one right before you play it. Fails with ZIRK_ERR_NOT_YET_READY while one of them plays. */
     ZIRK_RESULT getSubSound(int index, Sound **subsound);
@@ -491,7 +490,7 @@ public:
     ZIRK_RESULT getLoopPoints(unsigned int *loopstart, ZIRK_TIMEUNIT loopstarttype, unsigned int *loopend,
                               ZIRK_TIMEUNIT loopendtype);
 
-    /* --- Music modules and MIDI files --- */
+    /* --- Music modules and MIDI files: all functions, getters too, fail with ZIRK_ERR_FORMAT for other files --- */
 
     /* Returns the number of channels of a music module, or the number of MIDI channels that are in use. Fails with
        ZIRK_ERR_FORMAT for other files. */
@@ -612,9 +611,10 @@ public:
        Note: the clock of a group stands still while the group is paused, even if the groups above it play on. So time
        each sound by the clock of its own group. */
     ZIRK_RESULT getDSPClock(uint64_t *dspclock, uint64_t *parentclock);
-    /* Sets when the channel or group is heard, from one clock of its parent group to another (see getDSPClock); 0 is no
-       limit. `stopchannels`: whether the channels also stop at the end. To join two sounds without a gap, use the end
-       of the first as the start of the second.
+    /* Sets when the channel or group begins to be heard (`dspclock_start`) and when it is silent again
+       (`dspclock_end`), by the clock of its parent group: see getDSPClock. 0 is no limit. `stopchannels`: whether the
+       channels also stop at the end. To join two sounds without a gap, use the end of the first as the start of the
+       second.
        Note: a sound that starts in its middle fades in over 64 samples. So when you cut one sound in two, let the first
        part play 64 samples longer, and fade it out over them.
        Note: once the end of a group has passed, each sound that starts in the group stops at once, until you call
@@ -658,7 +658,7 @@ public:
     ZIRK_RESULT setDSPIndex(DSP *dsp, int index);
     ZIRK_RESULT getDSPIndex(DSP *dsp, int *index);
 
-    /* --- 3D --- */
+    /* --- 3D: most functions, getters too, fail with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D --- */
 
     /* Sets the position, and the velocity in units per second for the doppler effect. A null vector keeps its current
        value. Fails with ZIRK_ERR_NOT_3D if the mode does not have ZIRK_3D.
