@@ -1,4 +1,5 @@
-/* The event runtime as C++ classes. It plays what authors have made, out of banks, on an engine of its own.
+/* The event runtime as C++ classes. It plays events: sounds, music and ambiences that sound designers have put together
+   in an authoring tool and saved in banks. A program that plays one:
 
        ZIRK::Quorin::System *system;
        ZIRK::Quorin::System::create(&system);
@@ -12,33 +13,48 @@
        system->getEvent("event:/door", &door);
        door->createInstance(&instance);
        instance->start();
-       instance->release(); // it plays on to its end
+       instance->release(); // the instance still plays to its end
        while (running)
            system->update();
        system->release();
 
-   Calls answer at once, and what they ask for is heard after the next System::update: until then the calls of a frame
-   are collected. What a call changes, the getters know right away, but for what only playing can tell: `final` values,
-   states after Bus::stopAllEvents, and global parameters that an instance is asked for.
+   Calls return at once. The runtime collects the calls of a frame, and carries them out together in the first update
+   pass after the next System::update. Update passes run on a thread of the runtime, every 20 ms by default, or inside
+   System::update with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Getters return what you have set at once, even before the
+   pass. Only the pass can tell the `final` values, the states of events after Bus::stopAllEvents, and the values of
+   global parameters that you read through an EventInstance.
 
-   The objects are handles: numbers in the form of a pointer, which may outlive what they name. Any method then answers
-   ZIRK_ERR_BAD_HANDLE, and isValid says false. Beside what is said at a method, any may answer ZIRK_ERR_BAD_ARGUMENT
-   for a value out of range, also a NaN or infinite one in a place, or a null pointer that is needed, ZIRK_ERR_BAD_FLOAT
-   for any other NaN or infinite number, ZIRK_ERR_RUNTIME_NOT_READY before System::initialize, ZIRK_ERR_NO_MEMORY, and
-   ZIRK_ERR_WRONG_THREAD inside a callback of the engine that must not wait. What goes wrong after the call has returned
-   is told to the error callback, which ZIRK::System::setCallback sets; of a bank that loads in the background only
-   Bank::getLoadingState tells. After a failure results are 0 and texts are empty, but arrays stay as they were, and
-   states are those of what is gone.
+   Objects are handles: numbers in the form of a pointer. You can keep a handle after its object is gone. Its methods
+   then fail with ZIRK_ERR_BAD_HANDLE, and isValid returns false.
 
-   Names of events, buses, VCAs and banks are paths, "event:/door", which are known while the bank with the paths is
-   loaded, or IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}". "bus:/" is the master bus: its volume, mute and
-   pause are those of the whole game. Others are "bus:/Music", "vca:/Music" and "snapshot:/Dive"; a snapshot is started
-   like an event. Calls take names and labels of parameters of up to 127 bytes, and paths and file names of about 500.
-   Text goes into a buffer of `size` bytes; one that is too small gets what fits, and the answer is ZIRK_ERR_TEXT_CUT.
-   `retrieved` is the length with the terminator, and a null buffer of size 0 asks for it alone. Only of a label that
-   was cut it is what the buffer has got: ask for its length first.
+   Every method except isValid returns a ZIRK_RESULT, which is ZIRK_OK on success. Besides the results named at a
+   method, any method can fail with:
+       ZIRK_ERR_BAD_HANDLE          the object no longer exists
+       ZIRK_ERR_BAD_ARGUMENT        a value is out of range, a pointer that is needed is null, or a position or another
+                                    vector contains NaN or infinity
+       ZIRK_ERR_BAD_FLOAT           any other number is NaN or infinite
+       ZIRK_ERR_RUNTIME_NOT_READY   System::initialize was not called
+       ZIRK_ERR_NO_MEMORY           there is not enough memory
+       ZIRK_ERR_WRONG_THREAD        the call would have to wait, but is made inside a callback that must not wait
 
-   Any thread may call any method. */
+   Errors that happen after a call has returned are reported to the callback of ZIRK::System::setCallback, as
+   ZIRK_SYSTEM_CALLBACK_ERROR. There is one exception: if a bank fails to load in the background, only
+   Bank::getLoadingState tells.
+   When a getter fails, it sets numbers and pointers to 0 and texts to empty, but may leave arrays unchanged. Playback
+   states become ZIRK_QUORIN_PLAYBACK_STOPPED, and loading states ZIRK_QUORIN_LOADING_STATE_UNLOADED.
+
+   Events, buses, VCAs and banks have paths, such as "event:/door", "bus:/Music" and "vca:/Music". Paths work while the
+   bank that lists them is loaded. IDs in the form "{01234567-89ab-cdef-0123-456789abcdef}" always work in their place.
+   "bus:/" is the master bus: its volume, mute and pause affect the whole game. Snapshots, such as "snapshot:/Dive", are
+   events: you start them like any other event. Names and labels of parameters can have up to 127 bytes, paths and file
+   names about 500.
+
+   Methods that return a text write it to your buffer of `size` bytes. If the text does not fit, the buffer receives its
+   beginning, and the method returns ZIRK_ERR_TEXT_CUT. `retrieved` receives the length of the whole text, terminator
+   included. To get only the length, pass a null buffer and a size of 0. Labels of parameters differ in one point: if a
+   label is cut, `retrieved` is the length of the part in the buffer.
+
+   Any thread can call any method. */
 #ifndef ZIRK_QUORIN_HPP
 #define ZIRK_QUORIN_HPP
 
@@ -50,482 +66,680 @@ namespace ZIRK
 namespace Quorin
 {
 
-/* One runtime with its engine. A process may have 8 at once; most need one. */
+/* One event runtime, with the engine that it plays on. Most games need only one; a process can have 8 at a time. */
 class ZIRK_EXPORT System
 {
 public:
-    /* --- Life --- */
+    /* --- Start, update and end --- */
 
-    /* Makes a runtime and its engine. `headerversion` is ZIRK_QUORIN_VERSION, so that the library can refuse headers
-       that do not fit it with ZIRK_ERR_VERSION_MISMATCH. Set up the engine (getCoreSystem) before you initialise. */
+    /* Creates a runtime and its engine. To change settings of the engine (getCoreSystem), do so before initialize.
+       `headerversion`: leave the default. If the library does not fit these headers, the call fails with
+       ZIRK_ERR_VERSION_MISMATCH. */
     static ZIRK_RESULT create(System **system, unsigned int headerversion = ZIRK_QUORIN_VERSION);
-    /* Opens the output and starts to work. `maxchannels`, `flags` and `extradriverdata` go to ZIRK::System::init.
-       Outputs that mix in update imply ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. ZIRK_ERR_AFTER_INIT the second time. */
+    /* Opens the output and starts the runtime. `maxchannels`, `flags` and `extradriverdata` are those of
+       ZIRK::System::init. `quorinflags`: ZIRK_QUORIN_INIT_* values, combined with |. Outputs that mix in update
+       (ZIRK_OUTPUTTYPE_*_NRT) switch ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE on. Fails with ZIRK_ERR_AFTER_INIT if the
+       runtime is already initialised. */
     ZIRK_RESULT initialize(int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
                            void *extradriverdata);
-    /* Stops everything, unloads all banks and frees the runtime with its engine. ZIRK_ERR_WRONG_THREAD inside a
-       callback. */
+    /* Stops all sounds, unloads all banks, and frees the runtime and its engine. Fails with ZIRK_ERR_WRONG_THREAD
+       inside a callback. */
     ZIRK_RESULT release();
-    /* Call it once for each frame of the game: hands what was called since the last time to the update thread, or with
-       ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE does it now. It answers with the result of the last pass.
-       ZIRK_ERR_WRONG_THREAD inside a callback, as in both flushes. */
+    /* Makes the runtime carry out your calls: call it once per frame of the game. It passes all calls since the last
+       update to the update thread. With ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE it carries them out itself. Returns the
+       result of the last update pass. Fails with ZIRK_ERR_WRONG_THREAD inside a callback. */
     ZIRK_RESULT update();
-    /* Returns when everything that was called before is done, and no bank is loading any more. With an output that
-       mixes in update, each flush and each load that waits mixes one block. */
+    /* Waits until all earlier calls are carried out and no bank is loading any more. With an output that mixes in
+       update, the call mixes one block; so do flushSampleLoading and each load that waits. Fails with
+       ZIRK_ERR_WRONG_THREAD inside a callback. */
     ZIRK_RESULT flushCommands();
-    /* The same, and no sample data are loading any more. */
+    /* Waits until all earlier calls are carried out, and neither banks nor sample data are loading any more. Fails with
+       ZIRK_ERR_WRONG_THREAD inside a callback. */
     ZIRK_RESULT flushSampleLoading();
-    /* The engine that this runtime plays on. It belongs to the runtime, which also updates it: don't call its `update`.
-       From initialize on its `close` and `release` answer ZIRK_ERR_NOT_SUPPORTED: other speakers need a new runtime.
-       Callbacks of channels and sounds of your own come on the runtime's update thread, on the game's only with
-       ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Its listeners move with setListenerAttributes. */
+    /* Returns the engine that the runtime plays on. You can change its settings before initialize, and play sounds of
+       your own with it. The engine belongs to the runtime, which also updates it: don't call its `update`. After
+       initialize, its `close` and `release` fail with ZIRK_ERR_NOT_SUPPORTED; to change the speaker mode, create a new
+       runtime.
+       Callbacks of your own channels and sounds run on the update thread of the runtime; with
+       ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE they run on the thread that calls update. To move the engine's listeners,
+       call setListenerAttributes of the runtime. */
     ZIRK_RESULT getCoreSystem(ZIRK::System **coresystem);
+    /* Whether the runtime still exists. You can ask this of any handle, however old. */
     bool isValid() const;
 
-    /* Only before initialize, else ZIRK_ERR_NOT_SUPPORTED. */
+    /* Changes settings that few games need: see ZIRK_QUORIN_ADVANCEDSETTINGS. Fails with ZIRK_ERR_NOT_SUPPORTED after
+       initialize. */
     ZIRK_RESULT setAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
-    /* Set `cbsize` first. */
+    /* Returns the current advanced settings. Set `cbsize` in the record before the call. */
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
-    /* What the host wants to be told: ZIRK_QUORIN_SYSTEM_CALLBACK_* added up. It runs on the update thread. A call of
-       the callback before has ended when this returns, except inside a callback: hold no lock that it may want. */
+    /* Sets the callback that tells you what the runtime does. `callbackmask`: the types that you want,
+       ZIRK_QUORIN_SYSTEM_CALLBACK_* combined with |. The callback runs on the update thread.
+       The previous callback is no longer running when this function returns, unless you call it inside a callback. So
+       don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
                             ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_SYSTEM_CALLBACK_ALL);
-    /* The host's own pointer, which the callback gets too. */
+    /* Sets a pointer of your own. The callback of setCallback receives it too. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
     /* --- Banks --- */
 
-    /* Loads what a file of authored events holds. Without ZIRK_QUORIN_LOAD_BANK_NONBLOCKING it returns when that is
-       done; inside a callback only the non-blocking form works (ZIRK_ERR_WRONG_THREAD). ZIRK_ERR_BANK_LOADED for a bank
-       that is there already, ZIRK_ERR_FILE_MISSING, ZIRK_ERR_FILE_LOAD or ZIRK_ERR_FORMAT for one that is damaged,
-       ZIRK_ERR_FILE_VERSION, and ZIRK_ERR_PLUGIN_UNAVAILABLE for one that needs a unit that nobody has registered. Load
-       the bank with the mixer first and unload it last: events of other banks are heard only with it, and what plays on
-       without it has no buses that can be set. */
+    /* Loads a bank from a file. The call returns when the bank is loaded. With ZIRK_QUORIN_LOAD_BANK_NONBLOCKING it
+       returns at once, and Bank::getLoadingState tells when the bank is ready. Inside a callback only the non-blocking
+       form works; the other one fails with ZIRK_ERR_WRONG_THREAD.
+       Fails with ZIRK_ERR_BANK_LOADED if the bank is already loaded, ZIRK_ERR_FILE_MISSING if the file does not exist,
+       ZIRK_ERR_FILE_LOAD or ZIRK_ERR_FORMAT if the file is damaged, ZIRK_ERR_FILE_VERSION if its version is not
+       supported, and ZIRK_ERR_PLUGIN_UNAVAILABLE if the bank needs a DSP unit that you have not registered
+       (registerPlugin).
+       Note: load the bank that contains the mixer (the master bank) first and unload it last. Without it, the events of
+       other banks are not heard, and events that still play have no buses that you can set. */
     ZIRK_RESULT loadBankFile(const char *filename, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
-    /* The same for the bytes of such a file. Used in place, they have to stay until the bank is gone, which
-       ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED tells, and to stand on an address that is a multiple of 32. */
+    /* Loads a bank from memory: `buffer` holds the `length` bytes of a bank file. Everything else works as in
+       loadBankFile. `mode`: whether the runtime copies the bytes or uses them in place. To be used in place, the buffer
+       must start at an address that is a multiple of 32. Keep it until ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED tells
+       that the bank is gone. */
     ZIRK_RESULT loadBankMemory(const char *buffer, int length, ZIRK_QUORIN_LOAD_MEMORY_MODE mode,
                                ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
-    /* The same for a file that the host's callbacks read. A stream that plays on after the unload, as another bank has
-       its event, too, reads on: what the callbacks need must stay until the last file is closed. */
+    /* Loads a bank from a file that your own callbacks read. Everything else works as in loadBankFile.
+       Note: if another bank contains the same event, its streams can play on after this bank is unloaded, and keep
+       reading the file. So keep everything that your callbacks need until the last file is closed. */
     ZIRK_RESULT loadBankCustom(const ZIRK_QUORIN_BANK_INFO *info, ZIRK_QUORIN_LOAD_BANK_FLAGS flags, Bank **bank);
-    /* Stops all events at once and unloads every bank. */
+    /* Stops all events at once and unloads all banks. */
     ZIRK_RESULT unloadAll();
-    /* Banks are counted from the update pass after their load on. */
+    /* Returns the number of banks. A bank counts from the first update pass after its load call, even if it is still
+       loading. */
     ZIRK_RESULT getBankCount(int *count);
-    /* At most `capacity` of them, in the order of their loads. `count`, which may be null, gets how many were written;
-       without it the rest of the array is 0. */
+    /* Writes up to `capacity` banks to `array`, in the order in which you loaded them. `count` receives how many were
+       written; if it is null, the rest of the array is filled with null. */
     ZIRK_RESULT getBankList(Bank **array, int capacity, int *count);
 
-    /* --- By name or ID: ZIRK_ERR_NOT_FOUND when no loaded bank has it --- */
+    /* --- Finding objects by path or ID --- */
 
+    /* Returns an event by its path, such as "event:/door" or "snapshot:/Dive", or by its ID as text. Fails with
+       ZIRK_ERR_NOT_FOUND if no loaded bank contains it. */
     ZIRK_RESULT getEvent(const char *path, EventDescription **event);
+    /* Returns a bus by its path, such as "bus:/Music", or by its ID as text; "bus:/" is the master bus. Fails with
+       ZIRK_ERR_NOT_FOUND if no loaded bank contains it. */
     ZIRK_RESULT getBus(const char *path, Bus **bus);
+    /* Returns a VCA by its path, such as "vca:/Music", or by its ID as text. Fails with ZIRK_ERR_NOT_FOUND if no loaded
+       bank contains it. */
     ZIRK_RESULT getVCA(const char *path, VCA **vca);
+    /* Returns a loaded bank by its path or by its ID as text. Fails with ZIRK_ERR_NOT_FOUND if it is not loaded. */
     ZIRK_RESULT getBank(const char *path, Bank **bank);
+    /* Returns an event by its ID. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank contains it. */
     ZIRK_RESULT getEventByID(const ZIRK_GUID *id, EventDescription **event);
+    /* Returns a bus by its ID. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank contains it. */
     ZIRK_RESULT getBusByID(const ZIRK_GUID *id, Bus **bus);
+    /* Returns a VCA by its ID. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank contains it. */
     ZIRK_RESULT getVCAByID(const ZIRK_GUID *id, VCA **vca);
+    /* Returns a loaded bank by its ID. Fails with ZIRK_ERR_NOT_FOUND if it is not loaded. */
     ZIRK_RESULT getBankByID(const ZIRK_GUID *id, Bank **bank);
-    /* From a path to its ID and back. */
+    /* Returns the ID that belongs to a path. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists the path. */
     ZIRK_RESULT lookupID(const char *path, ZIRK_GUID *id);
+    /* Returns the path that belongs to an ID. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists the ID. */
     ZIRK_RESULT lookupPath(const ZIRK_GUID *id, char *path, int size, int *retrieved);
-    /* An entry of an audio table by its key, for ZIRK::System::createSound; of several banks with that key, the newest
-       one's. A stream made of it reads on in the bank while it plays, see ZIRK_QUORIN_SOUND_INFO. */
+    /* Returns what you need to open an entry of an audio table, such as a line of dialogue, with
+       ZIRK::System::createSound. `key`: the name of the entry. If several banks have an entry with this key, the bank
+       that was loaded last counts. Fails with ZIRK_ERR_NOT_FOUND if there is none.
+       Note: a stream that you open in this way reads from the bank while it plays; see ZIRK_QUORIN_SOUND_INFO. */
     ZIRK_RESULT getSoundInfo(const char *key, ZIRK_QUORIN_SOUND_INFO *info);
 
-    /* --- Global parameters --- */
+    /* --- Global parameters: they have one value for the whole runtime --- */
 
-    /* `value` is what was set, `finalvalue` what is heard: parameters may take their time. Either may be null. */
+    /* Returns a global parameter. `value`: the value that was set. `finalvalue`: the value that is heard now, because a
+       parameter may move to a new value slowly. Either pointer may be null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
-    /* Values outside the parameter's range become its nearest end. `ignoreseekspeed` gets there at once.
-       ZIRK_ERR_BAD_ARGUMENT when it is read-only. */
+    /* Sets a global parameter. A value outside its range is set to the nearest end of the range. `ignoreseekspeed`:
+       whether the parameter jumps to the value, instead of moving there at the speed that the author has set. Fails
+       with ZIRK_ERR_BAD_ARGUMENT if the parameter is read-only. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
-    /* The value that has this label, in the same case. */
+    /* Sets a global parameter to the value that has this label. Upper and lower case matter in labels. Everything else
+       works as in setParameterByID. */
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
-    /* Up to 32 at once. Either all can be set, or none is; entries with an ID of 0 are left out. */
+    /* Sets up to 32 global parameters at once. `ids` and `values` have `count` entries each; entries with an ID of 0
+       are skipped. If one of the parameters can't be set, none is. */
     ZIRK_RESULT setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                    bool ignoreseekspeed = false);
-    /* By the parameter's own name, in upper or lower case, or by its path, "parameter:/weather". IDs are faster. */
+    /* Returns a global parameter by its name, see getParameterByID. `name`: the name of the parameter, in upper or
+       lower case, or its path, such as "parameter:/weather". IDs are faster: get them once with
+       getParameterDescriptionByName. */
     ZIRK_RESULT getParameterByName(const char *name, float *value, float *finalvalue = nullptr);
+    /* Sets a global parameter by its name, in upper or lower case, or by its path, such as "parameter:/weather".
+       Everything else works as in setParameterByID, which is faster. */
     ZIRK_RESULT setParameterByName(const char *name, float value, bool ignoreseekspeed = false);
+    /* Sets a global parameter, found by its name or path, to the value that has this label. Upper and lower case matter
+       in the label, but not in the name. */
     ZIRK_RESULT setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed = false);
+    /* Returns the ID, range and type of a global parameter, found by its name or path. */
     ZIRK_RESULT getParameterDescriptionByName(const char *name, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
+    /* Returns the name, range and type of a global parameter. */
     ZIRK_RESULT getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
+    /* Returns the number of global parameters. */
     ZIRK_RESULT getParameterDescriptionCount(int *count);
+    /* Writes the descriptions of up to `capacity` global parameters to `array`. `count` receives how many were written;
+       it must not be null. */
     ZIRK_RESULT getParameterDescriptionList(ZIRK_QUORIN_PARAMETER_DESCRIPTION *array, int capacity, int *count);
-    /* The label of the value `labelindex`. */
+    /* Returns the label of one value of a global parameter, found by its name or path. `labelindex`: the value, counted
+       from 0. */
     ZIRK_RESULT getParameterLabelByName(const char *name, int labelindex, char *label, int size, int *retrieved);
+    /* Returns the label of one value of a global parameter. `labelindex`: the value, counted from 0. */
     ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label, int size,
                                       int *retrieved);
 
     /* --- Listeners --- */
 
-    /* 1 to 8, for split screens. */
+    /* Sets the number of listeners, 1 to 8, 1 by default; more than one is for split screens. */
     ZIRK_RESULT setNumListeners(int numlisteners);
     ZIRK_RESULT getNumListeners(int *numlisteners);
-    /* Where a listener is. `attenuationposition` is where distances are measured from, when that is another place: the
-       player's figure, while the camera listens. Null: the listener's own. */
+    /* Sets where a listener is, how it moves and where it looks. `index`: 0 for the first listener.
+       `attenuationposition`: the position from which the distances to events are measured, for example that of the
+       player's character while the camera is the listener. Null: the position of the listener. */
     ZIRK_RESULT setListenerAttributes(int index, const ZIRK_3D_ATTRIBUTES *attributes,
                                       const ZIRK_VECTOR *attenuationposition = nullptr);
     ZIRK_RESULT getListenerAttributes(int index, ZIRK_3D_ATTRIBUTES *attributes,
                                       ZIRK_VECTOR *attenuationposition = nullptr);
-    /* How much a listener counts, 0 to 1: to fade from one to another. Let the weights add up to 1 or more: events are
-       softer with less. Whom a mask makes the only one to hear an event hears it in full at any weight but 0, and the
-       only listener at that, too. */
+    /* Sets how much a listener counts, 0 to 1, 1 by default. Use it to fade from one listener to another. The weights
+       of all listeners should add up to 1 or more; with less, events get softer.
+       If a listener is the only one that hears an event (EventInstance::setListenerMask), it hears the event in full at
+       any weight above 0. If there is only one listener at all, its weight has no effect. */
     ZIRK_RESULT setListenerWeight(int index, float weight);
     ZIRK_RESULT getListenerWeight(int index, float *weight);
 
-    /* --- Figures --- */
+    /* --- Statistics --- */
 
+    /* Returns how much processor time the runtime (`usage`) and its engine (`coreusage`, may be null) use. */
     ZIRK_RESULT getCPUUsage(ZIRK_QUORIN_CPU_USAGE *usage, ZIRK_CPU_USAGE *coreusage);
-    /* Says which sizes the advanced settings need, so that nothing has to grow while the game runs. */
+    /* Returns how full the buffers of the runtime are. Use it to choose the sizes in ZIRK_QUORIN_ADVANCEDSETTINGS, so
+       that no buffer has to grow while the game runs. */
     ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE *usage);
+    /* Sets the peak values and counters of getBufferUsage back. */
     ZIRK_RESULT resetBufferUsage();
+    /* Returns how much memory the runtime uses. Needs ZIRK_QUORIN_INIT_MEMORY_TRACKING. */
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
-    /* --- The host's own units, which events use as effects --- */
+    /* --- DSP units of your own, which events use as effects --- */
 
-    /* Register it before the banks that need it. The record is copied; what it points to, such as texts, names of
-       values and mappings, has to stay as long as the type or a unit of it. */
+    /* Registers a type of DSP unit that is part of your game. Call it before you load the banks that need the type. The
+       runtime copies the record, but not what the record points to, such as texts, names of values and mappings: keep
+       that as long as the type or a unit of it exists. */
     ZIRK_RESULT registerPlugin(const ZIRK_DSP_DESCRIPTION *description);
+    /* Removes a type of DSP unit by the name in its description. */
     ZIRK_RESULT unregisterPlugin(const char *name);
 
     /* --- Capture and replay --- */
 
-    /* Writes every call into a text file, until it is stopped. Unless the flags say otherwise, it begins with what is
-       there and plays already: events go on where they are, but sounds in them that don't follow the timeline are then
-       heard from their beginning. ZIRK_ERR_BANK_LOADED when a capture runs already. */
+    /* Starts to write all calls to a text file, until stopCommandCapture. You can play such a capture again with
+       loadCommandReplay, for example to find the cause of a bug.
+       By default the capture begins with what is loaded and playing already; ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE
+       leaves that out. In the replay these events continue at their place, but sounds in them that don't follow the
+       timeline are heard from their beginning. Fails with ZIRK_ERR_BANK_LOADED if a capture is already running. */
     ZIRK_RESULT startCommandCapture(const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags);
-    /* ZIRK_ERR_FILE_LOAD when the file is not complete, as on a full disk; ZIRK_ERR_TEXT_CUT when it lacks a call whose
-       arguments were too long for a line, as with the path of a bank that has over 450 characters. */
+    /* Ends the capture and closes its file. Fails with ZIRK_ERR_FILE_LOAD if the file is not complete, for example
+       because the disk is full. Fails with ZIRK_ERR_TEXT_CUT if a call is missing in the file because its arguments
+       were too long for a line, such as the path of a bank with more than 450 characters. */
     ZIRK_RESULT stopCommandCapture();
-    /* What can't be read is left out, with a warning in the log. The replay waits for CommandReplay::start, and goes on
-       in the updates. Its banks have to be where they were, or see CommandReplay::setBankPath. */
+    /* Loads a capture, to play it again. CommandReplay::start starts the replay, which then continues in the updates.
+       Lines that can't be read are skipped, with a warning in the log. The replay loads the banks from where they were
+       during the capture; if they are somewhere else now, call CommandReplay::setBankPath. */
     ZIRK_RESULT loadCommandReplay(const char *filename, ZIRK_QUORIN_REPLAY_FLAGS flags, CommandReplay **replay);
 
     System(const System &) = delete;
 };
 
-/* One authored event: what it is made of, and where its instances come from. It lives as long as its bank is loaded. */
+/* An event as its author has made it. It describes the event and creates the instances that play it. An event
+   description exists as long as a bank that contains the event is loaded. */
 class ZIRK_EXPORT EventDescription
 {
 public:
+    /* Whether the event description still exists. You can ask this of any handle, however old. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
+    /* Returns the path of the event, such as "event:/door". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it.
+     */
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
     /* --- Instances --- */
 
-    /* Makes one that can be set up and started at once. Release it when you don't need the handle any more. Without the
-       bank that has the mixer it is gone after the next update. */
+    /* Creates an instance that plays this event. You can set it up and start it at once. Call EventInstance::release
+       when you don't need the handle any more.
+       Note: the bank that contains the mixer (the master bank) must be loaded. Without it, the instance disappears in
+       the next update. */
     ZIRK_RESULT createInstance(EventInstance **instance);
-    /* With those that were released and still play. */
+    /* Returns the number of instances, including those that were released and still play. */
     ZIRK_RESULT getInstanceCount(int *count);
-    /* As System::getBankList, the oldest first. */
+    /* Writes up to `capacity` instances to `array`, the oldest first. `count` receives how many were written; if it is
+       null, the rest of the array is filled with null. */
     ZIRK_RESULT getInstanceList(EventInstance **array, int capacity, int *count);
-    /* Those that play go on until they stop. */
+    /* Releases all instances of the event. Those that are playing continue until they stop. */
     ZIRK_RESULT releaseAllInstances();
 
-    /* --- Sample data: loaded while an instance needs them, and for as long as the host wants --- */
+    /* --- Sample data --- */
 
-    /* Loads them before the first instance. Calls are counted: each needs its unloadSampleData. */
+    /* Loads the sample data of the event in advance, so that its first instance can start without waiting. Otherwise
+       sample data are loaded for an instance, and freed when no instance needs them. The calls are counted: call
+       unloadSampleData once for each. */
     ZIRK_RESULT loadSampleData();
-    /* ZIRK_ERR_RESOURCE_NOT_LOADED without a loadSampleData before it. */
+    /* Takes one call of loadSampleData back. The sample data are freed after the last one, when no instance needs them.
+       Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if there was no loadSampleData before. */
     ZIRK_RESULT unloadSampleData();
+    /* Returns whether the sample data of the event are loaded. */
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state);
 
-    /* --- What the author has made --- */
+    /* --- Properties that the author has set --- */
 
-    /* Milliseconds to the end of the timeline; instruments may ring longer. */
+    /* Returns the length of the timeline in milliseconds. Sounds can last longer than the timeline. */
     ZIRK_RESULT getLength(int *length);
-    /* Between which the event fades out. Either may be null. */
+    /* Returns the distances at which the event begins to get softer (`min`) and stops getting softer (`max`). Either
+       pointer may be null. */
     ZIRK_RESULT getMinMaxDistance(float *min, float *max);
-    /* The diameter of what sounds, in units; 0 for events that are no 3D sound. */
+    /* Returns the diameter of the sound source, in units of the 3D world; 0 if the event is not a 3D event. */
     ZIRK_RESULT getSoundSize(float *size);
-    /* It changes the mix while it plays, and makes no sound itself. */
+    /* Whether the event is a snapshot: it changes the mix while it plays and makes no sound of its own. */
     ZIRK_RESULT isSnapshot(bool *snapshot);
-    /* It ends by itself. */
+    /* Whether the event ends by itself. */
     ZIRK_RESULT isOneshot(bool *oneshot);
-    /* It plays sounds that are read while they play. */
+    /* Whether the event plays streams: sounds that are read from the bank while they play. */
     ZIRK_RESULT isStream(bool *isstream);
-    /* Its place counts: call EventInstance::set3DAttributes. */
+    /* Whether the position of the event matters. If so, call EventInstance::set3DAttributes for each instance. */
     ZIRK_RESULT is3D(bool *is3d);
+    /* Whether the speed of the event and the listener changes the pitch (doppler effect). */
     ZIRK_RESULT isDopplerEnabled(bool *doppler);
-    /* It waits for EventInstance::keyOff. */
+    /* Whether the timeline has a sustain point, at which it waits for EventInstance::keyOff. */
     ZIRK_RESULT hasSustainPoint(bool *sustainpoint);
 
-    /* --- Parameters: see System for names and labels --- */
+    /* --- Parameters of the event --- */
 
+    /* Returns the number of parameters that the event uses. */
     ZIRK_RESULT getParameterDescriptionCount(int *count);
+    /* Returns the name, ID, range and type of a parameter. `index`: 0 to getParameterDescriptionCount - 1. */
     ZIRK_RESULT getParameterDescriptionByIndex(int index, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
+    /* Returns the ID, range and type of a parameter. `name`: its name, in upper or lower case, or its path, such as
+       "parameter:/weather". Fails with ZIRK_ERR_NOT_FOUND if the event has no such parameter. */
     ZIRK_RESULT getParameterDescriptionByName(const char *name, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
+    /* Returns the name, range and type of a parameter. Fails with ZIRK_ERR_NOT_FOUND if the event has no such
+       parameter. */
     ZIRK_RESULT getParameterDescriptionByID(ZIRK_QUORIN_PARAMETER_ID id, ZIRK_QUORIN_PARAMETER_DESCRIPTION *parameter);
+    /* Returns the label of one value of a parameter. `index`: 0 to getParameterDescriptionCount - 1. `labelindex`: the
+       value, counted from 0. */
     ZIRK_RESULT getParameterLabelByIndex(int index, int labelindex, char *label, int size, int *retrieved);
+    /* Returns the label of one value of a parameter, found by its name or path. `labelindex`: the value, counted from
+       0. */
     ZIRK_RESULT getParameterLabelByName(const char *name, int labelindex, char *label, int size, int *retrieved);
+    /* Returns the label of one value of a parameter. `labelindex`: the value, counted from 0. */
     ZIRK_RESULT getParameterLabelByID(ZIRK_QUORIN_PARAMETER_ID id, int labelindex, char *label, int size,
                                       int *retrieved);
 
-    /* --- User properties: what the author has noted for the host --- */
+    /* --- User properties: values that the author has added to the event for your game --- */
 
+    /* Returns the number of user properties. */
     ZIRK_RESULT getUserPropertyCount(int *count);
-    /* Numbers come first, then texts. */
+    /* Returns a user property. `index`: 0 to getUserPropertyCount - 1; numbers come first, then texts. */
     ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY *property);
+    /* Returns a user property by its name; upper and lower case matter. Fails with ZIRK_ERR_NOT_FOUND if there is none.
+     */
     ZIRK_RESULT getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY *property);
 
-    /* --- For instances that are made from now on --- */
+    /* --- Callback and user data of new instances --- */
 
+    /* Sets the callback of all instances that are created from now on. `callbackmask`: the types that you want,
+       ZIRK_QUORIN_EVENT_CALLBACK_* combined with |. EventInstance::setCallback changes the callback of a single
+       instance. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
                             ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_EVENT_CALLBACK_ALL);
+    /* Sets a pointer of your own. Instances that are created from now on start with the same pointer. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
     EventDescription(const EventDescription &) = delete;
 };
 
-/* One performance of an event. */
+/* An instance of an event. Each instance plays on its own, with its own volume, position and parameters. */
 class ZIRK_EXPORT EventInstance
 {
 public:
+    /* Whether the instance still exists. You can ask this of any handle, however old. */
     bool isValid() const;
+    /* Returns the event that this instance plays. */
     ZIRK_RESULT getDescription(EventDescription **description);
+    /* Returns the runtime that the instance belongs to. */
     ZIRK_RESULT getSystem(System **system);
 
     /* --- Playing --- */
 
-    /* From the beginning, also while it plays: what sounds until then fades out over 64 samples. A snapshot that is
-       started while it fades out begins anew from nothing, and the mix may jump: let one that comes and goes quickly
-       play on, and move its intensity by a parameter.
-
-       It begins with the next update, which may still refuse it, as a full limit does while an old instance has its
-       release: ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells. If its bank is unloaded in the same frame, it is not
-       heard. What streams is heard 0.17 s later, see streamingscheduledelay in ZIRK_QUORIN_ADVANCEDSETTINGS. */
+    /* Starts the event from its beginning, with the next System::update. If the instance is playing already, its
+       current sound fades out over 64 samples. Events with streams are heard 0.17 s later; see `streamingscheduledelay`
+       in ZIRK_QUORIN_ADVANCEDSETTINGS.
+       The update can refuse the start. For example, the event may have reached its limit, where old instances count
+       until their release has ended. ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells you. If the bank of the event is
+       unloaded in the same frame, the event is not heard.
+       Note: if you start a snapshot while it fades out, it begins again from nothing, and the mix may jump. If a
+       snapshot comes and goes quickly, keep it playing and control its intensity with a parameter. */
     ZIRK_RESULT start();
-    /* An event that has stopped can be started again, until it is released. During a pause, its own or that of a bus,
-       it ends at once: nothing of it comes back. */
+    /* Stops the event. `mode`: whether it may fade out. You can start it again until you release the instance. If the
+       instance or one of its buses is paused, the event ends at once in both modes, and nothing of it is heard after
+       the pause. */
     ZIRK_RESULT stop(ZIRK_QUORIN_STOP_MODE mode);
-    /* Gives the instance back: it goes when it has stopped, and stops nothing. Until then the handle works. */
+    /* Tells the runtime that you don't need the instance any more. This does not stop the event: the instance is
+       destroyed when it has stopped. Until then its handle still works. */
     ZIRK_RESULT release();
+    /* Returns whether the event plays, waits, stops or has stopped. */
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state);
+    /* Pauses the event, or lets it continue. */
     ZIRK_RESULT setPaused(bool paused);
+    /* Whether you have paused this instance; a paused bus does not count. */
     ZIRK_RESULT getPaused(bool *paused);
-    /* Lets the timeline go on from where it waits. Each call lets it pass one such place, also one that it reaches
-       later. Calls before `start` count for the first start, and later for one of the same frame if the event has
-       stopped by then: to start one anew that still sounds, call `start` first. ZIRK_ERR_NOT_FOUND when the event has
-       none. */
+    /* Lets the timeline continue from the sustain point at which it waits. Each call releases one sustain point; if the
+       timeline does not wait now, it passes the next one without waiting. Fails with ZIRK_ERR_NOT_FOUND if the event
+       has no sustain points.
+       Calls before the first start count for that start. Before a later start, only calls in the same frame count, and
+       only if the event has stopped. To restart an event that still plays and release its sustain point, call `start`
+       first and then keyOff. */
     ZIRK_RESULT keyOff();
-    /* Milliseconds. Before `start` it makes that one start begin there. Where the timeline goes on from there, or from
-       a key-off, the parameters say that are set by the end of the frame. */
+    /* Moves the event to another position of its timeline, in milliseconds. If you call it before `start`, that start
+       begins there, and later ones at 0 again.
+       If parameters decide where the timeline continues after the jump, the values at the end of the frame count. The
+       same is true for keyOff. */
     ZIRK_RESULT setTimelinePosition(int position);
-    /* It moves with the passes of the update thread, so it may be 20 ms behind what is heard, as beats may come so
-       late. Hosts that judge a player's hits set `quorinupdateperiod` to 5, or ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE:
-       then it is one block. Where a timeline runs on for more than 24 days it stays at INT_MAX, as that of beats. */
+    /* Returns the position on the timeline in milliseconds. It changes with each update pass, so it can be 20 ms behind
+       what you hear. The callbacks for beats can be as late.
+       Note: for rhythm games, set `quorinupdateperiod` in ZIRK_QUORIN_ADVANCEDSETTINGS to 5, or use
+       ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE; the position is then at most one block behind. After 24 days the position
+       stays at INT_MAX, and so do the positions of beats. */
     ZIRK_RESULT getTimelinePosition(int *position);
-    /* A limit on how many play keeps it silent. */
+    /* Whether the instance is virtual: a limit on the number of playing instances keeps it silent. */
     ZIRK_RESULT isVirtual(bool *virtualstate);
 
-    /* --- Sound. `final` values are what is heard, with all that events, parameters and VCAs do --- */
+    /* --- Sound --- */
 
-    /* A factor on the author's volume, 1 at first. Below 0 is silence, and so is an author's volume of -80 dB. */
+    /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. Below 0 the event
+       is silent. An author's volume of -80 dB is silence too. */
     ZIRK_RESULT setVolume(float volume);
-    /* Either may be null, as in getPitch. */
+    /* Returns the volume that you have set (`volume`) and the one that is heard, with all changes by events, parameters
+       and VCAs (`finalvolume`). Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
-    /* A factor, 0 or more, 1 at first. The event runs at that speed as a whole: its timeline and envelopes, too. Notes
-       that are to keep their lengths take a parameter by which the author moves the pitch of the instruments alone. */
+    /* Sets the pitch as a factor, 0 or more, 1 by default. It changes the speed of the whole event, including its
+       timeline and envelopes.
+       Note: if the notes should keep their lengths, let the author add a parameter that changes the pitch of the
+       instruments only. */
     ZIRK_RESULT setPitch(float pitch);
+    /* Returns the pitch that you have set (`pitch`) and the one that is heard, with all changes by events and
+       parameters (`finalpitch`). Either pointer may be null. */
     ZIRK_RESULT getPitch(float *pitch, float *finalpitch = nullptr);
-    /* How much goes to one of the engine's four reverbs, of which `index` is 0 to 3
-       (ZIRK::System::setReverbProperties); 0 at first. */
+    /* Sets how much the event sends to one of the engine's four reverbs (ZIRK::System::setReverbProperties). `index`: 0
+       to 3. `level`: a linear gain, 0 by default. */
     ZIRK_RESULT setReverbLevel(int index, float level);
     ZIRK_RESULT getReverbLevel(int index, float *level);
-    /* In place of what the author has set; -1 goes back to that. Distances have no effect where the author has given
-       the panner a range of its own. */
+    /* Replaces a value that the author has set, for this instance only. -1 returns to the author's value.
+       Note: the two distances have no effect if the author has given the panner a range of its own. */
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
+    /* Returns the value that you have set with setProperty; -1 if the author's value is in force. */
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
-    /* The group of the engine in which all of the event plays: for units of the host's own. It belongs to the runtime,
-       and goes with the instance: don't release it. A unit without a `processquery` keeps a finished event for ten
-       seconds more (zirk_dsp.h).
-       ZIRK_ERR_RESOURCE_NOT_LOADED until the first update. */
+    /* Returns the channel group that the whole event plays in, so that you can add your own DSP units to it. The group
+       belongs to the runtime and disappears with the instance: don't release it. Fails with
+       ZIRK_ERR_RESOURCE_NOT_LOADED before the first update.
+       Note: a unit without a `processquery` callback (zirk_dsp.h) keeps the event alive for ten seconds after its end.
+       */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
-    /* --- Place --- */
+    /* --- Position in the 3D world --- */
 
-    /* Of a 3D event, as often as it moves. The two directions have length 1 and stand at a right angle. */
+    /* Sets where the event is, how it moves and where it points. Call it whenever a 3D event moves. `forward` and `up`
+       must have a length of 1 and be perpendicular. */
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES *attributes);
     ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES *attributes);
-    /* Which listeners hear it: bit 0 is the first one. At least one. */
+    /* Sets which listeners hear the event: bit 0 is the first listener. By default all do. At least one bit must be
+       set. */
     ZIRK_RESULT setListenerMask(unsigned int mask);
     ZIRK_RESULT getListenerMask(unsigned int *mask);
+    /* Returns the distances at which this instance begins to get softer (`min`) and stops getting softer (`max`), with
+       the changes by setProperty. Either pointer may be null. */
     ZIRK_RESULT getMinMaxDistance(float *min, float *max);
 
-    /* --- Parameters, as the global ones of System. A global one can't be set here --- */
+    /* --- Parameters of this instance. Global parameters can be read here, but only System can set them --- */
 
+    /* Returns a parameter of the instance. `value`: the value that was set. `finalvalue`: the value that is heard now,
+       because a parameter may move to a new value slowly. Either pointer may be null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
-    /* What is set before the start, or in its frame, is there from the first sound on, however slowly it would move. */
+    /* Sets a parameter of the instance. A value outside its range is set to the nearest end of the range.
+       `ignoreseekspeed`: whether the parameter jumps to the value, instead of moving there at the speed that the author
+       has set. Values that you set before `start` or in the same frame always apply from the first sound on. Fails with
+       ZIRK_ERR_BAD_ARGUMENT if the parameter is global or read-only. */
     ZIRK_RESULT setParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float value, bool ignoreseekspeed = false);
+    /* Sets a parameter of the instance to the value that has this label. Upper and lower case matter in labels.
+       Everything else works as in setParameterByID. */
     ZIRK_RESULT setParameterByIDWithLabel(ZIRK_QUORIN_PARAMETER_ID id, const char *label, bool ignoreseekspeed = false);
+    /* Sets up to 32 parameters of the instance at once. `ids` and `values` have `count` entries each; entries with an
+       ID of 0 are skipped. If one of the parameters can't be set, none is. */
     ZIRK_RESULT setParametersByIDs(const ZIRK_QUORIN_PARAMETER_ID *ids, float *values, int count,
                                    bool ignoreseekspeed = false);
+    /* Returns a parameter of the instance by its name, see getParameterByID. `name`: the name of the parameter, in
+       upper or lower case, or its path, such as "parameter:/weather". IDs are faster: get them once with
+       EventDescription::getParameterDescriptionByName. */
     ZIRK_RESULT getParameterByName(const char *name, float *value, float *finalvalue = nullptr);
+    /* Sets a parameter of the instance by its name, in upper or lower case, or by its path, such as
+       "parameter:/weather". Everything else works as in setParameterByID, which is faster. */
     ZIRK_RESULT setParameterByName(const char *name, float value, bool ignoreseekspeed = false);
+    /* Sets a parameter of the instance, found by its name or path, to the value that has this label. Upper and lower
+       case matter in the label, but not in the name. */
     ZIRK_RESULT setParameterByNameWithLabel(const char *name, const char *label, bool ignoreseekspeed = false);
 
-    /* --- Figures --- */
+    /* --- Statistics, callback and user data --- */
 
-    /* Microseconds of the last update, for the event itself and with the events inside it. Needs
-       ZIRK_INIT_PROFILE_ENABLE, as does Bus::getCPUUsage. */
+    /* Returns the processor time of the last update in microseconds: for the event itself (`exclusive`), and together
+       with the events inside it (`inclusive`). Needs ZIRK_INIT_PROFILE_ENABLE. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
+    /* Returns how much memory the instance uses. Needs ZIRK_QUORIN_INIT_MEMORY_TRACKING. */
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
-    /* At first both are those of the description. */
+    /* Sets the callback that tells you what happens to this instance. `callbackmask`: the types that you want,
+       ZIRK_QUORIN_EVENT_CALLBACK_* combined with |. By default an instance has the callback of its event
+       (EventDescription::setCallback). */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_EVENT_CALLBACK callback,
                             ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_EVENT_CALLBACK_ALL);
+    /* Sets a pointer of your own. By default it is the one of the event (EventDescription::setUserData). */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
     EventInstance(const EventInstance &) = delete;
 };
 
-/* A way through the mixer, which many events share. What the host sets here stays while nothing plays. */
+/* A bus of the mixer: many events play through it. What you set on a bus stays, even while nothing plays. */
 class ZIRK_EXPORT Bus
 {
 public:
+    /* Whether the bus still exists. You can ask this of any handle, however old. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
+    /* Returns the path of the bus, such as "bus:/Music". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it. */
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. What
-       the bus sends before its fader goes on at 0, and side chains there still listen; `setMute` ends both. */
+    /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. A negative volume
+       inverts the signal and is not silent, so end your fade-outs at 0.
+       Note: sends and sidechains before the fader of the bus still receive the signal at a volume of 0. To silence them
+       too, call setMute. */
     ZIRK_RESULT setVolume(float volume);
-    /* Either may be null. */
+    /* Returns the volume that you have set (`volume`) and the one that is heard, with all changes by events, parameters
+       and VCAs (`finalvolume`). Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
+    /* Pauses everything that plays through the bus, or lets it continue. */
     ZIRK_RESULT setPaused(bool paused);
-    /* Also true when a bus that this one leads to is paused, as far as something plays here, as with getMute. */
+    /* Whether the bus is paused, by setPaused or because a bus that it leads to is paused. The second is only known
+       while something plays through the bus. */
     ZIRK_RESULT getPaused(bool *paused);
+    /* Silences the bus without changing its volume. */
     ZIRK_RESULT setMute(bool mute);
+    /* Whether the bus is muted, by setMute or because a bus that it leads to is muted. The second is only known while
+       something plays through the bus. */
     ZIRK_RESULT getMute(bool *mute);
-    /* All that play through it. Snapshots go on, also with "bus:/". */
+    /* Stops all events that play through the bus. Snapshots continue, even if you stop the events of "bus:/". */
     ZIRK_RESULT stopAllEvents(ZIRK_QUORIN_STOP_MODE mode);
 
-    /* Which controller's speaker, for one: the ports of ZIRK::System::attachChannelGroupToPort. ZIRK_ERR_NOT_SUPPORTED
-       unless the author has made the bus a port. */
+    /* Sets which device a port bus plays on, for example the speaker of which controller; see
+       ZIRK::System::attachChannelGroupToPort. Fails with ZIRK_ERR_NOT_SUPPORTED if the author has not made the bus a
+       port. */
     ZIRK_RESULT setPortIndex(uint64_t index);
     ZIRK_RESULT getPortIndex(uint64_t *index);
 
-    /* The engine's group exists only while something plays; the lock makes it in the next update and keeps it until it
-       is unlocked. ZIRK_ERR_ALREADY_LOCKED, ZIRK_ERR_NOT_LOCKED. */
+    /* Creates the channel group of the bus in the next update and keeps it until unlockChannelGroup. Without this the
+       group only exists while something plays through the bus. Fails with ZIRK_ERR_ALREADY_LOCKED if you have locked it
+       already. */
     ZIRK_RESULT lockChannelGroup();
+    /* Takes lockChannelGroup back. Fails with ZIRK_ERR_NOT_LOCKED if the group is not locked. */
     ZIRK_RESULT unlockChannelGroup();
-    /* It belongs to the runtime: don't release it. A pitch that is set on it stays: so a game runs faster, or slower.
-       Its `stop` ends sounds, not events, whose loops begin again: for them there is stopAllEvents.
-       ZIRK_ERR_RESOURCE_NOT_LOADED while there is none, and until the update after the first `getBus`; until then
-       getVolume gives a `finalvolume` of 1. */
+    /* Returns the channel group of the bus in the engine. It belongs to the runtime: don't release it. Fails with
+       ZIRK_ERR_RESOURCE_NOT_LOADED while the group does not exist (see lockChannelGroup), and until the first update
+       after you got the bus with System::getBus; until then getVolume returns a `finalvolume` of 1.
+       Note: the runtime keeps a pitch that you set on the group. Use this to make the game faster or slower. To stop
+       events, call stopAllEvents: `stop` of the group only ends their current sounds, and loops begin again. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
-    /* Microseconds of the last update, for the bus itself and with all that leads to it. */
+    /* Returns the processor time of the last update in microseconds: for the bus itself (`exclusive`), and together
+       with everything that leads to it (`inclusive`). Needs ZIRK_INIT_PROFILE_ENABLE. */
     ZIRK_RESULT getCPUUsage(unsigned int *exclusive, unsigned int *inclusive);
+    /* Returns how much memory the bus uses. Needs ZIRK_QUORIN_INIT_MEMORY_TRACKING. */
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
     Bus(const Bus &) = delete;
 };
 
-/* A fader that scales several buses, wherever they lead. */
+/* A fader that controls the volume of several buses, wherever they are in the mixer. */
 class ZIRK_EXPORT VCA
 {
 public:
+    /* Whether the VCA still exists. You can ask this of any handle, however old. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
+    /* Returns the path of the VCA, such as "vca:/Music". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it. */
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
-    /* A factor on the author's volume, 1 at first. Below 0 the sound is turned over, not silent: end fades at 0. */
+    /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. A negative volume
+       inverts the signal and is not silent, so end your fade-outs at 0. */
     ZIRK_RESULT setVolume(float volume);
-    /* Either may be null. */
+    /* Returns the volume that you have set (`volume`) and the one in force, with all changes by events and parameters
+       (`finalvolume`). Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
 
     VCA(const VCA &) = delete;
 };
 
-/* A file of authored events. Until it is loaded, what asks for its content answers ZIRK_ERR_NOT_YET_READY. */
+/* A file of events, buses, parameters and sounds that the authoring tool has written. While a bank is loading, methods
+   that ask for its content fail with ZIRK_ERR_NOT_YET_READY. */
 class ZIRK_EXPORT Bank
 {
 public:
+    /* Whether the bank still exists. You can ask this of any handle, however old. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
+    /* Returns the path of the bank. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it. */
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* Returns at once; its events stop, as with ZIRK_QUORIN_STOP_IMMEDIATE, and the handle is gone after an update, or
-       as soon as no thread reads any more what the host has lent. Events that another bank has, too, play on; what they
-       play out of a bank in memory is copied for as long as they need it. A sound of the host that comes from there is
-       cut off. Streams and compressed samples that the host has made of its entries and plays itself must be released
-       before, unless the bank is a file. */
+    /* Unloads the bank. The call returns at once. The events of the bank stop as with ZIRK_QUORIN_STOP_IMMEDIATE, but
+       those that another bank contains too play on. The handle ends with the next update, or, if the bank uses memory
+       or callbacks of yours, as soon as no thread reads from them any more.
+       Note: if the bank is in memory, events that play on get a copy of the data that they need. Sounds that you have
+       given to events (ZIRK_QUORIN_HOST_SOUND) and that come from this memory are cut off.
+       Note: unless the bank is a file, release all streams and compressed samples that you have made from its entries
+       (System::getSoundInfo) and play yourself before you unload it. */
     ZIRK_RESULT unload();
-    /* With ZIRK_QUORIN_LOADING_STATE_ERROR the answer is why the load has failed; unload such a bank, too. */
+    /* Returns whether the bank is loaded. If loading has failed, `state` is ZIRK_QUORIN_LOADING_STATE_ERROR, and the
+       call returns the reason. Unload such a bank, too. */
     ZIRK_RESULT getLoadingState(ZIRK_QUORIN_LOADING_STATE *state);
 
-    /* Of all its events; see EventDescription::loadSampleData. */
+    /* Loads the sample data of all events of the bank in advance; see EventDescription::loadSampleData. The calls are
+       counted: call unloadSampleData once for each. */
     ZIRK_RESULT loadSampleData();
+    /* Takes one call of loadSampleData back. Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if there was no loadSampleData
+       before. */
     ZIRK_RESULT unloadSampleData();
+    /* Returns whether the sample data that loadSampleData has asked for are loaded. */
     ZIRK_RESULT getSampleLoadingState(ZIRK_QUORIN_LOADING_STATE *state);
 
-    /* --- What it brings. Lists are filled as by System::getBankList --- */
+    /* --- Content of the bank --- */
 
+    /* Returns the number of events in the bank, snapshots included. */
     ZIRK_RESULT getEventCount(int *count);
+    /* Writes up to `capacity` events of the bank to `array`. `count` receives how many were written; if it is null, the
+       rest of the array is filled with null. */
     ZIRK_RESULT getEventList(EventDescription **array, int capacity, int *count);
+    /* Returns the number of buses in the bank. */
     ZIRK_RESULT getBusCount(int *count);
+    /* Writes up to `capacity` buses of the bank to `array`. `count` receives how many were written; if it is null, the
+       rest of the array is filled with null. */
     ZIRK_RESULT getBusList(Bus **array, int capacity, int *count);
+    /* Returns the number of VCAs in the bank. */
     ZIRK_RESULT getVCACount(int *count);
+    /* Writes up to `capacity` VCAs of the bank to `array`. `count` receives how many were written; if it is null, the
+       rest of the array is filled with null. */
     ZIRK_RESULT getVCAList(VCA **array, int capacity, int *count);
-    /* The paths that the bank knows; most banks have none. */
+    /* Returns the number of paths that the bank lists. Most banks list none: usually one bank lists the paths of all.
+     */
     ZIRK_RESULT getStringCount(int *count);
+    /* Returns a path that the bank lists, and the ID that belongs to it. `index`: 0 to getStringCount - 1. */
     ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *path, int size, int *retrieved);
 
+    /* Sets a pointer of your own. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
     Bank(const Bank &) = delete;
 };
 
-/* A capture that is played again, call by call, in a runtime. Calls have numbers from 0; frames are those updates of
-   the game in which something was called. */
+/* A capture (System::startCommandCapture) that is played again: the replay makes the captured calls in a runtime. The
+   calls are called commands here, and are numbered from 0. Only those updates of the captured game in which something
+   was called count as frames. */
 class ZIRK_EXPORT CommandReplay
 {
 public:
+    /* Whether the replay still exists. You can ask this of any handle, however old. */
     bool isValid() const;
+    /* Returns the runtime in which the replay makes its calls. */
     ZIRK_RESULT getSystem(System **system);
 
-    /* Seconds. */
+    /* Returns the length of the capture in seconds. */
     ZIRK_RESULT getLength(float *length);
+    /* Returns the number of commands in the capture. */
     ZIRK_RESULT getCommandCount(int *count);
-    /* What was called, on what, and when. */
+    /* Returns what a command calls, on which object, and when. */
     ZIRK_RESULT getCommandInfo(int commandindex, ZIRK_QUORIN_COMMAND_INFO *info);
-    /* The call as text. ZIRK_ERR_TEXT_CUT when it does not fit into `length` bytes. */
+    /* Returns a command as text, with its arguments. Fails with ZIRK_ERR_TEXT_CUT if it does not fit into `length`
+       bytes. */
     ZIRK_RESULT getCommandString(int commandindex, char *buffer, int length);
-    /* The first frame at that time or later; ZIRK_ERR_NOT_FOUND after the last one, to which seekToTime goes then. */
+    /* Returns the first command of the first frame at `time` (in seconds) or later. Fails with ZIRK_ERR_NOT_FOUND if
+       `time` is after the last frame. */
     ZIRK_RESULT getCommandAtTime(float time, int *commandindex);
 
-    /* Where bank files are looked for, by their names alone. Null: where they were when the capture was made. */
+    /* Sets the folder in which the replay looks for the bank files, by their names. Null: the replay looks for them
+       where they were during the capture. */
     ZIRK_RESULT setBankPath(const char *bankpath);
+    /* Starts the replay from the beginning of the capture. */
     ZIRK_RESULT start();
+    /* Stops the replay. Its events stop, and its banks are unloaded, unless it was loaded with
+       ZIRK_QUORIN_REPLAY_KEEP_OBJECTS. */
     ZIRK_RESULT stop();
-    /* Makes the calls before it at once. Events that end by themselves go on where they would be; those that loop or
-       wait, as music does, are heard from where they began. */
+    /* Moves the replay to a time in seconds; a time after the end leads to the last frame. All calls before that time
+       are made at once. Events that end by themselves continue where they would be by then. Events that loop or wait,
+       as music does, are heard from their beginning. */
     ZIRK_RESULT seekToTime(float time);
+    /* Moves the replay to the frame that begins at a command or, if none does, to the next frame. Everything else works
+       as in seekToTime. */
     ZIRK_RESULT seekToCommand(int commandindex);
-    /* No further calls are made meanwhile; what plays goes on. */
+    /* Pauses the replay, or lets it continue. A paused replay makes no calls, but events that are playing continue. */
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT getPaused(bool *paused);
-    /* ZIRK_QUORIN_PLAYBACK_PLAYING or ZIRK_QUORIN_PLAYBACK_STOPPED. */
+    /* Returns ZIRK_QUORIN_PLAYBACK_PLAYING or ZIRK_QUORIN_PLAYBACK_STOPPED. */
     ZIRK_RESULT getPlaybackState(ZIRK_QUORIN_PLAYBACK_STATE *state);
-    /* Either may be null. */
+    /* Returns the command that comes next, and the time of its frame in seconds. Either pointer may be null. */
     ZIRK_RESULT getCurrentCommand(int *commandindex, float *currenttime);
-    /* Stops it and gives it back. */
+    /* Stops the replay and frees it. */
     ZIRK_RESULT release();
 
-    /* Null ends it, in each. Banks that the game had in memory need a setLoadBankCallback: without it nothing out of
-       them is heard. */
+    /* Sets a callback that runs before the commands of each frame. Null removes it. */
     ZIRK_RESULT setFrameCallback(ZIRK_QUORIN_REPLAY_FRAME_CALLBACK callback);
+    /* Sets a callback that loads the banks in place of the replay. Null removes it. You need it if the captured game
+       loaded banks from memory or through callbacks of its own: without it, nothing from these banks is heard. */
     ZIRK_RESULT setLoadBankCallback(ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK callback);
+    /* Sets a callback that creates the event instances in place of the replay. Null removes it. */
     ZIRK_RESULT setCreateInstanceCallback(ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK callback);
+    /* Sets a pointer of your own. The callbacks of the replay receive it too. */
     ZIRK_RESULT setUserData(void *userdata);
     ZIRK_RESULT getUserData(void **userdata);
 
