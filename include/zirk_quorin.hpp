@@ -104,7 +104,7 @@ public:
        ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE they run on the thread that calls update. To move the engine's listeners,
        call setListenerAttributes of the runtime. */
     ZIRK_RESULT getCoreSystem(ZIRK::System **coresystem);
-    /* Whether the runtime still exists. You can ask this of any handle, however old. */
+    /* Whether the runtime still exists. Works with old handles too. */
     bool isValid() const;
 
     /* Changes settings that few games need: see ZIRK_QUORIN_ADVANCEDSETTINGS. Fails with ZIRK_ERR_NOT_SUPPORTED after
@@ -113,7 +113,7 @@ public:
     /* Returns the current advanced settings. Set `cbsize` in the record before the call. */
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
     /* Sets the callback that tells you what the runtime does. `callbackmask`: the types that you want,
-       ZIRK_QUORIN_SYSTEM_CALLBACK_* combined with |. The callback runs on the update thread.
+       ZIRK_QUORIN_SYSTEM_CALLBACK_* combined with |. The callback runs in the update passes.
        The previous callback is no longer running when this function returns, unless you call it inside a callback. So
        don't hold a lock that the previous callback may wait for. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
@@ -271,8 +271,9 @@ public:
     /* Starts to write all calls to a text file, until stopCommandCapture. You can play such a capture again with
        loadCommandReplay, for example to find the cause of a bug.
        By default the capture begins with what is loaded and playing already; ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE
-       leaves that out. In the replay these events continue at their place, but sounds in them that don't follow the
-       timeline are heard from their beginning. Fails with ZIRK_ERR_BANK_LOADED if a capture is already running. */
+       leaves that out. In the replay, events that were already playing continue at their place, but sounds in them that
+       don't follow the timeline are heard from their beginning. Fails with ZIRK_ERR_BANK_LOADED if a capture is already
+       running. */
     ZIRK_RESULT startCommandCapture(const char *filename, ZIRK_QUORIN_CAPTURE_FLAGS flags);
     /* Ends the capture and closes its file. Fails with ZIRK_ERR_FILE_LOAD if the file is not complete, for example
        because the disk is full. Fails with ZIRK_ERR_TEXT_CUT if a call is missing in the file because its arguments
@@ -291,11 +292,11 @@ public:
 class ZIRK_EXPORT EventDescription
 {
 public:
-    /* Whether the event description still exists. You can ask this of any handle, however old. */
+    /* Whether the event description still exists. Works with old handles too. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
-    /* Returns the path of the event, such as "event:/door". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it.
-     */
+    /* Returns the path of the event, such as "event:/door". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists
+       it. */
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
     /* --- Instances --- */
@@ -316,8 +317,7 @@ public:
     /* --- Sample data --- */
 
     /* Loads the sample data of the event in advance, so that its first instance can start without waiting. Otherwise
-       sample data are loaded for an instance, and freed when no instance needs them. The calls are counted: call
-       unloadSampleData once for each. */
+       they are only loaded while an instance needs them. The calls are counted: call unloadSampleData once for each. */
     ZIRK_RESULT loadSampleData();
     /* Takes one call of loadSampleData back. The sample data are freed after the last one, when no instance needs them.
        Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if there was no loadSampleData before. */
@@ -375,8 +375,8 @@ public:
     ZIRK_RESULT getUserPropertyCount(int *count);
     /* Returns a user property. `index`: 0 to getUserPropertyCount - 1; numbers come first, then texts. */
     ZIRK_RESULT getUserPropertyByIndex(int index, ZIRK_QUORIN_USER_PROPERTY *property);
-    /* Returns a user property by its name; upper and lower case matter. Fails with ZIRK_ERR_NOT_FOUND if there is none.
-     */
+    /* Returns a user property by its name; upper and lower case matter. Fails with ZIRK_ERR_NOT_FOUND if there is
+       none. */
     ZIRK_RESULT getUserProperty(const char *name, ZIRK_QUORIN_USER_PROPERTY *property);
 
     /* --- Callback and user data of new instances --- */
@@ -397,7 +397,7 @@ public:
 class ZIRK_EXPORT EventInstance
 {
 public:
-    /* Whether the instance still exists. You can ask this of any handle, however old. */
+    /* Whether the instance still exists. Works with old handles too. */
     bool isValid() const;
     /* Returns the event that this instance plays. */
     ZIRK_RESULT getDescription(EventDescription **description);
@@ -409,15 +409,15 @@ public:
     /* Starts the event from its beginning, with the next System::update. If the instance is playing already, its
        current sound fades out over 64 samples. Events with streams are heard 0.17 s later; see `streamingscheduledelay`
        in ZIRK_QUORIN_ADVANCEDSETTINGS.
-       The update can refuse the start. For example, the event may have reached its limit, where old instances count
-       until their release has ended. ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells you. If the bank of the event is
-       unloaded in the same frame, the event is not heard.
+       The update can refuse the start. For example, the event may have reached its maximum number of instances, where a
+       stopped instance counts until its release has ended. ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED tells you. If the
+       bank of the event is unloaded in the same frame, the event is not heard.
        Note: if you start a snapshot while it fades out, it begins again from nothing, and the mix may jump. If a
        snapshot comes and goes quickly, keep it playing and control its intensity with a parameter. */
     ZIRK_RESULT start();
-    /* Stops the event. `mode`: whether it may fade out. You can start it again until you release the instance. If the
-       instance or one of its buses is paused, the event ends at once in both modes, and nothing of it is heard after
-       the pause. */
+    /* Stops the event. `mode`: whether the ending that the author has made for it, such as a fade-out, is still heard.
+       You can start the instance again until you release it. If the instance or one of its buses is paused, the event
+       ends at once in both modes, and nothing of it is heard after the pause. */
     ZIRK_RESULT stop(ZIRK_QUORIN_STOP_MODE mode);
     /* Tells the runtime that you don't need the instance any more. This does not stop the event: the instance is
        destroyed when it has stopped. Until then its handle still works. */
@@ -454,16 +454,16 @@ public:
     /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. Below 0 the event
        is silent. An author's volume of -80 dB is silence too. */
     ZIRK_RESULT setVolume(float volume);
-    /* Returns the volume that you have set (`volume`) and the one that is heard, with all changes by events, parameters
-       and VCAs (`finalvolume`). Either pointer may be null. */
+    /* Returns the volume that you have set (`volume`) and the gain in force (`finalvolume`), which also contains the
+       author's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     /* Sets the pitch as a factor, 0 or more, 1 by default. It changes the speed of the whole event, including its
        timeline and envelopes.
        Note: if the notes should keep their lengths, let the author add a parameter that changes the pitch of the
        instruments only. */
     ZIRK_RESULT setPitch(float pitch);
-    /* Returns the pitch that you have set (`pitch`) and the one that is heard, with all changes by events and
-       parameters (`finalpitch`). Either pointer may be null. */
+    /* Returns the pitch that you have set (`pitch`) and the factor in force (`finalpitch`), which also contains the
+       author's pitch, all changes by parameters and the doppler effect. Either pointer may be null. */
     ZIRK_RESULT getPitch(float *pitch, float *finalpitch = nullptr);
     /* Sets how much the event sends to one of the engine's four reverbs (ZIRK::System::setReverbProperties). `index`: 0
        to 3. `level`: a linear gain, 0 by default. */
@@ -477,14 +477,14 @@ public:
     /* Returns the channel group that the whole event plays in, so that you can add your own DSP units to it. The group
        belongs to the runtime and disappears with the instance: don't release it. Fails with
        ZIRK_ERR_RESOURCE_NOT_LOADED before the first update.
-       Note: a unit without a `processquery` callback (zirk_dsp.h) keeps the event alive for ten seconds after its end.
-       */
+       Note: a unit without a `processquery` callback (zirk_dsp.h) keeps the event alive for ten seconds after its
+       end. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
 
     /* --- Position in the 3D world --- */
 
     /* Sets where the event is, how it moves and where it points. Call it whenever a 3D event moves. `forward` and `up`
-       must have a length of 1 and be perpendicular. */
+       should have a length of 1 and be perpendicular. */
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES *attributes);
     ZIRK_RESULT get3DAttributes(ZIRK_3D_ATTRIBUTES *attributes);
     /* Sets which listeners hear the event: bit 0 is the first listener. By default all do. At least one bit must be
@@ -547,7 +547,7 @@ public:
 class ZIRK_EXPORT Bus
 {
 public:
-    /* Whether the bus still exists. You can ask this of any handle, however old. */
+    /* Whether the bus still exists. Works with old handles too. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
     /* Returns the path of the bus, such as "bus:/Music". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it. */
@@ -558,18 +558,18 @@ public:
        Note: sends and sidechains before the fader of the bus still receive the signal at a volume of 0. To silence them
        too, call setMute. */
     ZIRK_RESULT setVolume(float volume);
-    /* Returns the volume that you have set (`volume`) and the one that is heard, with all changes by events, parameters
-       and VCAs (`finalvolume`). Either pointer may be null. */
+    /* Returns the volume that you have set (`volume`) and the gain in force (`finalvolume`), which also contains the
+       author's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     /* Pauses everything that plays through the bus, or lets it continue. */
     ZIRK_RESULT setPaused(bool paused);
-    /* Whether the bus is paused, by setPaused or because a bus that it leads to is paused. The second is only known
-       while something plays through the bus. */
+    /* Whether the bus is paused, either by setPaused or because a bus that it leads to is paused. The latter is only
+       known while something plays through the bus. */
     ZIRK_RESULT getPaused(bool *paused);
     /* Silences the bus without changing its volume. */
     ZIRK_RESULT setMute(bool mute);
-    /* Whether the bus is muted, by setMute or because a bus that it leads to is muted. The second is only known while
-       something plays through the bus. */
+    /* Whether the bus is muted, either by setMute or because a bus that it leads to is muted. The latter is only known
+       while something plays through the bus. */
     ZIRK_RESULT getMute(bool *mute);
     /* Stops all events that play through the bus. Snapshots continue, even if you stop the events of "bus:/". */
     ZIRK_RESULT stopAllEvents(ZIRK_QUORIN_STOP_MODE mode);
@@ -606,7 +606,7 @@ public:
 class ZIRK_EXPORT VCA
 {
 public:
-    /* Whether the VCA still exists. You can ask this of any handle, however old. */
+    /* Whether the VCA still exists. Works with old handles too. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
     /* Returns the path of the VCA, such as "vca:/Music". Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it. */
@@ -614,8 +614,8 @@ public:
     /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. A negative volume
        inverts the signal and is not silent, so end your fade-outs at 0. */
     ZIRK_RESULT setVolume(float volume);
-    /* Returns the volume that you have set (`volume`) and the one in force, with all changes by events and parameters
-       (`finalvolume`). Either pointer may be null. */
+    /* Returns the volume that you have set (`volume`) and the gain in force (`finalvolume`), which also contains the
+       author's volume and all changes by parameters, snapshots and other VCAs. Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
 
     VCA(const VCA &) = delete;
@@ -626,15 +626,15 @@ public:
 class ZIRK_EXPORT Bank
 {
 public:
-    /* Whether the bank still exists. You can ask this of any handle, however old. */
+    /* Whether the bank still exists. Works with old handles too. */
     bool isValid() const;
     ZIRK_RESULT getID(ZIRK_GUID *id);
     /* Returns the path of the bank. Fails with ZIRK_ERR_NOT_FOUND if no loaded bank lists it. */
     ZIRK_RESULT getPath(char *path, int size, int *retrieved);
 
-    /* Unloads the bank. The call returns at once. The events of the bank stop as with ZIRK_QUORIN_STOP_IMMEDIATE, but
-       those that another bank contains too play on. The handle ends with the next update, or, if the bank uses memory
-       or callbacks of yours, as soon as no thread reads from them any more.
+    /* Unloads the bank. The call returns at once. The events of the bank stop as with ZIRK_QUORIN_STOP_IMMEDIATE. Only
+       events that another loaded bank contains, too, play on. The handle ends with the next update, or, if the bank
+       uses memory or callbacks of yours, as soon as no thread reads from them any more.
        Note: if the bank is in memory, events that play on get a copy of the data that they need. Sounds that you have
        given to events (ZIRK_QUORIN_HOST_SOUND) and that come from this memory are cut off.
        Note: unless the bank is a file, release all streams and compressed samples that you have made from its entries
@@ -655,7 +655,7 @@ public:
 
     /* --- Content of the bank --- */
 
-    /* Returns the number of events in the bank, snapshots included. */
+    /* Returns the number of events in the bank. */
     ZIRK_RESULT getEventCount(int *count);
     /* Writes up to `capacity` events of the bank to `array`. `count` receives how many were written; if it is null, the
        rest of the array is filled with null. */
@@ -670,8 +670,8 @@ public:
     /* Writes up to `capacity` VCAs of the bank to `array`. `count` receives how many were written; if it is null, the
        rest of the array is filled with null. */
     ZIRK_RESULT getVCAList(VCA **array, int capacity, int *count);
-    /* Returns the number of paths that the bank lists. Most banks list none: usually one bank lists the paths of all.
-     */
+    /* Returns the number of paths that the bank lists. Most banks list none: usually one bank lists the paths of
+       all. */
     ZIRK_RESULT getStringCount(int *count);
     /* Returns a path that the bank lists, and the ID that belongs to it. `index`: 0 to getStringCount - 1. */
     ZIRK_RESULT getStringInfo(int index, ZIRK_GUID *id, char *path, int size, int *retrieved);
@@ -689,7 +689,7 @@ public:
 class ZIRK_EXPORT CommandReplay
 {
 public:
-    /* Whether the replay still exists. You can ask this of any handle, however old. */
+    /* Whether the replay still exists. Works with old handles too. */
     bool isValid() const;
     /* Returns the runtime in which the replay makes its calls. */
     ZIRK_RESULT getSystem(System **system);
@@ -712,8 +712,8 @@ public:
     ZIRK_RESULT setBankPath(const char *bankpath);
     /* Starts the replay from the beginning of the capture. */
     ZIRK_RESULT start();
-    /* Stops the replay. Its events stop, and its banks are unloaded, unless it was loaded with
-       ZIRK_QUORIN_REPLAY_KEEP_OBJECTS. */
+    /* Stops the replay. The events that it has started stop, its banks are unloaded, and buses and VCAs get their
+       previous settings back, unless you loaded the replay with ZIRK_QUORIN_REPLAY_KEEP_OBJECTS. */
     ZIRK_RESULT stop();
     /* Moves the replay to a time in seconds; a time after the end leads to the last frame. All calls before that time
        are made at once. Events that end by themselves continue where they would be by then. Events that loop or wait,
