@@ -1,4 +1,4 @@
-/* The event runtime as plain functions, for C and for everything that can call C.
+/* The event runtime as plain functions, for C and for all languages that can call C. A program that plays an event:
 
        ZIRK_QUORIN_SYSTEM *system;
        ZIRK_Quorin_System_Create(&system, ZIRK_QUORIN_VERSION);
@@ -17,21 +17,24 @@
            ZIRK_Quorin_System_Update(system);
        ZIRK_Quorin_System_Release(system);
 
-   Each function does what the method of the same name does, and zirk_quorin.hpp says what that is:
-   ZIRK_Quorin_Bus_SetVolume is ZIRK::Quorin::Bus::setVolume. Handles of one interface work in the other. Truth values
-   are an int: 0 is false, and results are 0 or 1. The IsValid functions answer with one, all others with a result. */
+   Each function does the same as the C++ method of that name: ZIRK_Quorin_Bus_SetVolume is
+   ZIRK::Quorin::Bus::setVolume. zirk_quorin.hpp describes the methods, and begins with what applies to all of them. You
+   can use handles from one interface in the other.
+   ZIRK_BOOL is an int: 0 is false, everything else is true; the functions return 0 or 1. The IsValid functions return a
+   ZIRK_BOOL, all others a ZIRK_RESULT. */
 #ifndef ZIRK_QUORIN_H
 #define ZIRK_QUORIN_H
 
 #include "zirk.h"
 #include "zirk_quorin_common.h"
 
-/* An ID from its text, "{01234567-89ab-cdef-0123-456789abcdef}". ZIRK_ERR_BAD_ARGUMENT for any other text. */
+/* Converts a text such as "{01234567-89ab-cdef-0123-456789abcdef}" to an ID. Fails with ZIRK_ERR_BAD_ARGUMENT if the
+   text has another form. */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_ParseID(const char *idstring, ZIRK_GUID *id);
 
 /* --- ZIRK::Quorin::System --- */
 
-/* Life */
+/* Start, update and end */
 
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_Create(ZIRK_QUORIN_SYSTEM **system, unsigned int headerversion);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_Initialize(ZIRK_QUORIN_SYSTEM *system, int maxchannels,
@@ -65,7 +68,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBankCount(ZIRK_QUORIN_SYSTEM *system,
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBankList(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BANK **array, int capacity,
                                                     int *count);
 
-/* By name or ID */
+/* Finding objects by path or ID */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetEvent(ZIRK_QUORIN_SYSTEM *system, const char *path,
                                                  ZIRK_QUORIN_EVENTDESCRIPTION **event);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBus(ZIRK_QUORIN_SYSTEM *system, const char *path, ZIRK_QUORIN_BUS **bus);
@@ -128,7 +131,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetListenerAttributes(ZIRK_QUORIN_SYSTEM
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_SetListenerWeight(ZIRK_QUORIN_SYSTEM *system, int index, float weight);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetListenerWeight(ZIRK_QUORIN_SYSTEM *system, int index, float *weight);
 
-/* Figures */
+/* Statistics */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetCPUUsage(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_CPU_USAGE *usage,
                                                     ZIRK_CPU_USAGE *coreusage);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetBufferUsage(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_BUFFER_USAGE *usage);
@@ -136,7 +139,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_ResetBufferUsage(ZIRK_QUORIN_SYSTEM *sys
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_GetMemoryUsage(ZIRK_QUORIN_SYSTEM *system,
                                                        ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
 
-/* The host's own units, which events use as effects */
+/* DSP units of your own, which events use as effects */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_RegisterPlugin(ZIRK_QUORIN_SYSTEM *system,
                                                        const ZIRK_DSP_DESCRIPTION *description);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_System_UnregisterPlugin(ZIRK_QUORIN_SYSTEM *system, const char *name);
@@ -172,7 +175,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_UnloadSampleData(ZIRK_QUORIN_E
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetSampleLoadingState(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                         ZIRK_QUORIN_LOADING_STATE *state);
 
-/* What the author has made */
+/* Properties that the author has set */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetLength(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                             int *length);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetMinMaxDistance(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
@@ -220,7 +223,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_GetUserProperty(ZIRK_QUORIN_EV
                                                                   const char *name,
                                                                   ZIRK_QUORIN_USER_PROPERTY *property);
 
-/* For instances that are made from now on */
+/* Callback and user data of new instances */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventDescription_SetCallback(ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                               ZIRK_QUORIN_EVENT_CALLBACK callback,
                                                               ZIRK_QUORIN_EVENT_CALLBACK_TYPE callbackmask);
@@ -272,7 +275,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetProperty(ZIRK_QUORIN_EVENTINST
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetChannelGroup(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                                ZIRK_CHANNELGROUP **group);
 
-/* Place */
+/* Position in the 3D world */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_Set3DAttributes(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                                const ZIRK_3D_ATTRIBUTES *attributes);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_Get3DAttributes(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
@@ -306,7 +309,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(ZIRK_
                                                                            const char *name, const char *label,
                                                                            ZIRK_BOOL ignoreseekspeed);
 
-/* Figures */
+/* Statistics */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetCPUUsage(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                            unsigned int *exclusive, unsigned int *inclusive);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetMemoryUsage(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
@@ -357,7 +360,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_LoadSampleData(ZIRK_QUORIN_BANK *bank);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_UnloadSampleData(ZIRK_QUORIN_BANK *bank);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetSampleLoadingState(ZIRK_QUORIN_BANK *bank, ZIRK_QUORIN_LOADING_STATE *state);
 
-/* What it brings */
+/* Content of the bank */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetEventCount(ZIRK_QUORIN_BANK *bank, int *count);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_Bank_GetEventList(ZIRK_QUORIN_BANK *bank, ZIRK_QUORIN_EVENTDESCRIPTION **array,
                                                    int capacity, int *count);

@@ -1,13 +1,14 @@
-/* What the headers of the event runtime share: its records, constants and the types of the host's callbacks. */
+/* What both headers of the event runtime use, zirk_quorin.hpp for C++ and zirk_quorin.h for C: records, constants and
+   the types of your callbacks. Methods are named as in C++: System::update is ZIRK_Quorin_System_Update in C. */
 #ifndef ZIRK_QUORIN_COMMON_H
 #define ZIRK_QUORIN_COMMON_H
 
 #include "zirk_common.h"
 
-/* The version of these headers, given to ZIRK_Quorin_System_Create: 0x00MMmmpp, major, minor and patch. */
+/* The version of these headers, for ZIRK_Quorin_System_Create: 0x00MMmmpp, with the major, minor and patch numbers. */
 #define ZIRK_QUORIN_VERSION ZIRK_VERSION
 
-/* The objects that a host holds: classes in C++, opaque records in C. */
+/* The objects of the event runtime: classes in C++, opaque records in C. */
 #ifdef __cplusplus
 namespace ZIRK
 {
@@ -41,220 +42,254 @@ typedef struct ZIRK_QUORIN_COMMANDREPLAY ZIRK_QUORIN_COMMANDREPLAY;
 
 /* --- The runtime --- */
 
-/* What System::initialize is asked to do differently. */
+/* Options of System::initialize; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_INITFLAGS;
 #define ZIRK_QUORIN_INIT_NORMAL 0x00000000
-#define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001 /* authoring tools can connect and change what plays */
-/* Banks load although units of plugins are missing. An empty unit stands in for each, which passes the sound on; the
-   host gets it under the plugin's name, in PLUGINCREATED. */
+#define ZIRK_QUORIN_INIT_LIVE_UPDATE 0x00000001 /* authoring tools can connect to the game and change what plays */
+/* Banks load even if DSP units that they use are not registered. An empty unit takes the place of each missing one and
+   passes the sound through unchanged. ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED reports it under the name of the missing
+   unit. */
 #define ZIRK_QUORIN_INIT_ALLOW_MISSING_PLUGINS 0x00000002
-/* No update thread: System::update does all the work. While the game hangs and the device plays on, nothing new begins;
-   the last half second of what was to begin is heard at once afterwards. Calls that wait for a load go on updating. */
+/* There is no update thread: System::update does all the work itself.
+   Note: if the game hangs, the device plays on, but no new sounds begin. When the game continues, the sounds of the
+   last half second that were missed begin all at once. Calls that wait for a load keep updating, so they don't cause
+   this. */
 #define ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE 0x00000004
-#define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008 /* System::update tells of markers and beats, on its thread */
-#define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010   /* no loading thread: the update pass loads banks */
-#define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020    /* fills ZIRK_QUORIN_MEMORY_USAGE, at some cost */
+/* The callbacks for markers and beats come from System::update, on the thread that calls it. By default they come from
+   the update thread. */
+#define ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS 0x00000008
+#define ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE 0x00000010 /* no loading threads: the update passes load everything */
+#define ZIRK_QUORIN_INIT_MEMORY_TRACKING 0x00000020  /* the getMemoryUsage methods work; costs some time */
 
-/* Settings that few hosts need, for System::setAdvancedSettings. 0 stands for the default. Envelopes move once in
-   each pass: a sound whose envelope begins at silence stays silent until the first pass after its start, however short
-   the attack is. For hits leave that at 0. */
+/* Settings that few games need, for System::setAdvancedSettings. Clear the record and set `cbsize`; 0 is the default of
+   each other field.
+   Note: envelopes advance once per update pass. A sound whose envelope begins at silence stays silent until the first
+   pass after its start, however short the attack is. So short, hard sounds should have an attack of 0. */
 typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
 {
-    int cbsize;                     /* sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS) */
-    unsigned int commandqueuesize;  /* bytes at first, a power of two; default 32768. It grows when it must */
-    unsigned int handleinitialsize; /* bytes for handles at first; default 65536 */
-    int quorinupdateperiod;         /* ms between two passes of the update thread; default 20. Envelopes move with them:
-                                       a note with a short attack sets in up to one pass, or block, late */
-    int idlesampledatapoolsize;     /* bytes of sample data that stay loaded after their last use; default 262144 */
-    unsigned int streamingscheduledelay; /* samples from `start` until an event with a stream is heard; default 8192 */
-    const char *encryptionkey;           /* of the sample data in banks. Copied, and never handed out again */
+    int cbsize; /* sizeof(ZIRK_QUORIN_ADVANCEDSETTINGS) */
+    /* The first size of the command queue, which holds your calls until the next update pass: bytes, a power of two,
+       32768 by default. The queue grows when it is full. */
+    unsigned int commandqueuesize;
+    unsigned int handleinitialsize; /* the first size of the memory for handles: bytes, 65536 by default */
+    /* The time between two passes of the update thread, in ms, 20 by default; it becomes a whole number of mixer
+       blocks, at least one. Envelopes advance with the passes: a note with a short attack begins up to one pass
+       late. */
+    int quorinupdateperiod;
+    /* How many bytes of sample data stay in memory after their last use, in case that they are needed again; 262144 by
+       default. */
+    int idlesampledatapoolsize;
+    /* The time from `start` until an event with a stream is heard, in samples, 8192 by default. The stream opens
+       meanwhile. */
+    unsigned int streamingscheduledelay;
+    /* The key for encrypted sample data in banks. The runtime copies the text; getAdvancedSettings never returns it. */
+    const char *encryptionkey;
 } ZIRK_QUORIN_ADVANCEDSETTINGS;
 
-/* What the host can be told about a runtime. A mask of these chooses the types; each call brings one of them. */
+/* What the callback of System::setCallback reports. Combine the types that you want with |; each call reports one of
+   them. */
 typedef unsigned int ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE;
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE 0x00000001    /* a pass begins */
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE 0x00000002   /* a pass has ended */
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED 0x00000004 /* commanddata: the ZIRK_QUORIN_BANK, gone afterwards */
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED 0x00000008
-#define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED 0x00000010
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_PREUPDATE 0x00000001  /* an update pass begins */
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_POSTUPDATE 0x00000002 /* an update pass has ended */
+/* A bank was unloaded. `commanddata`: its ZIRK_QUORIN_BANK, whose handle ends after this call. */
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED 0x00000004
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLCONNECTED 0x00000008    /* an authoring tool has connected */
+#define ZIRK_QUORIN_SYSTEM_CALLBACK_TOOLDISCONNECTED 0x00000010 /* an authoring tool has disconnected */
 #define ZIRK_QUORIN_SYSTEM_CALLBACK_ALL 0xFFFFFFFF
-/* `commanddata` is null where nothing else is said. An error of the host's becomes the result of the pass. */
+/* The callback of System::setCallback. `commanddata`: null, unless the type says otherwise. `userdata`: the pointer of
+   System::setUserData. If the callback returns an error, that becomes the result of the update pass. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_SYSTEM_CALLBACK)(ZIRK_QUORIN_SYSTEM *system, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE type,
                                                    void *commanddata, void *userdata);
 
-/* Percent of one processor's time. */
+/* The processor time that the runtime uses. */
 typedef struct ZIRK_QUORIN_CPU_USAGE
 {
-    float update; /* the update passes */
+    float update; /* the update passes, in percent of one processor's time */
 } ZIRK_QUORIN_CPU_USAGE;
 
-/* One store of the runtime: on average in the last passes, at most, and all that it has. */
+/* How full a buffer of the runtime is. */
 typedef struct ZIRK_QUORIN_BUFFER_INFO
 {
-    int currentusage; /* bytes */
-    int peakusage;    /* bytes */
-    int capacity;     /* bytes */
-    int stallcount;   /* how often it was full */
-    float stalltime;  /* seconds that calls have waited for more room */
+    int currentusage; /* bytes in use: the average of the last update passes */
+    int peakusage;    /* the most bytes that were in use */
+    int capacity;     /* the size of the buffer in bytes */
+    int stallcount;   /* how often the buffer was full */
+    float stalltime;  /* seconds that calls have waited for the buffer to grow */
 } ZIRK_QUORIN_BUFFER_INFO;
 
+/* The buffers of the runtime; see System::getBufferUsage. */
 typedef struct ZIRK_QUORIN_BUFFER_USAGE
 {
-    ZIRK_QUORIN_BUFFER_INFO commandqueue; /* between the host's calls and the update pass */
-    ZIRK_QUORIN_BUFFER_INFO handles;
+    ZIRK_QUORIN_BUFFER_INFO commandqueue; /* holds your calls until the next update pass */
+    ZIRK_QUORIN_BUFFER_INFO handles;      /* the memory for handles */
 } ZIRK_QUORIN_BUFFER_USAGE;
 
-/* Bytes, measured with ZIRK_QUORIN_INIT_MEMORY_TRACKING alone. */
+/* The memory that an object uses, in bytes. Only measured with ZIRK_QUORIN_INIT_MEMORY_TRACKING. */
 typedef struct ZIRK_QUORIN_MEMORY_USAGE
 {
     int exclusive;  /* the object itself */
-    int inclusive;  /* with all that belongs to it, but for sample data */
-    int sampledata; /* of the sounds that it uses; several objects may share them */
+    int inclusive;  /* the object with everything that belongs to it, except sample data */
+    int sampledata; /* the sample data of the sounds that it uses, which other objects may use too */
 } ZIRK_QUORIN_MEMORY_USAGE;
 
 /* --- Banks --- */
 
-/* How a bank is loaded. */
+/* Options for loading a bank; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_LOAD_BANK_FLAGS;
 #define ZIRK_QUORIN_LOAD_BANK_NORMAL 0x00000000
-#define ZIRK_QUORIN_LOAD_BANK_NONBLOCKING 0x00000001 /* the call returns at once; ask Bank::getLoadingState */
-#define ZIRK_QUORIN_LOAD_BANK_DECOMPRESS 0x00000002  /* samples are decoded when they load, not while they play */
-#define ZIRK_QUORIN_LOAD_BANK_UNENCRYPTED 0x00000004 /* the key of the advanced settings is not for this bank */
+#define ZIRK_QUORIN_LOAD_BANK_NONBLOCKING 0x00000001 /* the call returns at once; see Bank::getLoadingState */
+#define ZIRK_QUORIN_LOAD_BANK_DECOMPRESS 0x00000002  /* decode samples when they load, not while they play */
+/* The bank is not encrypted, although `encryptionkey` is set in ZIRK_QUORIN_ADVANCEDSETTINGS. */
+#define ZIRK_QUORIN_LOAD_BANK_UNENCRYPTED 0x00000004
 
-/* What happens to the memory of System::loadBankMemory. */
+/* How System::loadBankMemory uses your memory. */
 typedef enum ZIRK_QUORIN_LOAD_MEMORY_MODE ZIRK_INT32
 {
-    ZIRK_QUORIN_LOAD_MEMORY = 0,      /* copied: free it when the call returns */
-    ZIRK_QUORIN_LOAD_MEMORY_POINT = 1 /* used in place. Keep it until ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED */
+    ZIRK_QUORIN_LOAD_MEMORY = 0, /* copies it: you can free it when the call returns */
+    /* Uses it in place: keep it until ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED reports the bank. */
+    ZIRK_QUORIN_LOAD_MEMORY_POINT = 1
 } ZIRK_QUORIN_LOAD_MEMORY_MODE;
 
-/* The address of memory that is used in place is a multiple of this. */
+/* With ZIRK_QUORIN_LOAD_MEMORY_POINT the address of the memory must be a multiple of this. */
 #define ZIRK_QUORIN_LOAD_MEMORY_ALIGNMENT 32
 
-/* Of a bank, or of sample data. */
+/* Whether a bank, or the sample data of an event or bank, are loaded. */
 typedef enum ZIRK_QUORIN_LOADING_STATE ZIRK_INT32
 {
     ZIRK_QUORIN_LOADING_STATE_UNLOADING = 0,
     ZIRK_QUORIN_LOADING_STATE_UNLOADED = 1,
     ZIRK_QUORIN_LOADING_STATE_LOADING = 2,
     ZIRK_QUORIN_LOADING_STATE_LOADED = 3,
-    ZIRK_QUORIN_LOADING_STATE_ERROR = 4
+    ZIRK_QUORIN_LOADING_STATE_ERROR = 4 /* loading has failed */
 } ZIRK_QUORIN_LOADING_STATE;
 
-/* A bank that the host's callbacks read, for System::loadBankCustom. They are called on threads of the runtime, and
-   several files of the same bank may be open at once. An unload waits for the sound that is being loaded. */
+/* The callbacks with which System::loadBankCustom reads a bank; you need all four. They are called on threads of the
+   runtime. Several files of the same bank can be open at once. While a sound of the bank is loading, an unload waits
+   for it. */
 typedef struct ZIRK_QUORIN_BANK_INFO
 {
-    int size;           /* sizeof(ZIRK_QUORIN_BANK_INFO) */
-    void *userdata;     /* for the callbacks */
-    int userdatalength; /* above 0: so many bytes of it are copied, and the callbacks get the copy */
+    int size;       /* sizeof(ZIRK_QUORIN_BANK_INFO) */
+    void *userdata; /* a pointer of your own, for the callbacks */
+    /* Above 0: the runtime copies this many bytes from `userdata`, and the callbacks receive a pointer to the copy. */
+    int userdatalength;
     ZIRK_FILE_OPEN_CALLBACK opencallback;
     ZIRK_FILE_CLOSE_CALLBACK closecallback;
     ZIRK_FILE_READ_CALLBACK readcallback;
     ZIRK_FILE_SEEK_CALLBACK seekcallback;
 } ZIRK_QUORIN_BANK_INFO;
 
-/* Where an entry of an audio table lies, ready for ZIRK::System::createSound. All that it points to belongs to the
-   bank: call createSound while that is loaded. With ZIRK_NONBLOCKING the sound may be open later. Streams, and samples
-   that stay compressed, read on while they play: out of a bank in memory they must be released before the bank is
-   unloaded. */
+/* What System::getSoundInfo returns: an entry of an audio table, ready for ZIRK::System::createSound. Everything that
+   the record points to belongs to the bank, so call createSound while the bank is loaded. With ZIRK_NONBLOCKING the
+   bank is only needed during the call, even if the sound opens later.
+   Note: streams, and samples that stay compressed, read from the bank while they play. If the bank is in memory,
+   release them before you unload it. */
 typedef struct ZIRK_QUORIN_SOUND_INFO
 {
-    const char *name_or_data;
-    ZIRK_MODE mode;
-    ZIRK_CREATESOUNDEXINFO exinfo; /* the new sound holds the entry as its only subsound */
+    const char *name_or_data;      /* for `name_or_data` of createSound */
+    ZIRK_MODE mode;                /* for `mode`; you can add flags, such as ZIRK_NONBLOCKING */
+    ZIRK_CREATESOUNDEXINFO exinfo; /* for `exinfo`. The new sound contains the entry as its only subsound */
 } ZIRK_QUORIN_SOUND_INFO;
 
 /* --- Parameters --- */
 
-/* The short name of a parameter; the same in every run. Both 0: none. */
+/* Identifies a parameter. The ID of a parameter is the same in every run, so you can store it. If both numbers are 0,
+   it is no parameter. */
 typedef struct ZIRK_QUORIN_PARAMETER_ID
 {
     unsigned int data1;
     unsigned int data2;
 } ZIRK_QUORIN_PARAMETER_ID;
 
-/* Who sets a parameter: the host, or the runtime from where events and listeners are. Angles are degrees. With several
-   listeners each counts by its weight. */
+/* Who sets a parameter: your game, or the runtime, from the positions of the event and the listener. Angles are in
+   degrees, speeds in units per second. With several listeners, each one counts by its weight. */
 typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 {
-    ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,
-    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1,         /* to the listener */
-    ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,           /* 0 to 180, between the event's forward and the listener */
-    ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,          /* the event's forward, as the listener sees it */
-    ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,          /* where the event is: to the right of the listener's forward */
-    ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5,        /* and above it */
-    ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING = 6, /* the listener's forward, in the world */
-    ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* between event and listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,     /* your game */
+    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1, /* from the event to the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,   /* between the event's forward direction and the listener, 0 to 180 */
+    ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,  /* the event's forward direction, seen from the listener */
+    /* The direction from the listener to the event: 0 is straight ahead, positive is to the right. */
+    ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,
+    ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5,        /* how far the event is above (positive) or below the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING = 6, /* the listener's forward direction in the world */
+    ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* between the event and the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_SPEED = 8,            /* of the event */
     ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE_RATIO = 9,   /* 0 at the event's minimum distance, 1 at its maximum */
     ZIRK_QUORIN_PARAMETER_TYPE_MAX = 10
 } ZIRK_QUORIN_PARAMETER_TYPE;
 
+/* Properties of a parameter, combined with |. */
 typedef unsigned int ZIRK_QUORIN_PARAMETER_FLAGS;
-#define ZIRK_QUORIN_PARAMETER_READONLY 0x00000001 /* calls can't set it here */
-/* Its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. It can be set all the same, and keeps that until something moves. */
+/* You can't set the parameter here. EventDescription also reports this for global parameters, which only System can
+   set. */
+#define ZIRK_QUORIN_PARAMETER_READONLY 0x00000001
+/* The runtime sets the parameter: its type is not ZIRK_QUORIN_PARAMETER_TYPE_HOST. You can set it, too, but your value
+   only holds until the event or a listener moves. */
 #define ZIRK_QUORIN_PARAMETER_AUTOMATIC 0x00000002
-#define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime: System::setParameterByID */
-#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers: 0.9 counts as 0, -0.5 as -1 */
-#define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* its values have names */
+#define ZIRK_QUORIN_PARAMETER_GLOBAL 0x00000004   /* one value for the whole runtime; see System::setParameterByID */
+#define ZIRK_QUORIN_PARAMETER_DISCRETE 0x00000008 /* whole numbers, rounded down: 0.9 becomes 0, -0.5 becomes -1 */
+#define ZIRK_QUORIN_PARAMETER_LABELED 0x00000010  /* its values have names (labels) */
 
-/* `name` stays valid while the parameter's bank is loaded. */
+/* What a parameter is like. */
 typedef struct ZIRK_QUORIN_PARAMETER_DESCRIPTION
 {
-    const char *name;
-    ZIRK_QUORIN_PARAMETER_ID id;
+    const char *name;            /* valid while the parameter's bank is loaded */
+    ZIRK_QUORIN_PARAMETER_ID id; /* for the methods that end in ByID */
     float minimum;
     float maximum;
     float defaultvalue;
     ZIRK_QUORIN_PARAMETER_TYPE type;
     ZIRK_QUORIN_PARAMETER_FLAGS flags;
-    ZIRK_GUID guid;
+    ZIRK_GUID guid; /* the ID that belongs to its path; see System::lookupPath */
 } ZIRK_QUORIN_PARAMETER_DESCRIPTION;
 
 /* --- Events --- */
 
+/* What an event instance does at the moment. */
 typedef enum ZIRK_QUORIN_PLAYBACK_STATE ZIRK_INT32
 {
     ZIRK_QUORIN_PLAYBACK_PLAYING = 0,
     ZIRK_QUORIN_PLAYBACK_SUSTAINING = 1, /* the timeline waits for EventInstance::keyOff or a condition */
     ZIRK_QUORIN_PLAYBACK_STOPPED = 2,
-    ZIRK_QUORIN_PLAYBACK_STARTING = 3, /* sample data may still load */
-    ZIRK_QUORIN_PLAYBACK_STOPPING = 4  /* it fades out */
+    ZIRK_QUORIN_PLAYBACK_STARTING = 3, /* the event was started; its sample data may still be loading */
+    ZIRK_QUORIN_PLAYBACK_STOPPING = 4  /* the event was stopped and fades out */
 } ZIRK_QUORIN_PLAYBACK_STATE;
 
+/* How an event stops. */
 typedef enum ZIRK_QUORIN_STOP_MODE ZIRK_INT32
 {
-    ZIRK_QUORIN_STOP_ALLOWFADEOUT = 0, /* what the author planned for the end is heard */
-    ZIRK_QUORIN_STOP_IMMEDIATE = 1     /* over at once; what still sounds fades out over 64 samples */
+    ZIRK_QUORIN_STOP_ALLOWFADEOUT = 0, /* with the ending that the author has made, such as a fade-out */
+    ZIRK_QUORIN_STOP_IMMEDIATE = 1     /* at once: the sound fades out over 64 samples, to avoid a click */
 } ZIRK_QUORIN_STOP_MODE;
 
-/* What an instance may have in place of its event's own values; -1 goes back to those. */
+/* Values that EventInstance::setProperty replaces for one instance; -1 returns to the event's own value. */
 typedef enum ZIRK_QUORIN_EVENT_PROPERTY ZIRK_INT32
 {
-    ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0, /* 0, the most important, to 256 */
-    /* Samples from a change to its sound. Events that start in one frame are heard together where it is the same: 8192
-       for layers of which some are streams. */
+    ZIRK_QUORIN_EVENT_PROPERTY_CHANNELPRIORITY = 0, /* of the event's channels: 0 (most important) to 256 */
+    /* How long a change, such as the start, takes until it is heard, in samples. Events that you start in the same
+       frame begin together if they have the same value. If some of them have streams, set 8192 for all. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY = 1,
-    /* Samples that the timeline is planned ahead. With less than two passes of the update thread notes come late. */
+    /* How far ahead the timeline is planned, in samples at 48000 Hz. With less than the time of two update passes,
+       notes begin late. */
     ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD = 2,
-    ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3,
-    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4,
-    ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5, /* seconds until the event starts again */
+    ZIRK_QUORIN_EVENT_PROPERTY_MINIMUMDISTANCE = 3, /* at which the event begins to get softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_MAXIMUMDISTANCE = 4, /* at which the event stops getting softer */
+    ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN = 5, /* for so many seconds after a start, the event refuses to start again */
     ZIRK_QUORIN_EVENT_PROPERTY_MAX = 6
 } ZIRK_QUORIN_EVENT_PROPERTY;
 
-/* What the author has noted at an event for the host. Texts stay valid while the event's bank is loaded. */
+/* The type of a ZIRK_QUORIN_USER_PROPERTY. */
 typedef enum ZIRK_QUORIN_USER_PROPERTY_TYPE ZIRK_INT32
 {
-    ZIRK_QUORIN_USER_PROPERTY_TYPE_FLOAT = 2,
-    ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING = 3
+    ZIRK_QUORIN_USER_PROPERTY_TYPE_FLOAT = 2, /* `floatvalue` */
+    ZIRK_QUORIN_USER_PROPERTY_TYPE_STRING = 3 /* `stringvalue` */
 } ZIRK_QUORIN_USER_PROPERTY_TYPE;
 
+/* A value that the author has added to an event for your game. The texts are valid while the event's bank is loaded. */
 typedef struct ZIRK_QUORIN_USER_PROPERTY
 {
     const char *name;
-    ZIRK_QUORIN_USER_PROPERTY_TYPE type;
+    ZIRK_QUORIN_USER_PROPERTY_TYPE type; /* which member of `value` is set */
     union
     {
         float floatvalue;
@@ -262,47 +297,59 @@ typedef struct ZIRK_QUORIN_USER_PROPERTY
     } value;
 } ZIRK_QUORIN_USER_PROPERTY;
 
-/* What the host can be told about an event instance, with the record that `parameters` points to. A mask of these
-   chooses the types; each call brings one of them. */
+/* What the callback of an event instance reports. Combine the types that you want with |; each call reports one of
+   them. `parameters` is null, unless the type says otherwise. */
 typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
-#define ZIRK_QUORIN_EVENT_CALLBACK_CREATED 0x00000001
-#define ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED 0x00000002 /* the last one; the handle is gone after the call */
-#define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* start was called; sample data may still load */
-#define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008
-#define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* start was called while it played */
-/* Also one that ends by itself has the release of its envelopes first, heard or not, and its effects ring out. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_CREATED 0x00000001   /* the instance was created */
+#define ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED 0x00000002 /* the last callback; the handle ends after this call */
+#define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* `start` was called; sample data may still be loading */
+#define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008   /* the event has started to play */
+#define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* the event was started again while it was playing */
+/* The event has stopped. If it ends by itself, this comes after the release of its envelopes, even if nothing is heard
+   of that, and after its effects have rung out. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
-/* By a limit on its event or a bus, by its cooldown, or by a stop in the same frame; one that plays then just ends,
-   with STOPPED alone. For an instance that still plays or fades out, a limit's refusal comes in place of STOPPED; after
-   one by the cooldown it plays on until STOPPED. */
+/* A start was refused, because of a limit of the event or a bus, because of the event's cooldown, or because `stop` was
+   called in the same frame.
+   If the instance was still playing or fading out: a limit ends it, and this callback comes instead of STOPPED. The
+   cooldown lets it play on until STOPPED. A `stop` in the same frame ends it with STOPPED alone. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED 0x00000040
-#define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080       /* ZIRK_QUORIN_HOST_SOUND: give it a sound to play */
-#define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100     /* ZIRK_QUORIN_HOST_SOUND: it is not needed any more */
-#define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED 0x00000200   /* ZIRK_QUORIN_PLUGIN_INSTANCE */
-#define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED 0x00000400 /* ZIRK_QUORIN_PLUGIN_INSTANCE */
-#define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800          /* ZIRK_QUORIN_MARKER */
-#define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000            /* ZIRK_QUORIN_BEAT */
-/* The ZIRK_SOUND itself. It belongs to the bank: don't release it, or the event is silent from then on. This comes when
-   the sound is planned, up to a bar before it is heard, and also for one that is called off meanwhile. */
+/* An instrument needs a sound from your game. `parameters`: a ZIRK_QUORIN_HOST_SOUND, for you to fill. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND 0x00000080
+/* An instrument does not need your sound any more. `parameters`: the ZIRK_QUORIN_HOST_SOUND; release its sound. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND 0x00000100
+/* The event has created one of your DSP units. `parameters`: a ZIRK_QUORIN_PLUGIN_INSTANCE. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINCREATED 0x00000200
+/* The event is about to destroy one of your DSP units. `parameters`: a ZIRK_QUORIN_PLUGIN_INSTANCE. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED 0x00000400
+#define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800 /* the timeline passes a marker: a ZIRK_QUORIN_MARKER */
+#define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000   /* the timeline passes a beat: a ZIRK_QUORIN_BEAT */
+/* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: if you release it,
+   the event is silent from then on. This callback comes when the sound is planned, up to a bar before it is heard, and
+   also for sounds that are cancelled before they begin. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000
-#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000 /* the ZIRK_SOUND itself; one for each that has played */
-#define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000    /* a limit keeps it silent; it plays on unheard */
-#define ZIRK_QUORIN_EVENT_CALLBACK_TOREAL 0x00010000
-#define ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED 0x00020000 /* the ZIRK_QUORIN_EVENTINSTANCE that it has started */
-#define ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT 0x00040000   /* ZIRK_QUORIN_NESTED_BEAT */
+/* A sound has ended; this comes once for each SOUNDPLAYED. `parameters`: the ZIRK_SOUND itself. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000
+#define ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL 0x00008000 /* a limit silences the instance, which plays on unheard */
+#define ZIRK_QUORIN_EVENT_CALLBACK_TOREAL 0x00010000    /* the instance is heard again */
+/* The event has started another event. `parameters`: the ZIRK_QUORIN_EVENTINSTANCE of that event. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED 0x00020000
+/* An event that plays inside this one passes a beat. `parameters`: a ZIRK_QUORIN_NESTED_BEAT. */
+#define ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT 0x00040000
 #define ZIRK_QUORIN_EVENT_CALLBACK_ALL 0xFFFFFFFF
 
-/* Called from the update pass, while the runtime's lock is held: every call of the game waits until it returns. So be
-   quick, and never wait for a thread that calls the runtime. Calls of the runtime from here take effect at once. With
-   ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS markers and beats come from System::update instead, and what is called there
-   takes effect with the next one. An error is only logged. */
+/* The callback of an event instance. `parameters`: depends on the type. Errors that it returns are only logged.
+   It runs in the update pass. Meanwhile all calls that your game makes to the runtime wait, so be quick, and never wait
+   for a thread that calls the runtime. Calls that you make inside the callback take effect at once.
+   With ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS, the callbacks for markers and beats run in System::update instead. Calls
+   that you make there take effect with the next update. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type,
                                                   ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters);
 
-/* A sound that the host gives to an instrument while the event plays: fill `sound`, and for one that holds others
-   `subsound`, -1 being the sound itself. How often it loops is up to the instrument. When it is a stream or a
-   compressed sample out of a bank in memory that is unloaded, the instrument ends, and the sound comes back before the
-   memory goes: release it in that callback. A line of dialogue out of an audio table:
+/* A sound that your game gives to an instrument while the event plays, such as a line of dialogue. Set `sound` and, if
+   that contains other sounds, `subsound`. The instrument decides how often the sound loops.
+   Note: if the sound is a stream or a compressed sample from a bank in memory, and you unload this bank, the instrument
+   ends. You get the sound back before the memory is freed: release it in the callback.
+   This gives an entry of an audio table to the instrument:
 
        ZIRK_QUORIN_SOUND_INFO line; // in ..._WANTSOUND, with `host` for `parameters`
        system->getSoundInfo("intro_03", &line);
@@ -313,90 +360,97 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
        host->sound->release(); // in ..._RETURNSOUND */
 typedef struct ZIRK_QUORIN_HOST_SOUND
 {
-    const char *name; /* of the instrument */
-    ZIRK_SOUND *sound;
-    int subsound;
+    const char *name;  /* the name of the instrument */
+    ZIRK_SOUND *sound; /* null when the callback is called */
+    int subsound;      /* -1, as when the callback is called, plays `sound` itself */
 } ZIRK_QUORIN_HOST_SOUND;
 
-/* A unit of the host's own that an event uses as an effect. */
+/* A DSP unit of your own that an event uses as an effect. */
 typedef struct ZIRK_QUORIN_PLUGIN_INSTANCE
 {
-    const char *name;
+    const char *name; /* the name in the unit's description */
     ZIRK_DSP *dsp;
 } ZIRK_QUORIN_PLUGIN_INSTANCE;
 
+/* A marker on the timeline. */
 typedef struct ZIRK_QUORIN_MARKER
 {
     const char *name;
     int position; /* ms on the timeline */
 } ZIRK_QUORIN_MARKER;
 
+/* A beat on the timeline. */
 typedef struct ZIRK_QUORIN_BEAT
 {
-    int bar;      /* from 1, since the last change of tempo */
-    int beat;     /* from 1, in the bar */
-    int position; /* ms on the timeline */
-    float tempo;  /* quarter notes a minute, whatever the signature: in 6/8 at 120 a beat takes 250 ms */
-    int timesignatureupper;
-    int timesignaturelower;
+    int bar;                /* counted from 1, since the last change of tempo */
+    int beat;               /* counted from 1 in each bar */
+    int position;           /* ms on the timeline */
+    float tempo;            /* quarter notes per minute in every time signature: in 6/8 at 120, a beat takes 250 ms */
+    int timesignatureupper; /* the 6 in 6/8 */
+    int timesignaturelower; /* the 8 in 6/8 */
 } ZIRK_QUORIN_BEAT;
 
-/* A beat of an event that plays inside this one. */
+/* A beat of an event that plays inside another event. */
 typedef struct ZIRK_QUORIN_NESTED_BEAT
 {
-    ZIRK_GUID event;
+    ZIRK_GUID event; /* the ID of the inner event */
     ZIRK_QUORIN_BEAT beat;
 } ZIRK_QUORIN_NESTED_BEAT;
 
-/* --- Capture and replay of the host's calls --- */
+/* --- Capture and replay of your calls --- */
 
+/* Options of System::startCommandCapture; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_CAPTURE_FLAGS;
 #define ZIRK_QUORIN_CAPTURE_NORMAL 0x00000000
-#define ZIRK_QUORIN_CAPTURE_FLUSH 0x00000001            /* writes each piece at once, for the time before a crash */
-#define ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE 0x00000002 /* leaves out what plays already */
+#define ZIRK_QUORIN_CAPTURE_FLUSH 0x00000001            /* write everything at once, so that a crash loses nothing */
+#define ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE 0x00000002 /* leave out what is loaded and playing already */
 
+/* Options of System::loadCommandReplay; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_REPLAY_FLAGS;
 #define ZIRK_QUORIN_REPLAY_NORMAL 0x00000000
-#define ZIRK_QUORIN_REPLAY_KEEP_OBJECTS 0x00000001 /* what it has made stays when it ends */
-#define ZIRK_QUORIN_REPLAY_FAST 0x00000002         /* doesn't wait for the time of the calls */
-#define ZIRK_QUORIN_REPLAY_NO_BANKS 0x00000004     /* loads none: the host has done that */
+#define ZIRK_QUORIN_REPLAY_KEEP_OBJECTS 0x00000001 /* everything that the replay has created stays when it ends */
+#define ZIRK_QUORIN_REPLAY_FAST 0x00000002         /* make the calls as fast as possible, not at their times */
+#define ZIRK_QUORIN_REPLAY_NO_BANKS 0x00000004     /* load no banks: you have loaded them yourself */
 
-/* What a handle names. */
+/* The type of an object that a handle stands for. */
 typedef enum ZIRK_QUORIN_INSTANCETYPE ZIRK_INT32
 {
     ZIRK_QUORIN_INSTANCETYPE_NONE = 0,
     ZIRK_QUORIN_INSTANCETYPE_SYSTEM = 1,
     ZIRK_QUORIN_INSTANCETYPE_EVENTDESCRIPTION = 2,
     ZIRK_QUORIN_INSTANCETYPE_EVENTINSTANCE = 3,
-    ZIRK_QUORIN_INSTANCETYPE_PARAMETERINSTANCE = 4, /* in captures of older versions */
+    ZIRK_QUORIN_INSTANCETYPE_PARAMETERINSTANCE = 4, /* only in captures of older versions */
     ZIRK_QUORIN_INSTANCETYPE_BUS = 5,
     ZIRK_QUORIN_INSTANCETYPE_VCA = 6,
     ZIRK_QUORIN_INSTANCETYPE_BANK = 7,
     ZIRK_QUORIN_INSTANCETYPE_COMMANDREPLAY = 8
 } ZIRK_QUORIN_INSTANCETYPE;
 
-/* One call of a replay. */
+/* One command (call) of a replay. */
 typedef struct ZIRK_QUORIN_COMMAND_INFO
 {
-    const char *commandname; /* "EventInstance::start" */
-    int parentcommandindex;  /* the command that made the object, -1: none */
-    int framenumber;
-    float frametime;                       /* seconds */
-    ZIRK_QUORIN_INSTANCETYPE instancetype; /* the object that it was called on */
-    ZIRK_QUORIN_INSTANCETYPE outputtype;   /* the object that it gave */
-    unsigned int instancehandle;           /* as they were in the capture */
-    unsigned int outputhandle;
+    const char *commandname;               /* for example "EventInstance::start" */
+    int parentcommandindex;                /* the command that has created the object; -1 if there is none */
+    int framenumber;                       /* the frame in which it was called */
+    float frametime;                       /* the time of that frame in seconds */
+    ZIRK_QUORIN_INSTANCETYPE instancetype; /* the type of the object that it was called on */
+    ZIRK_QUORIN_INSTANCETYPE outputtype;   /* the type of the object that it returned */
+    unsigned int instancehandle;           /* the object that it was called on, as a handle of the captured game */
+    unsigned int outputhandle;             /* the object that it returned, as a handle of the captured game */
 } ZIRK_QUORIN_COMMAND_INFO;
 
-/* Before the calls of each frame, and again in every update that waits for the frame. */
+/* The callback of CommandReplay::setFrameCallback. It runs before the commands of each frame, and again in every update
+   in which the replay waits for the time of that frame. `currenttime` is in seconds. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_FRAME_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                          float currenttime, void *userdata);
-/* Loads a bank in place of the replay. `bankfilename` is null for a bank that came from memory. */
+/* The callback of CommandReplay::setLoadBankCallback. It loads a bank in place of the replay and returns it in `bank`.
+   `bankfilename` is null if the bank did not come from a file. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_LOADBANK_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                             const ZIRK_GUID *bankguid, const char *bankfilename,
                                                             ZIRK_QUORIN_LOAD_BANK_FLAGS flags, ZIRK_QUORIN_BANK **bank,
                                                             void *userdata);
-/* Makes an event instance in place of the replay. */
+/* The callback of CommandReplay::setCreateInstanceCallback. It creates an event instance in place of the replay and
+   returns it in `instance`. */
 typedef ZIRK_RESULT (*ZIRK_QUORIN_REPLAY_CREATEINSTANCE_CALLBACK)(ZIRK_QUORIN_COMMANDREPLAY *replay, int commandindex,
                                                                   ZIRK_QUORIN_EVENTDESCRIPTION *eventdescription,
                                                                   ZIRK_QUORIN_EVENTINSTANCE **instance, void *userdata);
