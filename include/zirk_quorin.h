@@ -309,7 +309,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(ZIRK_
                                                                            const char *name, const char *label,
                                                                            ZIRK_BOOL ignoreseekspeed);
 
-/* Statistics */
+/* Statistics, callback and user data */
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetCPUUsage(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
                                                            unsigned int *exclusive, unsigned int *inclusive);
 ZIRK_API ZIRK_RESULT ZIRK_Quorin_EventInstance_GetMemoryUsage(ZIRK_QUORIN_EVENTINSTANCE *eventinstance,
