@@ -1,70 +1,79 @@
-/* For authors of DSP units: the record that describes a unit, what its callbacks receive, and the services that the
-   engine offers to it. The engine's own units use the same records.
+/* For authors of DSP units (effects and sound generators): the description of a unit, the records that its callbacks
+   receive, and the functions that the engine offers to it. The built-in units use the same records.
 
-   A library exports `const ZIRK_DSP_DESCRIPTION *ZIRKGetDSPDescription(void)` and is loaded with System::loadPlugin; a
-   host may also hand its own record to System::createDSP or System::registerDSP. The smallest unit has a name and a
-   `read` callback. */
+   The smallest unit is a ZIRK_DSP_DESCRIPTION with a name and a `read` callback. To use it in your own program, pass
+   the description to System::createDSP or System::registerDSP. To make a plugin library, export `const
+   ZIRK_DSP_DESCRIPTION *ZIRKGetDSPDescription(void)`; programs load the library with System::loadPlugin. */
 #ifndef ZIRK_DSP_H
 #define ZIRK_DSP_H
 
 #include "zirk_common.h"
 
-/* For ZIRK_DSP_DESCRIPTION::sdkversion. */
+/* The value for ZIRK_DSP_DESCRIPTION::sdkversion. */
 #define ZIRK_DSP_SDK_VERSION 110
 
 typedef struct ZIRK_DSP_STATE ZIRK_DSP_STATE;
 
-/* What a `process` callback is asked for. */
+/* What a `process` callback has to do. */
 typedef enum ZIRK_DSP_PROCESS_OPERATION ZIRK_INT32
 {
     ZIRK_DSP_PROCESS_PERFORM = 0, /* fill the output buffers */
-    ZIRK_DSP_PROCESS_QUERY = 1    /* say what the output will be like: channels, speaker mode, and whether to process */
+    ZIRK_DSP_PROCESS_QUERY = 1    /* set the channels and speaker mode of the output, and return whether to process */
 } ZIRK_DSP_PROCESS_OPERATION;
 
-/* The buffers that a unit reads or writes, each interleaved. While the engine asks (ZIRK_DSP_PROCESS_QUERY) `buffers`
-   holds null pointers. A unit may change the channel count and the speaker mode of its output array then; a generator
-   that names no count gets that of DSP::setChannelFormat, or 1. */
+/* The buffers that a unit reads or writes. During ZIRK_DSP_PROCESS_QUERY `buffers` contains null pointers, and the unit
+   may change the number of channels and the speaker mode of its output. A generator that sets no number of channels
+   gets that of DSP::setChannelFormat, or 1. */
 typedef struct ZIRK_DSP_BUFFER_ARRAY
 {
     int numbuffers;
-    int *buffernumchannels;          /* one for each buffer */
-    unsigned int *bufferchannelmask; /* 0 */
-    float **buffers;
+    int *buffernumchannels;          /* the number of channels of each buffer */
+    unsigned int *bufferchannelmask; /* always 0 */
+    float **buffers;                 /* the samples of each buffer, interleaved */
     ZIRK_SPEAKERMODE speakermode;
 } ZIRK_DSP_BUFFER_ARRAY;
 
-/* The callbacks of a unit; any may be null. `create`, `release` and the parameter callbacks run on a host's thread, the
-   last even while the mixer processes the unit. The others run on the mixer thread: there a unit must not wait,
-   allocate, touch files or call the engine's methods, which may wait for other threads. */
+/* The callbacks of a unit; each of them may be null.
+   `create`, `release` and the parameter callbacks run on a thread of the program that uses the unit. The parameter
+   callbacks can run while the mixer processes the unit. All other callbacks run on the mixer thread: there a unit must
+   not wait, allocate memory, use files or call methods of the engine, which may wait for other threads. */
+
+/* Initialises a new unit. Store your own data in `state->plugindata`. */
 typedef ZIRK_RESULT (*ZIRK_DSP_CREATE_CALLBACK)(ZIRK_DSP_STATE *state);
+/* Frees what `create` has allocated. */
 typedef ZIRK_RESULT (*ZIRK_DSP_RELEASE_CALLBACK)(ZIRK_DSP_STATE *state);
+/* Clears the unit's memory of past sound, such as delay lines, but keeps the parameters. */
 typedef ZIRK_RESULT (*ZIRK_DSP_RESET_CALLBACK)(ZIRK_DSP_STATE *state);
-/* `length` frames of `inchannels` samples each: how many may change from call to call, see DSP::setChannelFormat.
-   `outchannels` comes in as `inchannels`; a unit that writes another number, up to ZIRK_MAX_CHANNEL_WIDTH, sets it. */
+/* Processes `length` frames. `inchannels`: the samples in each frame; this number can change from call to call, see
+   DSP::setChannelFormat. `outchannels`: the same number when the callback is called. If your unit writes another number
+   of channels, up to ZIRK_MAX_CHANNEL_WIDTH, set it. */
 typedef ZIRK_RESULT (*ZIRK_DSP_READ_CALLBACK)(ZIRK_DSP_STATE *state, float *inbuffer, float *outbuffer,
                                               unsigned int length, int inchannels, int *outchannels);
-/* Answers a query with ZIRK_OK, ZIRK_ERR_DSP_DONTPROCESS (pass the input on) or ZIRK_ERR_DSP_SILENCE (go idle). Only a
-   query says whether the inputs are idle: while the unit performs, `inputsidle` is false. */
+/* Processes `length` frames, or answers a query: see `operation`. Return one of these from a query: ZIRK_OK to process
+   the block, ZIRK_ERR_DSP_DONTPROCESS to pass the input on unchanged, ZIRK_ERR_DSP_SILENCE if the output is silent, so
+   that the unit can go idle. `inputsidle`: whether the inputs are silent; only set in queries, otherwise false. */
 typedef ZIRK_RESULT (*ZIRK_DSP_PROCESS_CALLBACK)(ZIRK_DSP_STATE *state, unsigned int length,
                                                  const ZIRK_DSP_BUFFER_ARRAY *inbufferarray,
                                                  ZIRK_DSP_BUFFER_ARRAY *outbufferarray, bool inputsidle,
                                                  ZIRK_DSP_PROCESS_OPERATION operation);
+/* Tells a generator to continue at another position. It is called with 0 when a channel starts to play the unit, and
+   for each Channel::setPosition. Units in a chain don't get this call. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SETPOSITION_CALLBACK)(ZIRK_DSP_STATE *state, unsigned int position);
-/* The same answers as to a query, for units with a `read` callback. */
+/* Answers a query for a unit that has a `read` callback, with the same results as in ZIRK_DSP_PROCESS_CALLBACK. */
 typedef ZIRK_RESULT (*ZIRK_DSP_PROCESSQUERY_CALLBACK)(ZIRK_DSP_STATE *state, bool inputsidle, unsigned int length,
                                                       unsigned int inmask, int inchannels,
                                                       ZIRK_SPEAKERMODE speakermode);
 
-/* Values arrive inside the range that the parameter's description names. */
+/* Sets a parameter. The value is always inside the range in the parameter's description. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SETPARAMETERFLOAT_CALLBACK)(ZIRK_DSP_STATE *state, int index, float value);
 typedef ZIRK_RESULT (*ZIRK_DSP_SETPARAMETERINT_CALLBACK)(ZIRK_DSP_STATE *state, int index, int value);
 typedef ZIRK_RESULT (*ZIRK_DSP_SETPARAMETERBOOL_CALLBACK)(ZIRK_DSP_STATE *state, int index, bool value);
 typedef ZIRK_RESULT (*ZIRK_DSP_SETPARAMETERDATA_CALLBACK)(ZIRK_DSP_STATE *state, int index, void *data,
                                                           unsigned int length);
 
-/* The size of the text that a get callback may write to `valuestr`, terminator included. */
+/* The size of `valuestr` in the callbacks that return a parameter, terminator included. */
 #define ZIRK_DSP_VALUESTR_LENGTH 32
-/* `valuestr` is never null, also when nobody wants the value as text. */
+/* Returns a parameter. Write the value as text to `valuestr`, which is never null, even if nobody wants the text. */
 typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERFLOAT_CALLBACK)(ZIRK_DSP_STATE *state, int index, float *value,
                                                            char *valuestr);
 typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERINT_CALLBACK)(ZIRK_DSP_STATE *state, int index, int *value, char *valuestr);
@@ -73,19 +82,22 @@ typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERBOOL_CALLBACK)(ZIRK_DSP_STATE *state,
 typedef ZIRK_RESULT (*ZIRK_DSP_GETPARAMETERDATA_CALLBACK)(ZIRK_DSP_STATE *state, int index, void **data,
                                                           unsigned int *length, char *valuestr);
 
-/* For units that share something among all units of one system. `state` has only `functions` and `systemobject`. */
+/* Prepares what all units of this type in one system share. In `state` only `functions` and `systemobject` are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
+/* Frees what ZIRK_DSP_SYSTEMREGISTER_CALLBACK has prepared. In `state` only `functions` and `systemobject` are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK)(ZIRK_DSP_STATE *state);
 
-/* The places in a block at which `mixstage` is called. */
+/* When in a mixer block the `mixstage` callback is called. */
 typedef enum ZIRK_DSP_MIXSTAGE ZIRK_INT32
 {
-    ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH = 0, /* the queued changes of the graph have been made */
-    ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1,    /* the block is mixed */
-    ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2    /* every unit has been told that it will run */
+    ZIRK_DSP_MIXSTAGE_BEFORE_GRAPH = 0, /* after the queued changes of the DSP graph were made */
+    ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1,    /* after the block was mixed */
+    ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2    /* when the list of units for this block is ready; none has run yet */
 } ZIRK_DSP_MIXSTAGE;
+/* Called three times for each mixer block, for units that need to know how far the mixer is. */
 typedef ZIRK_RESULT (*ZIRK_DSP_MIXSTAGE_CALLBACK)(ZIRK_DSP_STATE *state, ZIRK_DSP_MIXSTAGE stage);
 
+/* The type of a parameter's value. */
 typedef enum ZIRK_DSP_PARAMETER_TYPE ZIRK_INT32
 {
     ZIRK_DSP_PARAMETER_TYPE_FLOAT = 0,
@@ -94,11 +106,11 @@ typedef enum ZIRK_DSP_PARAMETER_TYPE ZIRK_INT32
     ZIRK_DSP_PARAMETER_TYPE_DATA = 3
 } ZIRK_DSP_PARAMETER_TYPE;
 
-/* What a data parameter carries. The negative ones mean something to the engine. Those for 3D sound are filled by the
-   event runtime; on the core API the host does it, with DSP::setParameterData, also for the built-in pan units. */
+/* The content of a data parameter. The engine and the event runtime use the negative types. The event runtime sets the
+   parameters for 3D sound itself. Without it, set them with DSP::setParameterData, even for the built-in pan units. */
 typedef enum ZIRK_DSP_PARAMETER_DATA_TYPE ZIRK_INT32
 {
-    ZIRK_DSP_PARAMETER_DATA_TYPE_USER = 0,
+    ZIRK_DSP_PARAMETER_DATA_TYPE_USER = 0,                /* anything: only the unit and its user know it */
     ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN = -1,        /* ZIRK_DSP_PARAMETER_OVERALLGAIN, read only */
     ZIRK_DSP_PARAMETER_DATA_TYPE_3DATTRIBUTES = -2,       /* ZIRK_DSP_PARAMETER_3DATTRIBUTES */
     ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN = -3,          /* ZIRK_DSP_PARAMETER_SIDECHAIN: the unit has a sidechain */
@@ -109,25 +121,27 @@ typedef enum ZIRK_DSP_PARAMETER_DATA_TYPE ZIRK_INT32
     ZIRK_DSP_PARAMETER_DATA_TYPE_FINITE_LENGTH = -8       /* ZIRK_DSP_PARAMETER_FINITE_LENGTH, read only */
 } ZIRK_DSP_PARAMETER_DATA_TYPE;
 
-/* How an editor spreads a float's range over its dial. The engine does not use it. */
+/* How an editor maps the range of a float parameter to a dial. The engine does not use this. */
 typedef enum ZIRK_DSP_PARAMETER_MAPPING_TYPE ZIRK_INT32
 {
     ZIRK_DSP_PARAMETER_MAPPING_LINEAR = 0,
-    ZIRK_DSP_PARAMETER_MAPPING_AUTO = 1, /* by range and label */
-    ZIRK_DSP_PARAMETER_MAPPING_POINTS = 2
+    ZIRK_DSP_PARAMETER_MAPPING_AUTO = 1,  /* the editor chooses, by the range and the label */
+    ZIRK_DSP_PARAMETER_MAPPING_POINTS = 2 /* through the points in ZIRK_DSP_PARAMETER_MAPPING */
 } ZIRK_DSP_PARAMETER_MAPPING_TYPE;
 
+/* How an editor maps the range of a float parameter to a dial, with the points of ZIRK_DSP_PARAMETER_MAPPING_POINTS. */
 typedef struct ZIRK_DSP_PARAMETER_MAPPING
 {
     ZIRK_DSP_PARAMETER_MAPPING_TYPE type;
     struct
     {
-        int count;
+        int count;        /* the number of points */
         float *values;    /* the parameter's value at each point */
-        float *positions; /* and where on the dial it lies, 0 to 1 */
+        float *positions; /* the position of each point on the dial, 0 to 1 */
     } points;
 } ZIRK_DSP_PARAMETER_MAPPING;
 
+/* The range of a float parameter. */
 typedef struct ZIRK_DSP_PARAMETER_DESC_FLOAT
 {
     float min;
@@ -136,35 +150,38 @@ typedef struct ZIRK_DSP_PARAMETER_DESC_FLOAT
     ZIRK_DSP_PARAMETER_MAPPING mapping;
 } ZIRK_DSP_PARAMETER_DESC_FLOAT;
 
+/* The range of an int parameter. */
 typedef struct ZIRK_DSP_PARAMETER_DESC_INT
 {
     int min;
     int max;
     int defaultvalue;
-    bool maxisinfinite;            /* the highest value means "without end" */
-    const char *const *valuenames; /* one for each value from `min` up, or null */
+    bool maxisinfinite;            /* whether the highest value means "infinite" */
+    const char *const *valuenames; /* a name for each value from `min` up, or null */
 } ZIRK_DSP_PARAMETER_DESC_INT;
 
+/* The default of a bool parameter. */
 typedef struct ZIRK_DSP_PARAMETER_DESC_BOOL
 {
     bool defaultvalue;
-    const char *const *valuenames; /* for false and true, or null */
+    const char *const *valuenames; /* the names for false and true, or null */
 } ZIRK_DSP_PARAMETER_DESC_BOOL;
 
+/* The content of a data parameter. */
 typedef struct ZIRK_DSP_PARAMETER_DESC_DATA
 {
     ZIRK_DSP_PARAMETER_DATA_TYPE datatype;
 } ZIRK_DSP_PARAMETER_DESC_DATA;
 
-/* One parameter of a unit: a name, a unit for its value, and the range that the engine keeps values in. The engine only
-   tells of `defaultvalue`: the unit's `create` callback sets it. */
+/* One parameter of a unit. The engine keeps values inside the range, but does not set the default: do that in the
+   unit's `create` callback. */
 typedef struct ZIRK_DSP_PARAMETER_DESC
 {
-    ZIRK_DSP_PARAMETER_TYPE type;
+    ZIRK_DSP_PARAMETER_TYPE type; /* also says which of the records at the end is set */
     char name[16];
-    char label[16]; /* "dB", "Hz", "%" */
-    const char *description;
-    __extension__ union /* C has these only since C11 */
+    char label[16];          /* the unit of the value, such as "dB", "Hz" or "%" */
+    const char *description; /* what the parameter does, for people */
+    __extension__ union      /* C has unions without a name only since C11 */
     {
         ZIRK_DSP_PARAMETER_DESC_FLOAT floatdesc;
         ZIRK_DSP_PARAMETER_DESC_INT intdesc;
@@ -173,26 +190,25 @@ typedef struct ZIRK_DSP_PARAMETER_DESC
     };
 } ZIRK_DSP_PARAMETER_DESC;
 
-/* A type of unit. Clear the record and set `sdkversion`, `name` and what the unit needs. The engine copies it with its
-   parameter descriptions; what these point to (descriptions, names of values, points of a mapping) must stay as long as
-   the type or a unit of it. */
+/* Describes a type of DSP unit. Clear the record, then set `sdkversion`, `name` and everything that the unit needs. The
+   engine copies the record and its parameter descriptions. Keep what the parameter descriptions point to (texts, names
+   of values, points of a mapping) as long as the type or a unit of it exists. */
 typedef struct ZIRK_DSP_DESCRIPTION
 {
     unsigned int sdkversion; /* ZIRK_DSP_SDK_VERSION */
     char name[32];
-    unsigned int version; /* the unit's own */
-    int numinputbuffers;  /* with `process`: 0 for a generator, else 1 */
-    int numoutputbuffers; /* and 0 when nothing may read the unit, else 1 */
+    unsigned int version; /* the version of the unit itself */
+    int numinputbuffers;  /* for `process`: 0 for a generator, otherwise 1 */
+    int numoutputbuffers; /* for `process`: 0 if no other unit may read the output, otherwise 1 */
     ZIRK_DSP_CREATE_CALLBACK create;
     ZIRK_DSP_RELEASE_CALLBACK release;
-    ZIRK_DSP_RESET_CALLBACK reset;             /* forget the sound so far, keep the parameters */
-    ZIRK_DSP_READ_CALLBACK read;               /* either this */
-    ZIRK_DSP_PROCESS_CALLBACK process;         /* or this */
-    ZIRK_DSP_SETPOSITION_CALLBACK setposition; /* when a channel plays the unit, with 0, and with each
-                                                  Channel::setPosition; not for units in a chain */
+    ZIRK_DSP_RESET_CALLBACK reset;
+    ZIRK_DSP_READ_CALLBACK read;       /* processes the sound; the simpler way */
+    ZIRK_DSP_PROCESS_CALLBACK process; /* processes the sound; use this or `read` */
+    ZIRK_DSP_SETPOSITION_CALLBACK setposition;
 
     int numparameters;
-    ZIRK_DSP_PARAMETER_DESC **paramdesc;
+    ZIRK_DSP_PARAMETER_DESC **paramdesc; /* a pointer for each parameter */
     ZIRK_DSP_SETPARAMETERFLOAT_CALLBACK setparameterfloat;
     ZIRK_DSP_SETPARAMETERINT_CALLBACK setparameterint;
     ZIRK_DSP_SETPARAMETERBOOL_CALLBACK setparameterbool;
@@ -202,116 +218,137 @@ typedef struct ZIRK_DSP_DESCRIPTION
     ZIRK_DSP_GETPARAMETERBOOL_CALLBACK getparameterbool;
     ZIRK_DSP_GETPARAMETERDATA_CALLBACK getparameterdata;
 
-    /* Beside `read`: whether there is anything to do. Answer ZIRK_ERR_DSP_SILENCE once the inputs are idle and nothing
-       rings on. An event waits for that; without this callback, for ten seconds of silence. */
+    /* For units with `read`: returns whether the unit has anything to do. Return ZIRK_ERR_DSP_SILENCE when the inputs
+       are idle and the unit's own sound, such as an echo, has ended. Events wait for this before they stop; without
+       this callback they wait for ten seconds of silence. */
     ZIRK_DSP_PROCESSQUERY_CALLBACK processquery;
-    void *userdata; /* the user data that a new unit starts with */
-    /* Records of an `sdkversion` up to 105 end here. The rest is for types that are registered or loaded, not for those
-       of System::createDSP. */
+    void *userdata; /* the user data that each new unit starts with; see DSP::setUserData */
+    /* Records with an `sdkversion` up to 105 end here. The next three callbacks only work for types that are registered
+       or loaded, not for System::createDSP. */
     ZIRK_DSP_SYSTEMREGISTER_CALLBACK systemregister;
     ZIRK_DSP_SYSTEMDEREGISTER_CALLBACK systemderegister;
     ZIRK_DSP_MIXSTAGE_CALLBACK mixstage;
 } ZIRK_DSP_DESCRIPTION;
 
-/* What the data parameters carry. */
+/* --- The content of data parameters --- */
+
+/* How loud a unit makes its input. The engine uses this to decide which channels are audible. */
 typedef struct ZIRK_DSP_PARAMETER_OVERALLGAIN
 {
-    float linear_gain;          /* how loud the unit makes its input; decides which channels are audible */
-    float linear_gain_additive; /* what it adds to that */
+    float linear_gain;          /* the gain from the input to the output */
+    float linear_gain_additive; /* the gain of what the unit adds to that, such as a send */
 } ZIRK_DSP_PARAMETER_OVERALLGAIN;
 
+/* The position of a sound, for units that know one listener. */
 typedef struct ZIRK_DSP_PARAMETER_3DATTRIBUTES
 {
-    ZIRK_3D_ATTRIBUTES relative; /* seen from the listener */
-    ZIRK_3D_ATTRIBUTES absolute;
+    ZIRK_3D_ATTRIBUTES relative; /* as seen from the listener */
+    ZIRK_3D_ATTRIBUTES absolute; /* in the world */
 } ZIRK_DSP_PARAMETER_3DATTRIBUTES;
 
+/* The position of a sound, for several listeners. */
 typedef struct ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI
 {
     int numlisteners;
-    ZIRK_3D_ATTRIBUTES relative[ZIRK_MAX_LISTENERS];
-    float weight[ZIRK_MAX_LISTENERS]; /* 0 to 1 */
-    ZIRK_3D_ATTRIBUTES absolute;
+    ZIRK_3D_ATTRIBUTES relative[ZIRK_MAX_LISTENERS]; /* as seen from each listener */
+    float weight[ZIRK_MAX_LISTENERS];                /* how much each listener counts, 0 to 1 */
+    ZIRK_3D_ATTRIBUTES absolute;                     /* in the world */
 } ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI;
 
+/* Whether a unit uses its sidechain. */
 typedef struct ZIRK_DSP_PARAMETER_SIDECHAIN
 {
     int sidechainenable; /* 0 or 1 */
 } ZIRK_DSP_PARAMETER_SIDECHAIN;
 
+/* The spectrum that ZIRK_DSP_TYPE_FFT measures. */
 typedef struct ZIRK_DSP_PARAMETER_FFT
 {
-    int length; /* of the window; each spectrum has length / 2 + 1 values */
-    int numchannels;
-    float *spectrum[ZIRK_MAX_CHANNEL_WIDTH]; /* for each channel, by rising frequency: a sine has its amplitude */
+    int length;      /* the window in samples; each spectrum has length / 2 + 1 values */
+    int numchannels; /* the number of spectra */
+    /* A spectrum for each channel, from low to high frequencies. A sine wave shows with its amplitude. */
+    float *spectrum[ZIRK_MAX_CHANNEL_WIDTH];
 } ZIRK_DSP_PARAMETER_FFT;
 
+/* The distances between which an event gets softer. */
 typedef struct ZIRK_DSP_PARAMETER_ATTENUATION_RANGE
 {
-    float min; /* distances */
-    float max;
+    float min; /* the event begins to get softer here */
+    float max; /* the event stops getting softer here */
 } ZIRK_DSP_PARAMETER_ATTENUATION_RANGE;
 
+/* The gain that a compressor or expander applies at the moment. */
 typedef struct ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE
 {
     int numchannels;
-    float rms[ZIRK_MAX_CHANNEL_WIDTH];
+    float rms[ZIRK_MAX_CHANNEL_WIDTH]; /* the linear gain of each channel, as the RMS over the last block */
 } ZIRK_DSP_PARAMETER_DYNAMIC_RESPONSE;
 
+/* Whether a unit's sound ends by itself. */
 typedef struct ZIRK_DSP_PARAMETER_FINITE_LENGTH
 {
-    int finite; /* 1 while the unit's sound will end by itself: an event lets it play out, until it answers silence */
+    /* 1 while the sound of the unit will end by itself. An event then lets it play to its end, until the unit returns
+       ZIRK_ERR_DSP_SILENCE. */
+    int finite;
 } ZIRK_DSP_PARAMETER_FINITE_LENGTH;
 
-/* Loudness after ITU-R BS.1770 in LUFS, the "Info" parameter of the loudness meter. */
+/* The loudness that ZIRK_DSP_TYPE_LOUDNESS_METER measures, according to ITU-R BS.1770, in LUFS. */
 typedef struct ZIRK_DSP_LOUDNESS_METER_INFO_TYPE
 {
-    float momentaryloudness;
-    float shorttermloudness;
-    float integratedloudness;
-    float loudness10thpercentile;
-    float loudness95thpercentile;
-    float loudnesshistogram[66]; /* blocks by loudness, from -60 upwards in steps of 1 */
-    float maxtruepeak;           /* dBTP */
-    float maxmomentaryloudness;
+    float momentaryloudness;      /* over the last 0.4 s */
+    float shorttermloudness;      /* over the last 3 s */
+    float integratedloudness;     /* since the start or the last restart */
+    float loudness10thpercentile; /* 10 % of the short-term values are below this */
+    float loudness95thpercentile; /* 95 % of the short-term values are below this */
+    float loudnesshistogram[66];  /* the number of blocks of each loudness, from -60 LUFS upwards in steps of 1 */
+    float maxtruepeak;            /* the highest true peak, in dBTP */
+    float maxmomentaryloudness;   /* the highest momentary loudness */
 } ZIRK_DSP_LOUDNESS_METER_INFO_TYPE;
 
-/* What DSP::getMeteringInfo gives. */
+/* --- For programs that use units --- */
+
+/* The levels that DSP::getMeteringInfo returns. */
 typedef struct ZIRK_DSP_METERING_INFO
 {
     int numsamples; /* frames measured since the last System::update; 0 after a while of silence */
-    float peaklevel[ZIRK_MAX_CHANNEL_WIDTH]; /* 1.0 is full scale */
-    float rmslevel[ZIRK_MAX_CHANNEL_WIDTH];
+    float peaklevel[ZIRK_MAX_CHANNEL_WIDTH]; /* of each channel, linear; 1.0 is full scale */
+    float rmslevel[ZIRK_MAX_CHANNEL_WIDTH];  /* of each channel, linear */
     short numchannels;
 } ZIRK_DSP_METERING_INFO;
 
-/* What the callback of DSP::setCallback is told. */
+/* What the callback of DSP::setCallback reports. */
 typedef enum ZIRK_DSP_CALLBACK_TYPE ZIRK_INT32
 {
-    ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE = 0 /* data: a ZIRK_DSP_DATA_PARAMETER_INFO; the host may free it now */
+    /* You can free the data that you have passed to DSP::setParameterData. `data`: a ZIRK_DSP_DATA_PARAMETER_INFO. */
+    ZIRK_DSP_CALLBACK_DATAPARAMETERRELEASE = 0
 } ZIRK_DSP_CALLBACK_TYPE;
 
+/* The callback of DSP::setCallback. */
 typedef ZIRK_RESULT (*ZIRK_DSP_CALLBACK)(ZIRK_DSP *dsp, ZIRK_DSP_CALLBACK_TYPE type, void *data);
 
+/* Data that the engine does not need any more. */
 typedef struct ZIRK_DSP_DATA_PARAMETER_INFO
 {
-    void *data; /* as given to DSP::setParameterData */
-    unsigned int length;
-    int index;
+    void *data;          /* the pointer that you have passed to DSP::setParameterData */
+    unsigned int length; /* in bytes */
+    int index;           /* the parameter that it was set for */
 } ZIRK_DSP_DATA_PARAMETER_INFO;
 
-/* One value of a Fourier transform. */
+/* --- Functions that the engine offers to units --- */
+
+/* A value of a Fourier transform. */
 typedef struct ZIRK_COMPLEX
 {
     float real;
     float imag;
 } ZIRK_COMPLEX;
 
-/* Fourier transforms of a power of two of samples, 16 to 65536. `dft` has `size` values: value k is the sum of
-   signal[n] * exp(+2 pi i k n / size), so that the imaginary parts have the opposite sign of what most libraries give.
-   The second half mirrors the first, and the way back does not read it. `window` has `size` factors, or is null;
-   `signalhop` is the distance between two samples, so that one channel of an interleaved buffer can be taken. Neither
-   divides: there and back gives `size` times the signal. */
+/* Fourier transforms of real signals. `size`: the number of samples, a power of two from 16 to 65536. `window`: `size`
+   factors for the signal, or null. `signalhop`: the distance between two samples, so that you can use one channel of an
+   interleaved buffer.
+   `dft` has `size` values: value k is the sum of signal[n] * exp(+2 pi i k n / size). So the imaginary parts have the
+   opposite sign of those in most libraries. The second half mirrors the first; the inverse transform does not read it.
+   Neither function divides by `size`: a transform and its inverse return `size` times the signal. */
 typedef struct ZIRK_DSP_STATE_DFT_FUNCTIONS
 {
     ZIRK_RESULT(*fftreal)
@@ -320,81 +357,95 @@ typedef struct ZIRK_DSP_STATE_DFT_FUNCTIONS
     (ZIRK_DSP_STATE *state, int size, const ZIRK_COMPLEX *dft, float *signal, const float *window, int signalhop);
 } ZIRK_DSP_STATE_DFT_FUNCTIONS;
 
+/* How sound gets softer between the minimum and the maximum distance. */
 typedef enum ZIRK_DSP_PAN_3D_ROLLOFF_TYPE ZIRK_INT32
 {
     ZIRK_DSP_PAN_3D_ROLLOFF_LINEARSQUARED = 0,
     ZIRK_DSP_PAN_3D_ROLLOFF_LINEAR = 1,
     ZIRK_DSP_PAN_3D_ROLLOFF_INVERSE = 2,
     ZIRK_DSP_PAN_3D_ROLLOFF_INVERSETAPERED = 3,
-    ZIRK_DSP_PAN_3D_ROLLOFF_CUSTOM = 4 /* always 1 */
+    ZIRK_DSP_PAN_3D_ROLLOFF_CUSTOM = 4 /* the gain is always 1 */
 } ZIRK_DSP_PAN_3D_ROLLOFF_TYPE;
 
-/* How a surround source is laid onto the target's speakers. */
+/* How sumSurroundMatrix rotates a surround source. */
 typedef unsigned int ZIRK_DSP_PAN_SURROUND_FLAGS;
-#define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000        /* a rotation moves each channel from speaker to speaker */
-#define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* by its angle, whatever the source's speakers are */
+#define ZIRK_DSP_PAN_SURROUND_DEFAULT 0x00000000        /* each channel moves from speaker to speaker */
+#define ZIRK_DSP_PAN_SURROUND_EXACT_ROTATION 0x00000001 /* each channel turns by the exact angle */
 
-/* Each adds gains to a matrix with a row for each target channel, `hop` values apart, and a column for each source
-   channel. Gains are linear; directions, extents and rotations are in degrees, 0 being in front and positive to the
-   right. ZIRK_SPEAKERMODE_DEFAULT stands for the system's own mode. */
+/* Functions that compute gains for panning. They add the gains to a matrix that has a row for each channel of the
+   target and a column for each channel of the source. `hop`: the distance between two rows, in values. Gains are
+   linear. Directions, extents and rotations are in degrees: 0 is in front, positive angles are to the right.
+   ZIRK_SPEAKERMODE_DEFAULT stands for the speaker mode of the system. */
 typedef struct ZIRK_DSP_STATE_PAN_FUNCTIONS
 {
-    /* The one row that folds the channels of a mode into mono. */
+    /* Mixes all channels of `source` to mono; the matrix has one row. */
     ZIRK_RESULT(*sumMonoMatrix)
     (ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, float *matrix, float lowfrequencygain, float overallgain);
-    /* The two rows that fold them into stereo; `pan` from -100, left, to 100, right. */
+    /* Mixes all channels of `source` to stereo. `pan`: -100 (left) to 100 (right). */
     ZIRK_RESULT(*sumStereoMatrix)
     (ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, int hop, float *matrix, float pan, float lowfrequencygain,
      float overallgain);
+    /* Places a surround source on the speakers of `target`. */
     ZIRK_RESULT(*sumSurroundMatrix)
     (ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE source, ZIRK_SPEAKERMODE target, int hop, float *matrix,
      ZIRK_DSP_PAN_SURROUND_FLAGS flags, float direction, float extent, float rotation, float lowfrequencygain,
      float overallgain);
+    /* Places a mono source on the speakers of `target`. */
     ZIRK_RESULT(*sumMonoToSurroundMatrix)
     (ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix, float direction, float extent,
      float lowfrequencygain, float overallgain);
+    /* Places a stereo source on the speakers of `target`. */
     ZIRK_RESULT(*sumStereoToSurroundMatrix)
     (ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE target, int hop, float *matrix, float direction, float extent,
      float rotation, float lowfrequencygain, float overallgain);
-    /* The gain at `distance`, with the system's rolloff scale. */
+    /* Returns the gain at `distance`; the rolloff scale of System::set3DSettings counts. */
     ZIRK_RESULT(*getRolloffGain)
     (ZIRK_DSP_STATE *state, ZIRK_DSP_PAN_3D_ROLLOFF_TYPE rolloff, float *gain, float distance, float mindistance,
      float maxdistance);
 } ZIRK_DSP_STATE_PAN_FUNCTIONS;
 
-/* The services of the engine. `source` says in the log who asks for memory: a file name. The `type` of memory may
-   always be 0. */
+/* All functions that the engine offers to units. `type` of memory can always be 0. `source`: a file name, which the log
+   shows as the one that uses the memory. */
 typedef struct ZIRK_DSP_STATE_FUNCTIONS
 {
-    void *(*alloc)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source); /* zeroed, for any type, or null */
+    /* Returns memory that is set to 0 and aligned for any type; null if there is not enough. */
+    void *(*alloc)(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
     void *(*realloc)(void *memory, unsigned int size, ZIRK_MEMORY_TYPE type, const char *source);
     void (*free)(void *memory, ZIRK_MEMORY_TYPE type, const char *source);
+    /* Returns the sample rate of the mixer in Hz. */
     ZIRK_RESULT (*getsamplerate)(ZIRK_DSP_STATE *state, int *rate);
-    ZIRK_RESULT (*getblocksize)(ZIRK_DSP_STATE *state, unsigned int *blocksize); /* the most frames in one call */
+    /* Returns the largest number of frames that one call can process. */
+    ZIRK_RESULT (*getblocksize)(ZIRK_DSP_STATE *state, unsigned int *blocksize);
     const ZIRK_DSP_STATE_DFT_FUNCTIONS *dft;
     const ZIRK_DSP_STATE_PAN_FUNCTIONS *pan;
+    /* Returns the speaker modes of the mixer and of the output. */
     ZIRK_RESULT (*getspeakermode)(ZIRK_DSP_STATE *state, ZIRK_SPEAKERMODE *mixer, ZIRK_SPEAKERMODE *output);
-    /* The unit's clock in samples, and the part of the block in which it plays. In a group's chain it is the group's; a
-       unit that a channel plays counts what it has made, on from play to play. */
+    /* Returns the clock of the unit in samples, and the part of the current block in which the unit plays. In the chain
+       of a group, this is the clock of the group. A unit that a channel plays counts the samples that it has generated,
+       and continues to count when it is played again. */
     ZIRK_RESULT(*getclock)
     (ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length);
-    /* `numlisteners` comes in as the room in `attributes`. */
+    /* Returns where the listeners are. Set `numlisteners` to the size of the `attributes` array before the call. */
     ZIRK_RESULT (*getlistenerattributes)(ZIRK_DSP_STATE *state, int *numlisteners, ZIRK_3D_ATTRIBUTES *attributes);
+    /* Writes a message to the engine's log; `format` works as in printf. */
     void (*log)(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...);
-    ZIRK_RESULT (*getuserdata)(ZIRK_DSP_STATE *state, void **userdata); /* DSP::setUserData */
+    /* Returns the pointer of DSP::setUserData. */
+    ZIRK_RESULT (*getuserdata)(ZIRK_DSP_STATE *state, void **userdata);
 } ZIRK_DSP_STATE_FUNCTIONS;
 
-/* What every callback of a unit receives. */
+/* The state of one unit. Every callback of the unit receives it. */
 struct ZIRK_DSP_STATE
 {
-    void *instance;           /* the engine's */
-    void *plugindata;         /* the unit's own: set it in `create`, free it in `release` */
-    unsigned int channelmask; /* 0 */
-    ZIRK_SPEAKERMODE speakermode;
-    float *sidechaindata;  /* interleaved, for this block, or null */
-    int sidechainchannels; /* those of the input for units with a ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN, else any */
-    const ZIRK_DSP_STATE_FUNCTIONS *functions;
-    int systemobject; /* which of the process's systems, 0 to 7 */
+    void *instance;               /* belongs to the engine */
+    void *plugindata;             /* your own data: set it in `create`, free it in `release` */
+    unsigned int channelmask;     /* always 0 */
+    ZIRK_SPEAKERMODE speakermode; /* the speaker mode that DSP::setChannelFormat has set */
+    float *sidechaindata;         /* the sidechain signal of this block, interleaved; null if there is none */
+    /* The number of channels in `sidechaindata`. With a parameter of the type ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN,
+       it is always that of the input. */
+    int sidechainchannels;
+    const ZIRK_DSP_STATE_FUNCTIONS *functions; /* what the engine offers */
+    int systemobject;                          /* the number of the unit's system in this process, 0 to 7 */
 };
 
 #endif
