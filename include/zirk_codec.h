@@ -1,69 +1,79 @@
-/* For authors of codecs: the record that describes a file format, what its callbacks receive, and the services that the
-   engine offers to it.
+/* For authors of codecs (file formats): the description of a codec, the records that its callbacks receive, and the
+   functions that the engine offers to it.
 
-   A library exports `const ZIRK_CODEC_DESCRIPTION *ZIRKGetCodecDescription(void)` and is loaded with
-   System::loadPlugin; a host may also hand its own record to System::registerCodec. When a sound is created, the codecs
-   are asked in turn whether they know its file. */
+   When a sound is created, the engine asks one codec after the other whether it can read the file. To use a codec in
+   your own program, pass its ZIRK_CODEC_DESCRIPTION to System::registerCodec. To make a plugin library, export `const
+   ZIRK_CODEC_DESCRIPTION *ZIRKGetCodecDescription(void)`; programs load the library with System::loadPlugin. */
 #ifndef ZIRK_CODEC_H
 #define ZIRK_CODEC_H
 
 #include "zirk_common.h"
 
-/* For ZIRK_CODEC_DESCRIPTION::apiversion. */
+/* The value for ZIRK_CODEC_DESCRIPTION::apiversion. */
 #define ZIRK_CODEC_PLUGIN_VERSION 1
 
 typedef struct ZIRK_CODEC_STATE ZIRK_CODEC_STATE;
 
-/* What a codec says about a sound, or about each of its subsounds. */
+/* The format of a sound, or of one of its subsounds. */
 typedef struct ZIRK_CODEC_WAVEFORMAT
 {
-    const char *name;
-    ZIRK_SOUND_FORMAT format; /* of the samples that `read` gives */
+    const char *name;         /* the name of the sound; may be null */
+    ZIRK_SOUND_FORMAT format; /* of the samples that the `read` callback returns */
     int channels;
-    int frequency;             /* Hz */
-    unsigned int lengthbytes;  /* of the sound data in the file */
-    unsigned int lengthpcm;    /* samples; 0xFFFFFFFF when nobody can know */
-    unsigned int pcmblocksize; /* samples that `read` gives at a time, when it can give no other number; else 0 */
-    unsigned int loopstart;    /* samples; both 0 without a loop */
-    unsigned int loopend;
-    ZIRK_MODE mode; /* ZIRK_3D, and a ZIRK_LOOP_ mode for when the host names none */
+    int frequency;            /* Hz */
+    unsigned int lengthbytes; /* of the sound data in the file, in bytes */
+    unsigned int lengthpcm;   /* in samples; 0xFFFFFFFF if it can't be known */
+    /* If `read` can only return blocks of one size: that size in samples. Otherwise 0. */
+    unsigned int pcmblocksize;
+    unsigned int loopstart; /* in samples; 0 without a loop */
+    unsigned int loopend;   /* in samples; 0 without a loop */
+    ZIRK_MODE mode;         /* ZIRK_3D, and a ZIRK_LOOP_* mode, which counts if the program sets none */
     unsigned int channelmask;
     ZIRK_CHANNELORDER channelorder;
-    float peakvolume; /* the loudest sample, 0 when unknown */
+    float peakvolume; /* the highest sample; 0 if it is unknown */
 } ZIRK_CODEC_WAVEFORMAT;
 
-/* The callbacks of a codec. They run on the thread that creates the sound, and for a stream on the stream thread, one
-   at a time for each codec state. */
+/* The callbacks of a codec. They run on the thread that creates the sound, and for streams on the stream thread. For
+   each codec state only one callback runs at a time. */
 
-/* ZIRK_ERR_FORMAT when the file is not of this format; any other failure ends the search for a codec. On success
-   `waveformat` and `numsubsounds` of the state are set, or `getwaveformat` answers. `userexinfo` may be null. */
+/* Opens a file. Returns ZIRK_ERR_FORMAT if the file has another format; then the engine asks the next codec. Any other
+   failure ends the search. On success, set `waveformat` and `numsubsounds` in the state, unless the codec has a
+   `getwaveformat` callback. `userexinfo` may be null. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_OPEN_CALLBACK)(ZIRK_CODEC_STATE *codec, ZIRK_MODE usermode,
                                                 ZIRK_CREATESOUNDEXINFO *userexinfo);
-/* Also after an `open` that failed: `plugindata` is null then unless that has set it. */
+/* Frees what `open` has allocated. It is also called after an `open` that failed; `plugindata` is null then, unless
+   `open` has set it. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_CLOSE_CALLBACK)(ZIRK_CODEC_STATE *codec);
-/* `samples` for each channel, interleaved. ZIRK_ERR_FILE_EOF at the end. */
+/* Decodes the next `samples` frames to `buffer`, with the channels interleaved. Returns ZIRK_ERR_FILE_EOF at the
+   end. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_READ_CALLBACK)(ZIRK_CODEC_STATE *codec, void *buffer, unsigned int samples,
                                                 unsigned int *samplesread);
+/* Returns the length in the unit `lengthtype`. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_GETLENGTH_CALLBACK)(ZIRK_CODEC_STATE *codec, unsigned int *length,
                                                      ZIRK_TIMEUNIT lengthtype);
-/* `postype` is one of the description's time units. */
+/* Moves to another position, from which the next `read` continues. `postype`: one of the `timeunits` in the
+   description. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_SETPOSITION_CALLBACK)(ZIRK_CODEC_STATE *codec, int subsound, unsigned int position,
                                                        ZIRK_TIMEUNIT postype);
+/* Returns the position in the unit `postype`. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_GETPOSITION_CALLBACK)(ZIRK_CODEC_STATE *codec, unsigned int *position,
                                                        ZIRK_TIMEUNIT postype);
-/* The engine has made a sound of this subsound: the place to add sync points. */
+/* Called when the engine has created the sound object of a subsound. Add sync points here. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_SOUNDCREATE_CALLBACK)(ZIRK_CODEC_STATE *codec, int subsound, ZIRK_SOUND *sound);
+/* Returns the format of a subsound. `index`: 0 for a sound without subsounds. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_GETWAVEFORMAT_CALLBACK)(ZIRK_CODEC_STATE *codec, int index,
                                                          ZIRK_CODEC_WAVEFORMAT *waveformat);
 
-/* A file format. All callbacks but `open` and `read` may be null: without these it is refused. */
+/* Describes a codec. `open` and `read` are needed: without them the engine refuses the codec. All other callbacks may
+   be null. */
 typedef struct ZIRK_CODEC_DESCRIPTION
 {
     unsigned int apiversion; /* ZIRK_CODEC_PLUGIN_VERSION */
     const char *name;
-    unsigned int version;    /* the codec's own */
-    int defaultasstream;     /* 1: sounds are streams unless the host asks for a sample */
-    ZIRK_TIMEUNIT timeunits; /* those that `setposition` takes, added up: PCM, PCMBYTES or MS among them */
+    unsigned int version; /* the version of the codec itself */
+    int defaultasstream;  /* 1: sounds become streams unless the program asks for samples */
+    /* The units that `setposition` can use, combined with |: ZIRK_TIMEUNIT_PCM, _PCMBYTES or _MS must be among them. */
+    ZIRK_TIMEUNIT timeunits;
     ZIRK_CODEC_OPEN_CALLBACK open;
     ZIRK_CODEC_CLOSE_CALLBACK close;
     ZIRK_CODEC_READ_CALLBACK read;
@@ -71,41 +81,49 @@ typedef struct ZIRK_CODEC_DESCRIPTION
     ZIRK_CODEC_SETPOSITION_CALLBACK setposition;
     ZIRK_CODEC_GETPOSITION_CALLBACK getposition;
     ZIRK_CODEC_SOUNDCREATE_CALLBACK soundcreate;
-    ZIRK_CODEC_GETWAVEFORMAT_CALLBACK getwaveformat; /* null: the state's `waveformat` array answers */
+    ZIRK_CODEC_GETWAVEFORMAT_CALLBACK getwaveformat; /* null: the engine reads `waveformat` in the state */
 } ZIRK_CODEC_DESCRIPTION;
 
-/* Where `seek` counts from. */
+/* What the position in `seek` is relative to. */
 typedef enum ZIRK_CODEC_SEEK_METHOD ZIRK_INT32
 {
-    ZIRK_CODEC_SEEK_METHOD_SET = 0,
-    ZIRK_CODEC_SEEK_METHOD_CURRENT = 1,
-    ZIRK_CODEC_SEEK_METHOD_END = 2
+    ZIRK_CODEC_SEEK_METHOD_SET = 0,     /* the start of the sound's data */
+    ZIRK_CODEC_SEEK_METHOD_CURRENT = 1, /* the current position */
+    ZIRK_CODEC_SEEK_METHOD_END = 2      /* the end of the file */
 } ZIRK_CODEC_SEEK_METHOD;
 
-/* The services of the engine. `file` and `line` say in the log who asks for memory. */
+/* The functions that the engine offers to codecs. `file` and `line`: the place in your code that uses the memory; the
+   log shows it. */
 typedef struct ZIRK_CODEC_STATE_FUNCTIONS
 {
-    /* Adds a tag to the sound; with `unique` 1 it replaces the one of the same type and name. */
+    /* Adds a tag to the sound. `unique`: 1 replaces the tag with the same type and name. */
     ZIRK_RESULT(*metadata)
     (ZIRK_CODEC_STATE *codec, ZIRK_TAGTYPE tagtype, char *name, void *data, unsigned int datalen,
      ZIRK_TAGDATATYPE datatype, int unique);
-    void *(*alloc)(unsigned int size, unsigned int align, const char *file, int line); /* or null */
+    /* Returns memory whose address is a multiple of `align`, which must be a power of two; null if there is not
+       enough. */
+    void *(*alloc)(unsigned int size, unsigned int align, const char *file, int line);
     void (*free)(void *memory, const char *file, int line);
+    /* Writes a message to the engine's log; `format` works as in printf. */
     void (*log)(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...);
-    /* The sound's file. Positions count from where the sound's data begin. */
+    /* Reads the next `sizebytes` bytes of the file. */
     ZIRK_RESULT (*read)(ZIRK_CODEC_STATE *codec, void *buffer, unsigned int sizebytes, unsigned int *bytesread);
+    /* Moves to another position in the file, in bytes. */
     ZIRK_RESULT (*seek)(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_CODEC_SEEK_METHOD method);
+    /* Returns the position in the file in bytes, counted from the start of the sound's data. */
     ZIRK_RESULT (*tell)(ZIRK_CODEC_STATE *codec, unsigned int *position);
+    /* Returns the number of bytes from the start of the sound's data to the end of the file. */
     ZIRK_RESULT (*size)(ZIRK_CODEC_STATE *codec, unsigned int *size);
 } ZIRK_CODEC_STATE_FUNCTIONS;
 
-/* What every callback of a codec receives: one for each open file. */
+/* The state of a codec for one open file. Every callback of the codec receives it. */
 struct ZIRK_CODEC_STATE
 {
-    void *plugindata;                  /* the codec's own: set it in `open`, free it in `close` */
-    ZIRK_CODEC_WAVEFORMAT *waveformat; /* for `open` to set: one record for each subsound, or one */
-    const ZIRK_CODEC_STATE_FUNCTIONS *functions;
-    int numsubsounds; /* for `open` to set: 0 for a plain sound */
+    void *plugindata; /* your own data: set it in `open`, free it in `close` */
+    /* Set it in `open`: a record for each subsound, or a single one if there are no subsounds. */
+    ZIRK_CODEC_WAVEFORMAT *waveformat;
+    const ZIRK_CODEC_STATE_FUNCTIONS *functions; /* what the engine offers */
+    int numsubsounds;                            /* set it in `open`: 0 for a sound without subsounds */
 };
 
 #endif

@@ -94,7 +94,8 @@ typedef enum ZIRK_DSP_MIXSTAGE ZIRK_INT32
     ZIRK_DSP_MIXSTAGE_AFTER_MIX = 1,    /* after the block was mixed */
     ZIRK_DSP_MIXSTAGE_BEFORE_MIX = 2    /* when the list of units for this block is ready; none has run yet */
 } ZIRK_DSP_MIXSTAGE;
-/* Called three times for each mixer block, for units that need to know how far the mixer is. */
+/* Called three times for each mixer block, once for the type, not for each unit. In `state` only `functions` and
+   `systemobject` are set. */
 typedef ZIRK_RESULT (*ZIRK_DSP_MIXSTAGE_CALLBACK)(ZIRK_DSP_STATE *state, ZIRK_DSP_MIXSTAGE stage);
 
 /* The type of a parameter's value. */

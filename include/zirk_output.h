@@ -1,84 +1,104 @@
-/* For authors of outputs: the record that describes a way out for the mixed sound, what its callbacks receive, and the
-   services that the engine offers to it.
+/* For authors of outputs, which hand the mixed sound to a device or a file: the description of an output, the records
+   that its callbacks receive, and the functions that the engine offers to it.
 
-   A library exports `const ZIRK_OUTPUT_DESCRIPTION *ZIRKGetOutputDescription(void)` and is loaded with
-   System::loadPlugin; a host may also hand its own record to System::registerOutput. System::setOutputByPlugin chooses
-   it. */
+   To use an output in your own program, pass its ZIRK_OUTPUT_DESCRIPTION to System::registerOutput, and choose it with
+   System::setOutputByPlugin. To make a plugin library, export `const ZIRK_OUTPUT_DESCRIPTION
+   *ZIRKGetOutputDescription(void)`; programs load the library with System::loadPlugin. */
 #ifndef ZIRK_OUTPUT_H
 #define ZIRK_OUTPUT_H
 
 #include "zirk_common.h"
 
-/* For ZIRK_OUTPUT_DESCRIPTION::apiversion. */
+/* The value for ZIRK_OUTPUT_DESCRIPTION::apiversion. */
 #define ZIRK_OUTPUT_PLUGIN_VERSION 5
 
 typedef struct ZIRK_OUTPUT_STATE ZIRK_OUTPUT_STATE;
 
-/* Who keeps time. */
+/* When the engine mixes. */
 typedef enum ZIRK_OUTPUT_METHOD ZIRK_INT32
 {
-    ZIRK_OUTPUT_METHOD_DIRECT = 0,  /* each `readfrommixer` mixes a block there and then */
-    ZIRK_OUTPUT_METHOD_BUFFERED = 1 /* the engine mixes ahead on a thread of its own; `readfrommixer` takes from that */
+    ZIRK_OUTPUT_METHOD_DIRECT = 0, /* in `readfrommixer`: each call mixes one block */
+    /* Ahead of time, on a thread of the engine: `readfrommixer` returns what is already mixed. */
+    ZIRK_OUTPUT_METHOD_BUFFERED = 1
 } ZIRK_OUTPUT_METHOD;
 
-/* The callbacks of an output. Only `init` is needed: without it an output is refused. */
+/* The callbacks of an output. `init` is needed: without it the engine refuses the output. All others may be null. */
+
+/* Returns the number of drivers (devices). */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *numdrivers);
-/* `name` has room for `namelen` bytes. What is left at 0 the engine fills in: 48000 Hz, stereo. */
+/* Returns the properties of a driver (device). `name` has room for `namelen` bytes, and may be null. Values that you
+   leave at 0 are replaced by 48000 Hz and stereo. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int id, char *name, int namelen,
                                                           ZIRK_GUID *guid, int *systemrate,
                                                           ZIRK_SPEAKERMODE *speakermode, int *speakermodechannels);
-/* The format that the engine would like comes in; what the device takes goes out. A ZIRK_SPEAKERMODE_DEFAULT leaves the
-   mode and the channels to the device: set both then. Blocks have `dspbufferlength` frames.
-   ZIRK_ERR_NO_DEVICE makes the engine go on in silence. `extradriverdata` is that of System::init the first time, and
-   null when the output starts again: keep what you need. */
+/* Opens a device. `outputrate`, `speakermode`, `speakermodechannels` and `outputformat` contain the format that the
+   engine would like; change them to the format that the device uses. If `speakermode` is ZIRK_SPEAKERMODE_DEFAULT,
+   choose the speaker mode and the number of channels yourself, and set both.
+   `dspbufferlength`: frames per block. `dspnumbuffers`: how many blocks the engine mixes ahead.
+   `dspnumadditionalbuffers`: how many more it may mix ahead after underruns; 0 unless you change it. `extradriverdata`:
+   the pointer of System::init. When the output starts again later, it is null, so keep what you need.
+   If you return ZIRK_ERR_NO_DEVICE, the engine runs in silence. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_INIT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int selecteddriver, ZIRK_INITFLAGS flags,
                                                  int *outputrate, ZIRK_SPEAKERMODE *speakermode,
                                                  int *speakermodechannels, ZIRK_SOUND_FORMAT *outputformat,
                                                  int dspbufferlength, int *dspnumbuffers, int *dspnumadditionalbuffers,
                                                  void *extradriverdata);
+/* Starts the device. From now on it can call `readfrommixer`. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_START_CALLBACK)(ZIRK_OUTPUT_STATE *state);
+/* Stops the device. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_STOP_CALLBACK)(ZIRK_OUTPUT_STATE *state);
-/* Also after an `init` that failed: `plugindata` is null then unless that has set it. */
+/* Closes the device and frees what `init` has allocated. It is also called after an `init` that failed; `plugindata` is
+   null then, unless `init` has set it. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_CLOSE_CALLBACK)(ZIRK_OUTPUT_STATE *state);
-/* In every System::update. An output without `mixer` may mix here. */
+/* Called in every System::update. An output without a `mixer` callback can call `readfrommixer` here. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_UPDATE_CALLBACK)(ZIRK_OUTPUT_STATE *state);
-/* What System::getOutputHandle hands to the host. */
+/* Returns the object that System::getOutputHandle gives to the program. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_GETHANDLE_CALLBACK)(ZIRK_OUTPUT_STATE *state, void **handle);
-/* Called again and again on a thread of the engine: wait for the device, call `readfrommixer`, hand the block over. */
+/* Plays one block: wait until the device needs sound, call `readfrommixer`, and hand the block to the device. The
+   engine calls this again and again on a thread of its own. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_MIXER_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 
-/* A mono voice that the device places in space by itself. */
+/* A 3D object: a mono sound that the device itself places in space. */
 typedef struct ZIRK_OUTPUT_OBJECT3DINFO
 {
-    float *buffer;
-    unsigned int bufferlength; /* samples */
-    ZIRK_VECTOR position;      /* seen from the listener */
+    float *buffer;             /* the samples */
+    unsigned int bufferlength; /* in samples */
+    ZIRK_VECTOR position;      /* as seen from the listener */
     float gain;                /* 0 to 1 */
-    float spread;              /* 0 to 360 degrees */
-    float priority;            /* 0, the most important, to 1 */
+    float spread;              /* how wide the sound is: 0 to 360 degrees */
+    float priority;            /* 0 (most important) to 1 */
 } ZIRK_OUTPUT_OBJECT3DINFO;
 
-/* All four are needed for objects; without them the engine pans such voices onto the speakers. */
+/* The callbacks for 3D objects. An output needs all four of them; otherwise the engine mixes these sounds onto the
+   speakers. */
+
+/* Returns how many objects the device can place at the same time. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DGETINFO_CALLBACK)(ZIRK_OUTPUT_STATE *state, int *maxhardwareobjects);
+/* Creates an object. `object3d` receives a pointer of your own, which the next two callbacks get. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DALLOC_CALLBACK)(ZIRK_OUTPUT_STATE *state, void **object3d);
+/* Frees an object. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DFREE_CALLBACK)(ZIRK_OUTPUT_STATE *state, void *object3d);
+/* Gives an object its next samples and its position. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OBJECT3DUPDATE_CALLBACK)(ZIRK_OUTPUT_STATE *state, void *object3d,
                                                            const ZIRK_OUTPUT_OBJECT3DINFO *info);
 
-/* Further ways out beside the main one, such as a controller's speaker; the output reads them with `copyport`. */
+/* Opens a port: an additional output of the device beside the main mix, such as the speaker of a controller. Return an
+   ID of your own and the format of the port, then read its sound with `copyport`. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_OPENPORT_CALLBACK)(ZIRK_OUTPUT_STATE *state, ZIRK_PORT_TYPE porttype,
                                                      uint64_t portindex, int *portid, int *portrate, int *portchannels,
                                                      ZIRK_SOUND_FORMAT *portformat);
+/* Closes a port. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_CLOSEPORT_CALLBACK)(ZIRK_OUTPUT_STATE *state, int portid);
+/* Called when devices were connected or disconnected, before the engine asks for the drivers again. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_DEVICELISTCHANGED_CALLBACK)(ZIRK_OUTPUT_STATE *state);
 
-/* A kind of output. */
+/* Describes an output. */
 typedef struct ZIRK_OUTPUT_DESCRIPTION
 {
     unsigned int apiversion; /* ZIRK_OUTPUT_PLUGIN_VERSION */
     const char *name;
-    unsigned int version; /* the output's own */
-    ZIRK_OUTPUT_METHOD method;
+    unsigned int version;      /* the version of the output itself */
+    ZIRK_OUTPUT_METHOD method; /* when the engine mixes */
     ZIRK_OUTPUT_GETNUMDRIVERS_CALLBACK getnumdrivers;
     ZIRK_OUTPUT_GETDRIVERINFO_CALLBACK getdriverinfo;
     ZIRK_OUTPUT_INIT_CALLBACK init;
@@ -97,21 +117,26 @@ typedef struct ZIRK_OUTPUT_DESCRIPTION
     ZIRK_OUTPUT_DEVICELISTCHANGED_CALLBACK devicelistchanged;
 } ZIRK_OUTPUT_DESCRIPTION;
 
-/* Fills `buffer` with `length` frames of mixed sound, in the format and channel count that `init` gave. A
-   ZIRK_OUTPUT_METHOD_DIRECT output takes exactly one block: ZIRK_ERR_INTERNAL_FAULT for any other length. */
+/* Fills `buffer` with `length` frames of mixed sound, in the format and with the number of channels that `init` has
+   returned. With ZIRK_OUTPUT_METHOD_DIRECT, `length` must be exactly one block; any other length fails with
+   ZIRK_ERR_INTERNAL_FAULT. */
 typedef ZIRK_RESULT (*ZIRK_OUTPUT_READFROMMIXER)(ZIRK_OUTPUT_STATE *state, void *buffer, unsigned int length);
 
-/* What every callback of an output receives, with the services of the engine. */
+/* The state of an output, with the functions that the engine offers. Every callback of the output receives it. */
 struct ZIRK_OUTPUT_STATE
 {
-    void *plugindata; /* the output's own: set it in `init`, free it in `close` */
-    ZIRK_OUTPUT_READFROMMIXER readfrommixer;
-    void *(*alloc)(unsigned int size, unsigned int align, const char *file, int line); /* or null */
+    void *plugindata;                        /* your own data: set it in `init`, free it in `close` */
+    ZIRK_OUTPUT_READFROMMIXER readfrommixer; /* returns mixed sound */
+    /* Returns memory whose address is a multiple of `align`, which must be a power of two; null if there is not enough.
+       The log shows `file` and `line` as the place in your code that uses the memory. */
+    void *(*alloc)(unsigned int size, unsigned int align, const char *file, int line);
     void (*free)(void *memory, const char *file, int line);
+    /* Writes a message to the engine's log; `format` works as in printf. */
     void (*log)(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...);
-    /* `length` frames of an open port, in the format that `openport` gave. */
+    /* Fills `buffer` with `length` frames of an open port, in the format that `openport` has returned. */
     ZIRK_RESULT (*copyport)(ZIRK_OUTPUT_STATE *state, int portid, void *buffer, unsigned int length);
-    /* The device has changed or gone: start it again soon, with `stop`, `close`, `init` and `start`. */
+    /* Asks the engine to start the output again soon, with `stop`, `close`, `init` and `start`. Call it when the device
+       has changed or was disconnected. */
     ZIRK_RESULT (*requestreset)(ZIRK_OUTPUT_STATE *state);
 };
 
