@@ -2,8 +2,10 @@
    functions that the engine offers to it.
 
    When a sound is created, the engine asks one codec after the other whether it can read the file. To use a codec in
-   your own program, pass its ZIRK_CODEC_DESCRIPTION to System::registerCodec. To make a plugin library, export `const
-   ZIRK_CODEC_DESCRIPTION *ZIRKGetCodecDescription(void)`; programs load the library with System::loadPlugin. */
+   your own program, pass its ZIRK_CODEC_DESCRIPTION to System::registerCodec. To make a plugin library that programs
+   load with System::loadPlugin, export this function:
+
+       const ZIRK_CODEC_DESCRIPTION *ZIRKGetCodecDescription(void); */
 #ifndef ZIRK_CODEC_H
 #define ZIRK_CODEC_H
 

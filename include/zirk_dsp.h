@@ -2,8 +2,10 @@
    receive, and the functions that the engine offers to it. The built-in units use the same records.
 
    The smallest unit is a ZIRK_DSP_DESCRIPTION with a name and a `read` callback. To use it in your own program, pass
-   the description to System::createDSP or System::registerDSP. To make a plugin library, export `const
-   ZIRK_DSP_DESCRIPTION *ZIRKGetDSPDescription(void)`; programs load the library with System::loadPlugin. */
+   the description to System::createDSP or System::registerDSP. To make a plugin library that programs load with
+   System::loadPlugin, export this function:
+
+       const ZIRK_DSP_DESCRIPTION *ZIRKGetDSPDescription(void); */
 #ifndef ZIRK_DSP_H
 #define ZIRK_DSP_H
 

@@ -2,8 +2,9 @@
    that its callbacks receive, and the functions that the engine offers to it.
 
    To use an output in your own program, pass its ZIRK_OUTPUT_DESCRIPTION to System::registerOutput, and choose it with
-   System::setOutputByPlugin. To make a plugin library, export `const ZIRK_OUTPUT_DESCRIPTION
-   *ZIRKGetOutputDescription(void)`; programs load the library with System::loadPlugin. */
+   System::setOutputByPlugin. To make a plugin library that programs load with System::loadPlugin, export this function:
+
+       const ZIRK_OUTPUT_DESCRIPTION *ZIRKGetOutputDescription(void); */
 #ifndef ZIRK_OUTPUT_H
 #define ZIRK_OUTPUT_H
 

@@ -252,7 +252,7 @@ typedef enum ZIRK_QUORIN_PLAYBACK_STATE ZIRK_INT32
     ZIRK_QUORIN_PLAYBACK_SUSTAINING = 1, /* the timeline waits for EventInstance::keyOff or a condition */
     ZIRK_QUORIN_PLAYBACK_STOPPED = 2,
     ZIRK_QUORIN_PLAYBACK_STARTING = 3, /* the event was started; its sample data may still be loading */
-    ZIRK_QUORIN_PLAYBACK_STOPPING = 4  /* the event was stopped and fades out */
+    ZIRK_QUORIN_PLAYBACK_STOPPING = 4  /* the event ends: its releases and fade-outs are still heard */
 } ZIRK_QUORIN_PLAYBACK_STATE;
 
 /* How an event stops. */
