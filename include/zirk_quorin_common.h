@@ -200,17 +200,17 @@ typedef struct ZIRK_QUORIN_PARAMETER_ID
     unsigned int data2;
 } ZIRK_QUORIN_PARAMETER_ID;
 
-/* Who sets a parameter: your game, or the runtime, from the positions of the event and the listener. Angles are in
-   degrees, speeds in units per second. With several listeners, each one counts by its weight. */
+/* Who sets a parameter: your game, or the runtime, from the positions of the event and the listener. Speeds are in
+   units per second, angles in degrees: headings and the azimuth are 0 straight ahead, positive to the right and
+   negative to the left. With several listeners, each one counts by its weight. */
 typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 {
-    ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,     /* your game */
-    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1, /* from the event to the listener */
-    ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,   /* between the event's forward direction and the listener, 0 to 180 */
-    ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,  /* the event's forward direction, seen from the listener */
-    /* The direction from the listener to the event: 0 is straight ahead, positive is to the right. */
-    ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,
-    ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5,        /* how far the event is above (positive) or below the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,      /* your game */
+    ZIRK_QUORIN_PARAMETER_TYPE_DISTANCE = 1,  /* from the event to the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,    /* between the event's forward direction and the listener, 0 to 180 */
+    ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,   /* the event's forward direction, seen from the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,   /* the direction in which the listener hears the event */
+    ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5, /* how far the event is above (positive) or below the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING = 6, /* the listener's forward direction in the world */
     ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* between the event and the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_SPEED = 8,            /* of the event */
