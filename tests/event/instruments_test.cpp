@@ -14,9 +14,9 @@
 
 namespace
 {
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// The levels that are heard one after the other, without silence.
+// The levels that are heard one after another, without the silence between them.
 std::vector<float> levelsIn(const Samples &samples)
 {
     std::vector<float> levels;
@@ -50,7 +50,7 @@ struct Rig
 {
     EventBank bank;
     EventItem event{.number = 100};
-    // A short sound of that level.
+    // An entry for a playlist: 50 ms of sound at this level.
     uint32_t blip(float level)
     {
         return bank.instrument(bank.waveform(constant(level, 2400)), event, {.isEntry = true});
@@ -80,7 +80,7 @@ void serveLateLine(HttpConnection &client)
 TEST(Instruments, APlaylistGoesThroughItsEntries)
 {
     Rig rig;
-    const uint32_t kGlobal = 3; // all event instances share the place
+    const uint32_t kGlobal = 3; // play mode: all instances of the event share the position in the playlist
     rig.event.triggered = {
         {rig.bank.multi({rig.blip(0.1f), rig.blip(0.2f), rig.blip(0.3f)}, rig.event, kGlobal), 0, 480}};
     EventRuntime runtime;
@@ -92,7 +92,7 @@ TEST(Instruments, APlaylistGoesThroughItsEntries)
     EXPECT_EQ(heard, (std::vector{0.1f, 0.2f, 0.3f, 0.1f}));
 }
 
-// The host pauses its event and lets it go while the playlist begins an entry.
+// In the callback that reports the start of an entry, the host pauses, releases and stops the event.
 TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
 {
     Rig rig;
@@ -115,7 +115,7 @@ TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
 
 TEST(Instruments, AShuffledPlaylistRepeatsNone)
 {
-    for (const float weight : {1.0f, 2.0f}) // of the first one; the others have 1
+    for (const float weight : {1.0f, 2.0f}) // weight of the first entry; the others have 1
     {
         SCOPED_TRACE(weight);
         Rig rig;
@@ -130,7 +130,7 @@ TEST(Instruments, AShuffledPlaylistRepeatsNone)
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const std::vector<float> heard = levelsIn(runtime.renderBlocks(1500).left());
-        ASSERT_GE(heard.size(), 300u); // one after the other without a gap
+        ASSERT_GE(heard.size(), 300u); // the entries follow each other without gaps
         for (size_t i = 1; i < heard.size(); ++i)
             EXPECT_NE(heard[i], heard[i - 1]);
         EXPECT_NEAR(double(std::count(heard.begin(), heard.end(), 0.1f)) / double(heard.size()),
@@ -153,11 +153,12 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
     }
 }
 
-// A machine gun, whose shots are planned some way ahead: none is fired behind its end, and none is left out for that.
+// A machine gun, whose shots are scheduled ahead: none may begin after the end of a burst, and the next burst must
+// continue with the next shot.
 TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
 {
     constexpr int kShot = 1440, kShots = 5;
-    constexpr uint32_t kGoesOn = 4; // where the last burst has ended
+    constexpr uint32_t kGoesOn = 4; // play mode: continue where the last burst ended
     for (const bool isScatterer : {false, true})
     {
         SCOPED_TRACE(isScatterer);
@@ -189,7 +190,7 @@ TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
             const Samples firing = runtime.renderBlocks(20).left();
             EXPECT_EQ(instance->setParameterByName("Fire", 0), ZIRK_OK);
             const Samples behind = runtime.renderBlocks(20).left();
-            constexpr int kHeardFrom = 2 * 512 + 64; // it takes two blocks and a fade
+            constexpr int kHeardFrom = 2 * 512 + 64; // two blocks until the parameter takes effect, and a fade
             const std::vector<int> begins = beginsIn(behind);
             EXPECT_LE(begins.empty() ? 0 : begins.back(), kHeardFrom);
             for (const Samples *samples : {&firing, &behind})
@@ -203,7 +204,7 @@ TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
     }
 }
 
-// However shortly before that end it comes to it.
+// An entry that begins before the end of the playlist's place plays in full, however short the time that is left.
 TEST(Instruments, APlaylistPlaysOutWhatBeginsShortlyBeforeItsEnd)
 {
     constexpr uint32_t kInner = 200, kLength = 24000;
@@ -221,7 +222,8 @@ TEST(Instruments, APlaylistPlaysOutWhatBeginsShortlyBeforeItsEnd)
     }
 }
 
-// Its pitch follows a parameter: 0 stops it, and 1 leaves it as it is.
+// The scatterer's pitch follows a parameter: it stands still at 0 and runs normally at 1. The sounds of the time at 0
+// must not follow later.
 TEST(Instruments, AScattererThatStandsStillGathersNothing)
 {
     Rig rig;
@@ -238,15 +240,16 @@ TEST(Instruments, AScattererThatStandsStillGathersNothing)
     EXPECT_EQ(levelsIn(runtime.renderBlocks(100).left()), (std::vector{0.1f, 0.1f, 0.1f, 0.1f}));
 }
 
-// While the game hangs the sound goes on. What has missed its place begins late, but not all of it at once.
+// The mixer continues while the game hangs. Sounds that missed their start are played late, but not all of them at
+// once.
 TEST(Instruments, AreHeardLateAfterAHang)
 {
     constexpr float kLevel = 0.01f;
     constexpr int kBlocksBefore = 6;
     struct
     {
-        int shots, hang; // one in each 0.1 s; in blocks
-        float most;      // so many are heard together
+        int shots, hang; // number of sounds, 0.1 s apart; length of the hang in blocks
+        float most;      // at most this many sounds are heard together
     } cases[] = {{1, 25, 1}, {30, 300, 6}};
     for (const auto &[shots, hang, most] : cases)
         for (const std::string kind : {"sound", "multi", "scatterer", "nested"})
@@ -256,7 +259,7 @@ TEST(Instruments, AreHeardLateAfterAHang)
             EventItem inner{.number = 200};
             inner.triggered = {{rig.bank.instrument(rig.bank.waveform(constant(kLevel, 9600)), inner), 0, 480}};
             rig.bank.add(inner);
-            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // behind what is planned already
+            for (uint32_t i = 2; i < uint32_t(shots) + 2; ++i) // after what is scheduled before the hang
                 rig.event.triggered.push_back(
                     {kind == "nested"      ? rig.bank.nested(200, rig.event)
                      : kind == "multi"     ? rig.bank.multi({rig.blip(kLevel)}, rig.event)
@@ -274,7 +277,7 @@ TEST(Instruments, AreHeardLateAfterAHang)
         }
 }
 
-// As when a host takes its time in the callback that tells of the sound.
+// The host's callback that reports the start of the sound blocks for 20 blocks. The sound must still play in full.
 TEST(Instruments, PlayToTheirEndWhenTheirStartIsHeldUp)
 {
     Rig rig;
@@ -296,7 +299,7 @@ TEST(Instruments, PlayToTheirEndWhenTheirStartIsHeldUp)
     EXPECT_EQ(std::count(out.begin(), out.end(), 0.0f), ptrdiff_t(out.size()) - kLength);
 }
 
-// A longer hang would else bring a louder burst of drops.
+// The scatterer leaves out the sounds of the hang. Otherwise a longer hang would be followed by a louder burst.
 TEST(Instruments, AScattererGoesOnAfterAHang)
 {
     Rig rig;
@@ -307,7 +310,8 @@ TEST(Instruments, AScattererGoesOnAfterAHang)
     for (const int hang : {0, 100, 300})
     {
         letHang(runtime, hang);
-        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f) << hang; // a late one beside the next
+        EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f)
+            << hang; // at most one late sound together with the next
     }
 }
 
@@ -328,7 +332,8 @@ TEST(Instruments, AnEventPlaysWithinAnother)
     EXPECT_NE(out[9600], 0);
 }
 
-// A siren that sounds until it is to stop, and then winds down. That is asked for ahead, and heard in time.
+// A siren sounds until it is stopped, and then plays an ending. The stop is scheduled ahead, and must be heard exactly
+// where the siren's place ends.
 TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
 {
     constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kOnTheSample = 1;
@@ -361,7 +366,8 @@ TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
         }
 }
 
-// Unless the instrument has a curve for it.
+// The inner event takes the value from the outer event's parameter, unless the instrument that plays it has a curve for
+// it.
 TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 {
     EventBank bank;
@@ -387,7 +393,8 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
     }
 }
 
-// Streamed music that is held until a scene begins: the scene's mood is heard from its first note on.
+// The outer event is paused until a scene begins, and the inner one plays streamed music. A parameter that is set
+// during the pause must be heard from the first note on.
 TEST(Instruments, AnInnerEventBeginsWithWhatItIsToldInAPause)
 {
     constexpr uint32_t kStreams = 2;
@@ -416,7 +423,8 @@ TEST(Instruments, AnInnerEventBeginsWithWhatItIsToldInAPause)
     EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSide, 1e-4f);
 }
 
-// Also when something else in it has a release of its own, and when what plays it has the fade.
+// Also when another sound in the inner event has a release of its own, and when the instrument or playlist that plays
+// the inner event has the fade-out.
 TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
 {
     for (const std::string fading : {"event", "instrument", "playlist"})
@@ -451,7 +459,7 @@ TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
     }
 }
 
-// Only what plays fades out.
+// A stop ends the sounds of the inner event, but the tail of its echo is as loud as without an outer event.
 TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
 {
     constexpr uint32_t kEcho = 6;
@@ -520,17 +528,17 @@ TEST(Instruments, TheHostGivesASound)
     EXPECT_EQ(instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     runtime.renderBlocks(10);
     EXPECT_EQ(given, 2);
-    EXPECT_EQ(returned, 2); // although the instance is kept
+    EXPECT_EQ(returned, 2); // although the instance is not released yet
     ZIRK_MODE mode = 0;
     EXPECT_EQ(sound->getMode(&mode), ZIRK_OK);
-    EXPECT_EQ(mode, modeBefore); // the event plays it in a way of its own
+    EXPECT_EQ(mode, modeBefore); // the event has not changed the mode of the host's sound
     EXPECT_EQ(instance->release(), ZIRK_OK);
     runtime.renderBlocks(10);
     EXPECT_EQ(returned, 2);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Who renders ahead of time waits until the host's sound has come from its server.
+// An offline output waits until the host's sound has arrived from its server.
 TEST(Instruments, WaitOfflineForTheNetwork)
 {
     static std::string url;
@@ -582,7 +590,8 @@ TEST(Instruments, WaitOfflineForTheNetwork)
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
-// The runtime waits for a line that is called off while it opens, and reports no failed calls of its own meanwhile.
+// The event is stopped while the host's sound still opens. The runtime returns the sound when it has opened, and must
+// report no errors of its own calls meanwhile.
 TEST(Instruments, ALineThatStillOpensGoesBackWithoutErrors)
 {
     static std::string url;
@@ -639,7 +648,8 @@ TEST(Instruments, AnEffectPlaysATone)
     }
 }
 
-// It begins with the sound, which is later than the event, and its release is heard.
+// The envelope on the effect's frequency starts with the sound, not with the event, and its release is heard after the
+// sound's place.
 TEST(Instruments, AnEffectsOwnSettingsHaveTheEnvelopesOfItsSound)
 {
     constexpr uint32_t kOscillator = 2, kFrequency = 1001, kUnit = 5000;
@@ -656,13 +666,13 @@ TEST(Instruments, AnEffectsOwnSettingsHaveTheEnvelopesOfItsSound)
     const Samples out = runtime.renderBlocks(170).left();
     const auto hertz = [&](int from, int to)
     { return periods(Samples(out.begin() + from, out.begin() + to)) * 48000.0 / (to - from); };
-    EXPECT_NEAR(hertz(kStart, kStart + 2400), 525, 100); // 400 and rising by 250 in this time
+    EXPECT_NEAR(hertz(kStart, kStart + 2400), 525, 100); // 400 Hz, rising by 250 Hz in this time
     EXPECT_NEAR(hertz(kStart + 21600, kStart + kLength), 2400, 60);
     EXPECT_NEAR(hertz(kStart + kLength + 9600, kStart + kLength + 14400), 1400, 200); // half of the way down
     EXPECT_EQ(peak(Samples(out.begin() + kStart + kLength + 26000, out.end())), 0);
 }
 
-// A plugin that says so, here after a second; its place is 0.2 s long.
+// A plugin that declares a finite length plays to its end: here one second, although its place is 0.2 s long.
 TEST(Instruments, ASoundThatEndsByItselfPlaysOut)
 {
     static constexpr int kFrames = 48000;
@@ -725,7 +735,7 @@ TEST(Instruments, ACommandStopsAnotherEvent)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
-// It is planned ahead with the playlist or the event around it.
+// In a playlist or an inner event a command is scheduled ahead. It must still run at the same time as one on a track.
 TEST(Instruments, ACommandWaitsForItsPlace)
 {
     constexpr uint32_t kStartEvent = 4;
@@ -757,7 +767,7 @@ TEST(Instruments, ACommandWaitsForItsPlace)
 
 TEST(Instruments, LimitsStealTheOldestOrRefuse)
 {
-    for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // the oldest; none
+    for (const auto &[mode, expected] : {std::pair{2u, 0.2f}, {0u, 0.1f}}) // 2 steals the oldest, 0 refuses the new one
     {
         Rig rig;
         rig.event.maxInstances = 1;
@@ -780,7 +790,7 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
     }
 }
 
-// A bar may play once at a time, and loops.
+// Only one instance of the bar may play at a time. In a loop the next one must follow without a gap.
 TEST(Instruments, ALimitedOneFollowsItselfWithoutAHole)
 {
     enum Kind
@@ -788,7 +798,7 @@ TEST(Instruments, ALimitedOneFollowsItselfWithoutAHole)
         Inner,
         Playlist,
         PlaylistOfInner,
-        LimitedInner, // which says so itself
+        LimitedInner, // the limit is set in the inner event, not in the instrument
         LimitedInnerOfInner
     };
     constexpr uint32_t kInner = 200, kInnermost = 300, kBar = 12000;
@@ -858,7 +868,8 @@ TEST(Instruments, APauseWithoutLengthHoldsNothingUp)
         ASSERT_NEAR(sample, 0.1f * kSide, 1e-4f);
 }
 
-// One with a pitch of its own ends between two samples of the outer one. No sample has both sounds.
+// The inner playlists have a pitch of their own and end between two samples of the outer one. No sample may have both
+// their sound and the next.
 TEST(Instruments, APlaylistWithAPitchLeavesWhereTheNextSoundBegins)
 {
     Rig rig;
@@ -878,8 +889,7 @@ TEST(Instruments, APlaylistWithAPitchLeavesWhereTheNextSoundBegins)
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.25f * kSide, 1e-3f);
 }
 
-// Whether they stand still for a while, become faster or slower: neither silence nor both of them lie between two.
-// Its sounds seldom last whole samples of the mixer. What is left over must neither add up nor leave a gap.
+// The entries seldom last whole mixer samples. The fractions must neither add up nor leave a gap.
 TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
 {
     constexpr int kFrames = 2411;
@@ -913,6 +923,8 @@ TEST(Instruments, APlaylistKeepsTimeAtAnyRate)
         }
 }
 
+// Whether the entries stand still for a while, become faster or slower: there is neither a gap nor an overlap between
+// them.
 TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
 {
     constexpr int kLength = 24000, kBefore = 20 * 512;
@@ -983,7 +995,7 @@ TEST(Instruments, EndlessPlaylistsGoOnWhenThereIsMemoryAgain)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-// The author wants the samples of such events loaded by hand.
+// The event's author has chosen that the host loads its samples by hand, and the host has not done so.
 TEST(Instruments, SayOnceThatTheirSamplesAreNotLoaded)
 {
     constexpr uint32_t kIsForHost = 1, kIsLoadedByHand = 4;
@@ -1003,14 +1015,15 @@ TEST(Instruments, SayOnceThatTheirSamplesAreNotLoaded)
     const std::string text = log.text(), line = "No samples loaded for event {";
     ASSERT_NE(text.find(line), std::string::npos) << text;
     EXPECT_EQ(text.find(line, text.find(line) + 1), std::string::npos) << text;
-    EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING))) << text; // what the callback has answered
+    EXPECT_TRUE(log.contains(ZIRK_ResultMessage(ZIRK_ERR_FILE_MISSING)))
+        << text; // the error that the callback returned
     EXPECT_EQ(runtime.event(100)->loadSampleData(), ZIRK_OK);
     EXPECT_EQ(runtime->flushSampleLoading(), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(10).left()), 0.3f);
 }
 
-// An endless one would try for ever.
+// An endless playlist would otherwise try its entries for ever.
 TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
 {
     Rig rig;
@@ -1027,7 +1040,7 @@ TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
     EXPECT_FALSE(log.contains("will now stop")) << log.text();
 }
 
-// Each sample of its sound says how far into the sound it is.
+// The value of each sample is its position in the sound.
 TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
 {
     Rig rig;
@@ -1052,10 +1065,11 @@ TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
     }
 }
 
-// With all that it still has to play, wherever the halt lies in its entries and between the passes.
+// After the key-off the inner playlist plays all that it has left, wherever the sustain point lies in its entries and
+// between the update passes.
 TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
 {
-    for (const uint32_t speed : {1u, 2u}) // of its track
+    for (const uint32_t speed : {1u, 2u}) // speed of the playlist's track
         for (uint32_t halt = 6000; halt < 12000; halt += 350)
         {
             Rig rig;
@@ -1084,7 +1098,7 @@ TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
         }
 }
 
-// The halt is where one entry ends and the next one begins.
+// The sustain point lies exactly where one entry ends and the next one begins.
 TEST(Instruments, APlaylistStaysInStepBehindAHaltAtAJoint)
 {
     constexpr int kEntry = 4800;
@@ -1155,11 +1169,12 @@ TEST(Instruments, WhatWasOverBeforeAHaltIsHeardWhereTheMusicLeadsBackToIt)
     }
 }
 
-// The next pass of the loop is planned with the first one behind the halt.
+// The next pass of the outer playlist is scheduled together with the rest of the first one, and must begin with the
+// first blip again.
 TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
 {
     Rig rig;
-    rig.event.schedulingMode = 1; // on the sample
+    rig.event.schedulingMode = 1; // scheduled to the sample
     const std::vector<uint32_t> blips = {rig.blip(0.1f), rig.blip(0.2f)};
     const uint32_t inner = rig.bank.multi(blips, rig.event, 0, {.loopCount = 1, .isEntry = true});
     rig.event.timeLocked = {{rig.bank.multi({inner}, rig.event, 0, {.loopCount = -1}), 0, 12200}};
@@ -1176,7 +1191,8 @@ TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
     EXPECT_NEAR(begin[1600 + 1200], 0.1f * kSide, 1e-4f);
 }
 
-// Its pitch, its loops and the events before it in a playlist count. Each sample says how far into its sound it is.
+// The inner event's pitch, its loops and the playlist entries before it count for where it is entered. The value of
+// each sample is its position in the sound.
 TEST(Instruments, AnInnerEventThatIsEnteredLateIsWhereItWouldBe)
 {
     constexpr int kLength = 24000, kLate = 700; // ms
@@ -1208,13 +1224,14 @@ TEST(Instruments, AnInnerEventThatIsEnteredLateIsWhereItWouldBe)
             return runtime.renderBlocks(90).left();
         };
         const Samples whole = play(0), late = play(kLate);
-        constexpr int kPlace = 2000; // behind the entrance
+        constexpr int kPlace = 2000; // in samples, after the fade-in
         EXPECT_NEAR(late[kPlace] * kLength, whole[kLate * 48 + kPlace] * kLength, 2) << kind;
         EXPECT_GT(late[kPlace], 0) << kind;
     }
 }
 
-// As one that has played from its place on. Each entry rises, so that all its samples differ.
+// A playlist that is entered late sounds like one that has played since the start of its place. Each entry is a ramp,
+// so that all its samples differ.
 TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
 {
     const auto play = [](int frame, bool isNested)
@@ -1254,7 +1271,7 @@ TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
         for (const int frame : {5, 17, 40, 80})
         {
             const Samples late = play(frame, isNested);
-            long others = 0; // but for the borders of entries, which may be a sample off
+            long others = 0; // samples that differ: only at the borders of entries, which may be a sample off
             for (size_t i = 0; i < late.size(); ++i)
                 others += std::fabs(late[i] - whole[i]) > 1e-3f;
             EXPECT_LT(others, 200) << "frame " << frame << ", nested " << isNested;
@@ -1262,7 +1279,7 @@ TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
     }
 }
 
-// Ten minutes of short steps have gone by, of which none need be laid out.
+// Ten minutes of short entries lie before the position of the seek. None of them needs to be scheduled.
 TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceHoweverLateItIsEntered)
 {
     constexpr int kStep = 4800;
@@ -1283,7 +1300,7 @@ TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceHoweverLateItIsEntered)
     EXPECT_NEAR(out.back() / kSide * kStep, kPlace + 4 * 512 - 1 - kSoughtAfter, 2);
 }
 
-// Its place begins while the game hangs. Each sample of the sound says how far into it it is.
+// The place of the sound begins while the game hangs. The value of each sample is its position in the sound.
 TEST(Instruments, TimeLockedOnesStayInStepAfterAHang)
 {
     Samples ruler(96000);
@@ -1362,7 +1379,7 @@ TEST(Instruments, OneSeedGivesOneSequence)
     EXPECT_EQ(sequence(), first);
 }
 
-// Each playlist plays itself three times over, and each event, too.
+// The playlist contains itself and starts three copies each time, and the event contains itself twice.
 TEST(Instruments, WhatContainsItselfComesToAnEnd)
 {
     Rig rig;
@@ -1382,7 +1399,8 @@ TEST(Instruments, WhatContainsItselfComesToAnEnd)
     EXPECT_EQ(peak(runtime.renderBlocks(10).left()), 0);
 }
 
-// The calls of a frame belong together: the limit asks where the event is by then.
+// The calls of a frame take effect together: the instance limit compares distances at the position that is set after
+// the start.
 TEST(Instruments, AnEventMayBePlacedBehindItsStart)
 {
     const ZIRK_3D_ATTRIBUTES ears = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},

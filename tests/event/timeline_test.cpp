@@ -10,9 +10,9 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// Where sound begins and ends, in samples.
+// The stretches of sound between silences, in samples: the first one, and the first one after the end.
 using Span = std::pair<int, int>;
 std::vector<Span> spansIn(const Samples &samples)
 {
@@ -56,7 +56,7 @@ ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE
         const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
         gTold.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
     }
-    EXPECT_GE(now, gTold.back().position); // it has come there, less than a block ago
+    EXPECT_GE(now, gTold.back().position); // the timeline has passed the beat or marker, by less than a block
     EXPECT_LE(now, gTold.back().position + 1000 * kBlock / 48000 + 1);
     return ZIRK_OK;
 }
@@ -70,7 +70,8 @@ TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
     event.triggered = {{bank.instrument(tone, event), 4800, 2400}};
     event.timeLocked = {{bank.instrument(tone, event, {.flags = 1}), 24000, 2400}};
     const uint32_t entry = bank.instrument(tone, event, {.isEntry = true});
-    event.triggered.push_back({bank.multi({entry}, event, 0, {.flags = 1}), 0, 2400}); // known as it starts
+    event.triggered.push_back(
+        {bank.multi({entry}, event, 0, {.flags = 1}), 0, 2400}); // its end is known when the playlist starts
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
@@ -78,14 +79,15 @@ TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
     EXPECT_EQ(spansIn(runtime.renderBlocks(80).left()), (std::vector<Span>{{0, 2400}, {4800, 14400}, {24000, 26400}}));
 }
 
-// Nothing of them comes after a hole, when the next pass over the event sees where they are.
+// The sound is longer than its place on the timeline and plays to its end, as one piece: the next update pass must not
+// start any of it again after a gap.
 TEST(Timeline, SoundsThatPlayOutEndOnce)
 {
     const struct
     {
         int rate, frames, loopCount;
-        uint32_t place; // ticks
-        int heard;      // with the last frame that is not whole
+        uint32_t place; // length of the sound's place on the timeline, in ticks
+        int heard;      // in samples, with the last one, which the sound fills only in part
     } cases[] = {{44100, 1000, 0, 1000, 1089}, {44100, 1000, 0, 480, 1089}, {48000, 441, -1, 12345, 28 * 441}};
     for (const auto &[rate, frames, loopCount, place, heard] : cases)
     {
@@ -101,7 +103,7 @@ TEST(Timeline, SoundsThatPlayOutEndOnce)
     }
 }
 
-// Neither silence nor both of them lie between two loops that fill their places.
+// Where the place of one loop ends and that of the next begins, there is neither a gap nor an overlap.
 TEST(Timeline, LoopsHandOverOnTheSample)
 {
     for (const int rate : {48000, 44100, 32000})
@@ -121,7 +123,7 @@ TEST(Timeline, LoopsHandOverOnTheSample)
     }
 }
 
-// However fast the event plays, and whatever the mixer's rate is: sounds that fill their places, and those of a
+// At any pitch of the event and any mixer rate. Event 100 has each sound in a place of its own, event 101 has them in a
 // playlist.
 TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
 {
@@ -158,7 +160,8 @@ TEST(Timeline, SoundsJoinOnTheSampleAtAnyRate)
         }
 }
 
-// Places are whole ticks, and sounds with a pitch of their own end between two of them.
+// Places on the timeline are whole ticks long, but a sound with a pitch of its own may end between two ticks. Neither a
+// gap nor an overlap may be heard there.
 TEST(Timeline, SoundsOfAnyPitchJoinOnTheSample)
 {
     EventBank bank;
@@ -192,7 +195,7 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheSample)
     }
 }
 
-// A tick may be shorter than a sample, so that it begins and the loop ends at once.
+// At 44100 Hz a tick is shorter than a sample: the command's place may begin on the same sample on which the loop ends.
 TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
 {
     constexpr uint32_t kIncrement = 3;
@@ -214,11 +217,13 @@ TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
         runtime.renderBlocks(500);
         float heard = 0;
         EXPECT_EQ(instance->getParameterByName("Turns", nullptr, &heard), ZIRK_OK);
-        EXPECT_NEAR(heard, 498 * kBlock * 48000.0 / 44100 / kLoop, 1) << isLocked; // it begins two blocks late
+        EXPECT_NEAR(heard, 498 * kBlock * 48000.0 / 44100 / kLoop, 1)
+            << isLocked; // the event starts two blocks after the call
     }
 }
 
-// Also those in the last tick, which may share its sample with the halt, and those whose places go on behind it.
+// Also commands in the last tick before the sustain point, which may share its sample, and those whose places reach
+// beyond the sustain point.
 TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
 {
     constexpr uint32_t kIncrement = 3, kHalts = 13, kApart = 4801;
@@ -251,7 +256,8 @@ TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
         }
 }
 
-// Also what has no end of its own, or rests just then.
+// Time-locked instruments fall silent at a sustain point. After the key-off they must come back, even a snapshot, which
+// has no end of its own, and a scatterer that is silent between two sounds just then.
 TEST(Timeline, SnapshotsAndScatterersGoOnBehindAHalt)
 {
     EventBank bank;
@@ -283,7 +289,8 @@ TEST(Timeline, SnapshotsAndScatterersGoOnBehindAHalt)
     }
 }
 
-// Bars that are events, in a loop: one even tone, wherever the loop's end falls among the passes over the timeline.
+// Each bar of the music is a nested event, and the bars loop: the level must stay even wherever the loop ends between
+// two update passes.
 TEST(Timeline, NestedBarsLoopWithoutATick)
 {
     constexpr uint32_t kBar = 9600, kBars = 3;
@@ -307,7 +314,7 @@ TEST(Timeline, NestedBarsLoopWithoutATick)
     }
 }
 
-// Where bars end between two samples, too: of the mixer, or of an event that plays at another speed.
+// Also where a bar ends between two samples, because of the mixer's rate or because the event has another pitch.
 TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
 {
     constexpr int kBar = 22070;
@@ -350,7 +357,8 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
             }
 }
 
-// What starts anew begins at once: on the last whole sample of its event, which a slow one has left some of ours ago.
+// A restarted event begins at once, on its last whole sample. At a low pitch that sample lies some mixer samples back,
+// and the bars must join all the same.
 TEST(Timeline, NestedBarsJoinOnTheSampleAfterARestart)
 {
     constexpr int kBar = 4800;
@@ -369,13 +377,13 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAfterARestart)
     for (int i = 0; i < 10; ++i)
     {
         EXPECT_EQ(instance->start(), ZIRK_OK);
-        runtime.renderBlocks(2); // what has played before fades out
+        runtime.renderBlocks(2); // the sound from before the restart fades out
         const Samples heard = runtime.renderBlocks(35).left();
         EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f) << i;
     }
 }
 
-// It has no end of its own.
+// An effect instrument has no end of its own: it fades out where its place ends.
 TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
 {
     EventBank bank;
@@ -409,7 +417,7 @@ TEST(Timeline, SoundsLoopAndBeginInTheMiddle)
     for (int i = 1; i < 7200; ++i)
         ASSERT_NEAR(out[i], std::round(ramp[i % 2400] * 32768) / 32768 * kSide, 2e-5f) << i;
     EXPECT_EQ(out[7201], 0);
-    for (int i = 64; i < 1400; ++i) // it fades in, as it begins in the middle
+    for (int i = 64; i < 1400; ++i) // the first 64 samples are a fade-in, as the sound begins in its middle
         ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
 }
 
@@ -432,10 +440,12 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
     ASSERT_EQ(spans.size(), 1u);
     EXPECT_EQ(spans[0].second - spans[0].first, 480);
-    EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock); // from the point on, behind what was planned
+    EXPECT_NEAR(spans[0].first, 4800,
+                12 * kBlock); // from the sustain point on, after what was scheduled before the key-off
 }
 
-// Of an event that halts at 24000. The halt is planned by then, with the end of all that plays.
+// What is heard after a key-off shortly before the sustain point at 24000. The halt there is scheduled by then, and
+// with it the end of all that plays.
 static constexpr int kBeforeTheHalt = 42; // blocks
 static Samples heardBehindAKeyOff(const EventBank &bank, int blocks)
 {
@@ -480,10 +490,11 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
     }
 }
 
-// Nothing of it sounds when its end at the halt is planned.
+// The inner event or playlist is silent when the key-off comes, and its end at the sustain point is scheduled already.
+// Its sound must still be heard.
 TEST(Timeline, AKeyOffBeforeAHaltKeepsWhatRests)
 {
-    for (const bool isPlaylist : {false, true}) // else an inner event
+    for (const bool isPlaylist : {false, true}) // false: an inner event
     {
         EventBank bank;
         EventItem innermost{.number = 300}, inner{.number = 200}, event{.number = 100};
@@ -503,7 +514,8 @@ TEST(Timeline, AKeyOffBeforeAHaltKeepsWhatRests)
     }
 }
 
-// An instance that plays again and again, as a weapon does: what came too late for one burst does not end the next.
+// The game starts one instance again and again, as for a weapon: a key-off that came too late for one burst must not
+// end the next.
 TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
 {
     EventBank bank;
@@ -523,13 +535,13 @@ TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
         runtime.renderBlocks(2);
         return holds;
     };
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // of an earlier frame, before the first start
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in an earlier frame than the first start: it counts for that start
     runtime.renderBlocks(2);
     EXPECT_FALSE(holdsAfterStart());
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     runtime.renderBlocks(2);
     EXPECT_TRUE(holdsAfterStart());
-    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // of the same frame
+    EXPECT_EQ(instance->keyOff(), ZIRK_OK); // in the same frame as the start: it counts, too
     EXPECT_FALSE(holdsAfterStart());
 }
 
@@ -548,7 +560,8 @@ TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
     EXPECT_EQ(spans, (std::vector<Span>{{4800, 5280}, {12000, 12480}, {19200, 19680}, {26400, 26880}}));
 }
 
-// Also when it begins before the mixer has run as long as the event has to wait.
+// The sound in the inner event waits for the next eighth of the outer one, even if the mixer has run for a shorter time
+// than the sound must wait.
 TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
 {
     constexpr uint32_t kEighths = 2;
@@ -571,7 +584,8 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
     }
 }
 
-// The player presses, and the music goes elsewhere before the next beat: the hit comes on a beat of what plays.
+// The player triggers a hit, and the music jumps before the next beat: the hit must fall on a beat of what plays by
+// then.
 TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 {
     constexpr uint32_t kQuarter = 2, kBeat = 24000, kSecond = 16 * kBeat + 5000;
@@ -609,7 +623,7 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
             const Samples heard = runtime.renderBlocks(100).left();
             const std::vector<Span> spans = spansIn(heard);
             ASSERT_EQ(spans.size(), 1u);
-            int now = 0; // at the end of what was heard, or up to a block before
+            int now = 0; // in ms; at the end of what was heard, or up to a block earlier
             EXPECT_EQ(instance->getTimelinePosition(&now), ZIRK_OK);
             const int sinceHit = int(heard.size()) - spans[0].first;
             const int position = now * 48 - int(kSecond) - sinceHit;
@@ -617,7 +631,8 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
         }
 }
 
-// The player runs into danger in the last bar: the loop comes round to the drums while they wait for the next one.
+// The parameter changes in the last bar of the loop. While the drums wait for the next bar, the loop reaches their
+// place again: they must start only once.
 TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
 {
     constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
@@ -634,7 +649,7 @@ TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
     music.markers = {{50, 0, "again"}};
     music.transitions = {{51, 50, kLoop, kLoop}};
     bank.add(music);
-    for (const int block : {75, 90}) // before the next turn of the loop is planned, and behind that
+    for (const int block : {75, 90}) // before and after the next pass of the loop is scheduled
     {
         EventRuntime runtime;
         runtime.load(bank);
@@ -646,7 +661,8 @@ TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
     }
 }
 
-// However it jumps, and as an inner event that may play once.
+// The sound goes on at the same level for each kind of jump, also as an inner event of which only one instance may
+// play.
 TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
 {
     constexpr uint32_t kRefuses = 0, kGoesOnUnheard = 1, kStopsTheOldest = 2;
@@ -713,7 +729,8 @@ TEST(Timeline, ASoundOfTheHostThatJumpsBackInItselfHasNoHole)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 1e-4f);
 }
 
-// Its bars end with the round, what lies under them goes over evenly, and the loud one behind the loop never begins.
+// The bars end where the event jumps back, the long tone under them continues evenly, and the loud bar behind the jump
+// never begins.
 TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
 {
     constexpr uint32_t kBar = 9600;
@@ -723,7 +740,8 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
         EventItem verse{.number = 200}, song{.number = 100};
         const auto tone = [&](float level, uint32_t bars)
         { return bank.instrument(bank.waveform(constant(level, int(bars * kBar))), verse); };
-        verse.timeLocked = {{tone(0.25f, 4), 0, 3 * kBar + 200}}; // its end is planned with the jump
+        verse.timeLocked = {
+            {tone(0.25f, 4), 0, 3 * kBar + 200}}; // ends shortly after the jump, so that both are scheduled together
         for (uint32_t bar = 0; bar < 4; ++bar)
             verse.triggered.push_back({tone(bar < 3 ? 0.25f : 1, 1), bar * kBar, kBar});
         bank.add(verse);
@@ -735,13 +753,13 @@ TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
         runtime.load(bank);
         start(runtime);
         const Samples heard = runtime.renderBlocks(150).left();
-        // Less than a bar fades out over 64 samples while the next one begins.
+        // A bar that is cut short fades out over 64 samples while the next one begins.
         const float tolerance = jump % kBar ? 0.25f * kSide + 1e-4f : 1e-4f;
         EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), tolerance) << jump;
     }
 }
 
-// Music whose section is a loop, once or several times.
+// An event of one or more sections that jumps back at its end. Each section plays a looping sound.
 struct LoopingSection
 {
     static constexpr uint32_t kLength = 24000;
@@ -782,7 +800,8 @@ TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
     }
 }
 
-// The next section lies a tick before the end of this one, which is a loop.
+// The second section begins one tick before the jump back to the start, so that its loop has only just begun there. The
+// level must stay even.
 TEST(Timeline, ALoopThatHasOnlyBegunHasNotComeRound)
 {
     constexpr uint32_t kSection = 8000;
@@ -810,7 +829,8 @@ TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
             largest = std::max(largest, heard[i - 1] - heard[i]);
         return largest;
     };
-    const float fade = 0.5f * kSide / 32; // an attack may begin on the way
+    const float fade =
+        0.5f * kSide / 32; // per sample: a fade-out over 64 samples, doubled because an attack may begin meanwhile
     EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.probability = 50})), fade);
     EXPECT_LT(largestFall(LoopingSection().play(8000, 0, 1, {.minimumDelay = 50, .maximumDelay = 50})), fade);
     LoopingSection swelling;
@@ -819,7 +839,8 @@ TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
     const PropertyItem volume{.index = kVolume, .modulators = {attack}};
     EXPECT_LT(largestFall(swelling.play(8000, 0, 1, {.properties = {volume}, .number = kInstrument})), fade);
 
-    // The same loop, kept back by its conditions or entered in its middle.
+    // The next section plays the same sound, but its condition holds it back, or it begins in the middle of the sound:
+    // the first loop must fade out.
     for (const bool isKeptBack : {false, true})
     {
         EventBank bank;
@@ -863,7 +884,7 @@ TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
     EXPECT_EQ(spansIn(heard), (std::vector<Span>{{0, 7680}}));
 }
 
-// It is planned while nobody knows yet when the transition ends.
+// The chord is scheduled before the end of the transition is known. The transition's fade-in must not apply to it.
 TEST(Timeline, WhatBeginsBehindATransitionDoesNotFadeInWithIt)
 {
     EventBank bank;
@@ -934,7 +955,8 @@ TEST(Timeline, TellsOfMarkersAndBeats)
     }
 }
 
-// The halt was planned, but the music never comes to it.
+// The halt at the sustain point was scheduled, and the key-off cancels it. The marker before that point must still be
+// reported.
 TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
 {
     gTold.clear();
@@ -958,12 +980,13 @@ TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
     EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
-// It begins in the middle of the music, which then loops there: each marker is told when it is heard, and once.
+// The inner event begins in the middle of the music, which then loops over it: each marker is reported once, when it is
+// heard.
 TEST(Timeline, TellsOfTheMarkersOfAnInnerEventInTime)
 {
     constexpr int kPlace = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
     static int block;
-    static std::vector<std::pair<int, int>> told; // position and block
+    static std::vector<std::pair<int, int>> told; // position in ms, and block in which the callback came
     const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         told.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
@@ -996,7 +1019,8 @@ TEST(Timeline, TellsOfTheMarkersOfAnInnerEventInTime)
     }
 }
 
-// A game counts in before the music goes on.
+// The event is paused on a beat, as by a game that counts in before the music starts: the beat is reported when the
+// pause ends, not before.
 TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
 {
     for (const int sought : {0, 500})
@@ -1044,13 +1068,13 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
     EXPECT_LT(position, 200);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     EXPECT_EQ(spansIn(runtime.renderBlocks(40).left()).size(), 1u);
-    EXPECT_EQ(instance->setTimelinePosition(1900), ZIRK_OK); // 100 ms before the second one
+    EXPECT_EQ(instance->setTimelinePosition(1900), ZIRK_OK); // 100 ms before the second sound
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(40).left());
     ASSERT_EQ(spans.size(), 1u);
     EXPECT_NEAR(spans[0].first, 4800, 12 * kBlock);
 }
 
-// The end of its place has been planned by then, but never comes.
+// At the time of the seek the end of the sound's place is scheduled already. It must be cancelled.
 TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
 {
     constexpr uint32_t kCut = 1;
@@ -1084,7 +1108,7 @@ TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
         Playlist
     };
     for (const Kind kind : {Sound, InnerEvent, Playlist})
-        for (const int length : {24000, 60000}) // one is over by then
+        for (const int length : {24000, 60000}) // in samples; the shorter sound is over when the seek comes
         {
             EventBank bank;
             EventItem inner{.number = 200}, scene{.number = 100};
@@ -1109,11 +1133,12 @@ TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
         }
 }
 
-// The rest of this turn of the loop is planned by then, and some of the next.
+// At the time of the seek the rest of this pass of the loop is scheduled already, and part of the next. The playlist
+// must still play its entries in order and leave none out.
 TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
 {
     constexpr int kEntries = 5, kLength = 600;
-    constexpr uint32_t kGoesOn = 4; // where the last turn has ended
+    constexpr uint32_t kGoesOn = 4; // play mode: continue after the entry where the last pass ended
     EventBank bank;
     EventItem event{.number = 100};
     std::vector<uint32_t> entries;
@@ -1143,7 +1168,8 @@ TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
     }
 }
 
-// The loop was to cut it there, but the timeline stands still by then.
+// The jump back, at which the inner event is to be cut off, is scheduled when the event is stopped. But the timeline
+// then stands still, so that the release must be heard in full.
 TEST(Timeline, AnInnerEventHasItsReleaseWhenTheMusicStopsShortOfItsLoop)
 {
     EventBank bank;
@@ -1164,7 +1190,7 @@ TEST(Timeline, AnInnerEventHasItsReleaseWhenTheMusicStopsShortOfItsLoop)
     EXPECT_NEAR(runtime.renderBlocks(20).left()[9600 / 2], 0.25f * kSide * std::pow(10.0f, -0.5f), 0.01f);
 }
 
-// Nothing begins there that would go on for ever.
+// The seek moves a stopped event to the place of an instrument that loops for ever. It must not start.
 TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 {
     EventBank bank;
@@ -1187,7 +1213,7 @@ TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
     }
 }
 
-// The echo of the last scene may ring for long behind it.
+// The echo of a stopped event may ring for long. A seek during that time counts for the next start.
 TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
 {
     constexpr uint32_t kEcho = 6;
@@ -1196,7 +1222,7 @@ TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
     event.effects = {bank.effect(kEcho, {bytes(0u, 300.0f), bytes(0u, 50.0f)})};
     event.triggered = {{bank.instrument(bank.waveform(constant(0.5f, 24000)), event), 0, 96000}};
     bank.add(event);
-    for (const int blocksBetween : {0, 5, 600}) // it is over by then
+    for (const int blocksBetween : {0, 5, 600}) // after 600 blocks the echo is over
     {
         EventRuntime runtime;
         runtime.load(bank);
@@ -1214,10 +1240,11 @@ TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
     }
 }
 
-// However slowly time runs by then: the seek was planned while it ran fast.
+// The seek is scheduled while the event runs at double speed. It must be heard as soon when the event is slowed down
+// right after.
 TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 {
-    constexpr uint32_t kForStreams = 2; // which take 8192 samples
+    constexpr uint32_t kForStreams = 2; // scheduling mode for streams, which are heard 8192 samples later
     for (const auto &[schedulingMode, blocks] : {std::pair{0u, 5}, {kForStreams, 20}})
         for (const int framesBetween : {0, 1})
         {
@@ -1235,12 +1262,13 @@ TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
             EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
             runtime.renderBlocks(framesBetween);
             EXPECT_EQ(instance->setPitch(0.05f), ZIRK_OK);
-            EXPECT_GT(runtime.renderBlocks(blocks).left().back(), 0.49f * kSide) // the old one plays out
+            EXPECT_GT(runtime.renderBlocks(blocks).left().back(), 0.49f * kSide) // louder while the old sound fades out
                 << schedulingMode << " " << framesBetween;
         }
 }
 
-// Nor is the sound from before heard beneath it. A loop that has lost its channel comes back as soon.
+// With a schedule delay of 0 there is neither a gap nor an overlap at the seek, and a loop whose channel was stopped is
+// back in the next block.
 TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
 {
     EventBank bank;
@@ -1263,7 +1291,7 @@ TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
     EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide, 1e-4f);
 }
 
-// On a device, too: what is in memory has nothing to wait for.
+// Also on an output that runs in real time: a sound in memory needs no time to load.
 TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
 {
     constexpr int kStart = 6000;
@@ -1278,10 +1306,10 @@ TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, 0), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     const Samples heard = runtime.renderBlocks(24).left();
-    EXPECT_NEAR(heard[kStart + 512 + 64], 0.25f * kSide, 1e-4f); // behind a short fade
+    EXPECT_NEAR(heard[kStart + 512 + 64], 0.25f * kSide, 1e-4f); // after a short fade-in
 }
 
-// Even where the sound would have begun before the mixer.
+// Also when the sound's place began before the time at which the mixer started.
 TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
 {
     EventBank bank;
@@ -1294,7 +1322,7 @@ TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
     const auto heardAt = [&](int block) { return runtime.renderBlocks(block).left().back() / kSide * 262144; };
     EXPECT_EQ(instance->setTimelinePosition(1000), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_NEAR(heardAt(4), 48000 - 4800 + 4 * kBlock - 1, 8); // of 16 bits
+    EXPECT_NEAR(heardAt(4), 48000 - 4800 + 4 * kBlock - 1, 8); // the tolerance is that of 16-bit samples
     EXPECT_EQ(instance->setTimelinePosition(2000), ZIRK_OK);
     heardAt(20);
     int position = 0;
@@ -1314,7 +1342,7 @@ TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
     EXPECT_EQ(spansIn(runtime.renderBlocks(30).left()), (std::vector<Span>{{4800, 9600}}));
 }
 
-// The mixer goes on between two calls of one frame.
+// The mixer renders a block between the two seeks. Both events must still play from the same position.
 TEST(Timeline, TwoThatAreSoughtInOneFrameStayInStep)
 {
     EventBank bank;
@@ -1340,7 +1368,8 @@ TEST(Timeline, TwoThatAreSoughtInOneFrameStayInStep)
     EXPECT_EQ(out.left().back(), out.right().back());
 }
 
-// The first sound calls back while the way up to the halt is being planned.
+// The callback for the first sound comes while the timeline up to the sustain point is being scheduled, and moves the
+// event past that point.
 TEST(Timeline, ACallbackMayMoveIt)
 {
     EventBank bank;
@@ -1355,7 +1384,7 @@ TEST(Timeline, ACallbackMayMoveIt)
     const auto seek = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *itself, void *)
     {
         itself->setCallback(nullptr);
-        return itself->setTimelinePosition(1900); // 100 ms before the second one
+        return itself->setTimelinePosition(1900); // 100 ms before the second sound
     };
     EXPECT_EQ(instance->setCallback(seek, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
@@ -1385,7 +1414,7 @@ TEST(Timeline, StaysOnTheExactSampleForHours)
     event.transitions = {{51, 50, kLoop, kLoop}};
     event.tempos = {{0, 130}};
     bank.add(event);
-    for (const int rate : {48000, 44100}) // where a pass doesn't end with a sample
+    for (const int rate : {48000, 44100}) // at 44100 Hz a pass of the loop doesn't end on a whole sample
     {
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                              {.rate = rate, .blockLength = 2048});
@@ -1414,7 +1443,8 @@ TEST(Timeline, StaysOnTheExactSampleForHours)
     }
 }
 
-// What lies behind a pause, a seek or a change of pitch is as exact as before: here by the distance between two sounds.
+// After a pause, a seek or a change of pitch sounds begin as exactly as before. The test measures the distance between
+// two of them.
 TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
 {
     EventBank bank;
@@ -1443,16 +1473,16 @@ TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
         EXPECT_EQ(c.act(instance), ZIRK_OK);
         runtime.renderBlocks(31);
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
-        runtime.renderBlocks(30); // what had been laid out before
+        runtime.renderBlocks(30); // what was scheduled before the change
         const std::vector<Span> spans = spansIn(runtime.renderBlocks(150).left());
         ASSERT_GE(spans.size(), 3u);
-        for (size_t i = 2; i < spans.size(); ++i) // the first one may have begun before
+        for (size_t i = 2; i < spans.size(); ++i) // the first sound may have begun before the change
             EXPECT_EQ(spans[i].first - spans[i - 1].first, c.distance);
     }
 }
 
-// A sound that tells its place, on a track that plays it faster or slower: however the timeline gets to 100 ms, it has
-// come as far as the track's pitch brings it by then.
+// The value of each sample is its position in the sound. An event that starts 100 ms into its timeline must play the
+// sound from where the track's pitch would have brought it by then.
 TEST(Timeline, FindsThePlaceOfASoundOnATrackWithAPitch)
 {
     constexpr int kPlace = 4800;
@@ -1469,12 +1499,13 @@ TEST(Timeline, FindsThePlaceOfASoundOnATrackWithAPitch)
         EXPECT_EQ(instance->setTimelinePosition(kPlace / 48), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         const float speed = std::exp2(pitch / 12), kSide = std::sqrt(0.5f);
-        const float last = runtime.renderBlocks(1).left().back() / kSide * 262144; // behind its fade
+        const float last = runtime.renderBlocks(1).left().back() / kSide * 262144; // after the sound's fade-in
         EXPECT_NEAR(last, (kPlace + 511) * speed, 2) << pitch;
     }
 }
 
-// A pass of the mixer is then a long way on the timeline, whoever makes it fast.
+// At 16 times the speed one mixer block covers a long stretch of the timeline. The speed comes from the bus together
+// with either the instance or the instrument that plays the inner event.
 TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
 {
     constexpr uint32_t kOnTheSample = 1, kWithoutLookahead = 3;
@@ -1532,16 +1563,17 @@ TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
     EXPECT_EQ(peak(runtime.renderBlocks(kBefore).left()), 0);
     EXPECT_EQ(instance->setParameterByName("Danger", 1), ZIRK_OK);
     const std::vector<Span> spans = spansIn(runtime.renderBlocks(200).left());
-    const int bar = int(2 * 3 * 60.0 * 48000 / 130 + 0.5); // the second one: 76800 samples are over
+    const int bar =
+        int(2 * 3 * 60.0 * 48000 / 130 + 0.5); // end of the second bar, as the condition changes after 76800 samples
     ASSERT_FALSE(spans.empty());
     EXPECT_EQ(spans[0].first, bar - kBefore * kBlock);
 }
 
-// The timeline is laid out some 100 ms ahead. A condition that changes 41 ms before a place begins or ends counts
-// there.
+// The timeline is scheduled some 100 ms ahead. A condition that changes 41 ms before a place begins or ends must still
+// count there.
 TEST(Timeline, ConditionsCountInWhatIsPlannedAhead)
 {
-    constexpr int kChange = 43 * kBlock, kBegin = 24000, kLength = 24000; // of the sound
+    constexpr int kChange = 43 * kBlock, kBegin = 24000, kLength = 24000; // in samples; kLength is that of the sound
     constexpr int kFade = 64;
     const struct
     {
@@ -1560,7 +1592,7 @@ TEST(Timeline, ConditionsCountInWhatIsPlannedAhead)
         {"no longer before the time-locked end", true, {0, 0, kBegin}, 1, 0, {0, kChange + kFade}},
     };
     for (const auto &each : cases)
-        for (const float release : {0.0f, 10.0f}) // ms; of an envelope
+        for (const float release : {0.0f, 10.0f}) // of a volume envelope, in ms; 0: no envelope
         {
             EventBank bank;
             EventItem event{.number = 100};
@@ -1586,13 +1618,14 @@ TEST(Timeline, ConditionsCountInWhatIsPlannedAhead)
             const std::vector<Span> spans = spansIn(heard);
             const Span all = spans.empty() ? Span{} : Span{spans.front().first, spans.back().second};
             EXPECT_NEAR(all.first, each.heard.first, 2) << each.name << ", release " << release;
-            const int placeEnd = int(place.position + place.length); // where a release begins
+            const int placeEnd = int(place.position + place.length); // the envelope's release begins here
             const int end = release > 0 ? std::min(each.heard.second, placeEnd) : each.heard.second;
             EXPECT_NEAR(all.second, end, release > 0 ? 480 + 2 * kBlock : 2) << each.name << ", release " << release;
         }
 }
 
-// Its next turns are planned by then, from their start to their end.
+// When the condition fails, the next passes of the loop are scheduled already, from start to end. None of them may be
+// heard.
 TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
 {
     constexpr int kChange = 43 * kBlock, kFade = 64;
@@ -1617,7 +1650,7 @@ TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
     EXPECT_LE(spans.empty() ? 0 : spans.back().second, kFade + 2);
 }
 
-// A seek takes back the end that is planned, not the one that a condition has set in the same frame.
+// A seek cancels the scheduled end of the sound's place, but not the end that a condition has set in the same frame.
 TEST(Timeline, ALoopWhoseConditionEndsItStaysOverWhereverTheMusicGoes)
 {
     constexpr uint32_t kStreams = 2;
@@ -1641,7 +1674,8 @@ TEST(Timeline, ALoopWhoseConditionEndsItStaysOverWhereverTheMusicGoes)
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
 }
 
-// The mixer comes there shortly after an update that has still seen the faded sound.
+// The mixer reaches the jump shortly after an update pass for which the sound was still faded out. The volume must be
+// back at once.
 TEST(Timeline, AFadedSoundIsBackAtOnceWhereTheMusicJumps)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4;
@@ -1683,7 +1717,8 @@ TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)
     EXPECT_EQ(peak(runtime.renderBlocks(40).left()), 0);
 }
 
-// Music leads back to itself through a fill, wherever the passes over the timeline have their borders.
+// Where a loop ends, a transition with a fill begins. The music must take the transition, wherever the update passes
+// divide the timeline.
 TEST(Timeline, ARegionThatBeginsAtALoopsEndComesFirst)
 {
     constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kRounds = 40;
@@ -1714,21 +1749,21 @@ TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)
     event.triggered = {{bank.instrument(tone, event, {.track = 12345}), 0, 480},
                        {bank.instrument(tone, event), 0, 480}};
     event.markers = {{50, 0, "again"}};
-    event.transitions = {{51, 50, 1200, 1200}}; // several times in each pass
+    event.transitions = {{51, 50, 1200, 1200}}; // one update pass may schedule several jumps
     bank.add(event);
     EventRuntime runtime;
     runtime.load(bank);
     start(runtime);
     runtime.renderBlocks(0);
     for (int i = 0; i < 20; ++i)
-        runtime->update(); // tells of the failure
+        runtime->update(); // returns the error of the instrument that fails
     const std::vector<Span> spans = spansIn(Signal{runtime.rendered(), 2}.left());
     ASSERT_GE(spans.size(), 8u);
     for (int i = 0; i < 8; ++i)
         EXPECT_EQ(spans[i], (Span{1200 * i, 1200 * i + 480}));
 }
 
-// One of them alone goes round as often as it should.
+// A single event makes all its jumps. A thousand events share a limit on the jumps in each update pass.
 TEST(Timeline, AThousandThatOnlyJumpShareALimit)
 {
     EventBank bank;
@@ -1775,7 +1810,8 @@ static void addDuckingLoop(EventBank &bank, uint32_t turn)
     bank.add(scene);
 }
 
-// Music is planned ahead: the snapshot waits for its place, however deep it lies.
+// The timeline is scheduled ahead, but the snapshot takes effect only where its place begins, also inside an inner
+// event or a playlist.
 TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
 {
     constexpr uint32_t kBegin = 24000, kInner = 400;
@@ -1802,7 +1838,7 @@ TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
     }
 }
 
-// At half its intensity a snapshot is heard when it counts twice, or too early.
+// The snapshot has half its intensity, so that the level shows if it counted twice or set in too early.
 TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
 {
     constexpr uint32_t kTurn = 24000;
@@ -1828,7 +1864,8 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
     expectLevel(0.55f, 3 * kTurn / 512);
 }
 
-// What has left its place gives way to what follows, and in a pause nothing follows.
+// After the seek the old snapshot holds until the new one takes its place. In a pause no new one starts, so the old one
+// must stay.
 TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
 {
     EventBank bank;
@@ -1850,10 +1887,11 @@ TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
     EXPECT_NEAR(*std::max_element(out.begin(), out.end()), 0.05f * std::sqrt(0.5f), 1e-3f);
 }
 
-// What is late overlaps what follows: twice the same would be heard as twice as much.
+// After a hang a late snapshot overlaps the one of the next pass. Counted twice, they would turn the music down twice
+// as far.
 TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
 {
-    for (const uint32_t turn : {24000u, 4800u}) // half a second; several turns within a hang
+    for (const uint32_t turn : {24000u, 4800u}) // half a second; 0.1 s, so that several passes fall into one hang
     {
         SCOPED_TRACE(turn);
         EventBank bank;

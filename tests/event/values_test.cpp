@@ -18,19 +18,19 @@ struct Drone
     EventRuntime runtime;
     ZIRK::Quorin::EventInstance *instance = nullptr;
 
-    // Or what `instrument` makes of it.
+    // Plays the tone, or `instrument` if one is given.
     void start(uint32_t instrument = 0)
     {
         if (!instrument)
             instrument = bank.instrument(bank.waveform(constant(0.5f, 4800)), event, {.loopCount = -1});
         event.triggered = {{instrument, 0, 48000}};
-        event.sustainPoints = {480}; // it stays there
+        event.sustainPoints = {480}; // the timeline halts here
         bank.add(event);
         runtime.load(bank);
         instance = runtime.create(event.number);
         EXPECT_EQ(instance->start(), ZIRK_OK);
     }
-    // At the end of some blocks, as a factor on the tone.
+    // Renders some blocks, and returns the gain on the tone in the last sample.
     float gain(int blocks = 8) { return runtime.renderBlocks(blocks).left().back() / (0.5f * kSide); }
 };
 
@@ -58,7 +58,8 @@ TEST(Values, AParameterMovesTheVolumeByItsCurve)
     EXPECT_EQ(heard, 10);
 }
 
-// Slower tracks and playlists have clocks of their own, which fall behind for as long as they play.
+// The clock of a slower track or playlist falls further behind the longer it plays. The parameter must take effect at
+// once all the same.
 TEST(Values, AnInstrumentFollowsAParameterAtOnceWhateverItsPitch)
 {
     for (const bool isInPlaylist : {false, true})
@@ -98,33 +99,36 @@ TEST(Values, AnEnvelopeRisesAndFalls)
 {
     Drone drone;
     const uint32_t envelope =
-        drone.bank.envelope(drone.event.masterTrack(), 0, -80, 0, -6, 100, 0, 100, 100, -80); // ms
+        drone.bank.envelope(drone.event.masterTrack(), 0, -80, 0, -6, 100, 0, 100, 100, -80); // times in ms
     drone.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
     drone.start();
     const Samples attack = drone.runtime.renderBlocks(12).left();
     EXPECT_LT(attack[100], 0.01f);
     EXPECT_NEAR(attack[5200] / (0.5f * kSide), 1, 0.1f);
-    EXPECT_NEAR(drone.gain(20), decibels(-6), 0.02f); // sustained
+    EXPECT_NEAR(drone.gain(20), decibels(-6), 0.02f); // the envelope's sustain level
     EXPECT_EQ(drone.instance->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
-    EXPECT_GT(drone.gain(2), 0.05f); // not at once
+    EXPECT_GT(drone.gain(2), 0.05f); // the release has only begun
     drone.runtime.renderBlocks(30);
     ZIRK_QUORIN_PLAYBACK_STATE state;
     EXPECT_EQ(drone.instance->getPlaybackState(&state), ZIRK_OK);
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// Where a place is so short that its end is planned together with its start, too.
+// Also where a place is so short that its end is scheduled together with its start.
 TEST(Values, AnEnvelopeIsReleasedBehindPlacesOfAnyLength)
 {
     for (const int length : {2400, 24000})
-        for (const InstrumentItem &sound : {InstrumentItem{.loopCount = -1}, InstrumentItem{.flags = 1}}) // or cut
+        for (const InstrumentItem &sound :
+             {InstrumentItem{.loopCount = -1},
+              InstrumentItem{.flags = 1}}) // a loop, and a sound that is cut off at the end of its place
         {
             EventBank bank;
             EventItem event{.number = 100};
             InstrumentItem item = sound;
             item.number = bank.next();
             item.properties = {
-                {.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}}; // ms
+                {.index = 0,
+                 .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 200, -20)}}}; // a release of 200 ms
             const uint32_t tone = bank.waveform(constant(0.5f, sound.flags ? 48000 : 900));
             event.triggered = {{bank.instrument(tone, event, item), 0, uint32_t(length)}};
             bank.add(event);
@@ -190,7 +194,7 @@ TEST(Values, BusesAndVCAsScaleWhatPlaysThroughThem)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(4).left()), 0);
 }
 
-// Music steps back by up to 12 dB, as loud as speech is between -40 dB and full scale.
+// The music is ducked by up to 12 dB, in proportion to the level of the speech between -40 dB and full scale.
 TEST(Values, ASideChainLetsOneBusDuckAnother)
 {
     EventBank bank;
@@ -203,7 +207,7 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     {
         const uint32_t tone = bank.waveform(constant(0.5f, 4800));
         event->triggered = {{bank.instrument(tone, *event, {.loopCount = -1}), 0, 48000}};
-        event->sustainPoints = {480}; // it stays there
+        event->sustainPoints = {480}; // the timeline halts here
         bank.add(*event);
     }
     EventRuntime runtime;
@@ -215,14 +219,15 @@ TEST(Values, ASideChainLetsOneBusDuckAnother)
     ZIRK::Quorin::EventInstance *voice = runtime.create(speech.number);
     EXPECT_EQ(voice->start(), ZIRK_OK);
     const float ducked = decibels(-12 * (1 + 20 * std::log10(tone) / 40));
-    EXPECT_GT(level(6) - 1, ducked + 0.2f); // it takes its time
+    EXPECT_GT(level(6) - 1, ducked + 0.2f); // the attack has only begun
     EXPECT_NEAR(level(20) - 1, ducked, 1e-3f);
     EXPECT_EQ(voice->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_LT(level(6), 0.8f);
     EXPECT_NEAR(level(30), 1, 1e-3f);
 }
 
-// Speech that no speaker plays feeds a bypassed side chain of a compressor, and one on a return that the music follows.
+// Speech on a bus with a volume of 0 still feeds two side chains: a bypassed one of a compressor, which must do
+// nothing, and one on a return, which ducks the music.
 TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
 {
     EventBank bank;
@@ -241,7 +246,7 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
     for (EventItem *event : {&speech, &music})
     {
         event->triggered = {{bank.instrument(bank.waveform(constant(0.5f, 4800)), *event, {.loopCount = -1})}};
-        event->sustainPoints = {480}; // it stays there
+        event->sustainPoints = {480}; // the timeline halts here
         bank.add(*event);
     }
     EventRuntime runtime;
@@ -267,7 +272,8 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
     }
 }
 
-// Speech is stopped while its bus is paused. The music that has come back meanwhile stays when the bus goes on.
+// Speech is stopped while its bus is paused. The music comes back to its full volume in the pause, and must not be
+// ducked again when the bus resumes.
 TEST(Values, NothingDucksForWhatHasEndedInAPause)
 {
     constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
@@ -299,7 +305,7 @@ TEST(Values, NothingDucksForWhatHasEndedInAPause)
             EventItem item{.number = event, .inputBus = event / 100 + 9};
             const Samples sound = event == 100 ? sine(750, 48000, 4800, 0.5f) : constant(0.5f, 4800);
             item.triggered = {{bank.instrument(bank.waveform(sound), item, {.loopCount = -1})}};
-            item.sustainPoints = {480}; // it stays there
+            item.sustainPoints = {480}; // the timeline halts here
             bank.add(item);
         }
         EventRuntime runtime;
@@ -321,8 +327,8 @@ TEST(Values, NothingDucksForWhatHasEndedInAPause)
     }
 }
 
-// A return in a paused bus sends on what it hears. When the bus goes on, the drone that has paused with it stays
-// silent.
+// A return in the paused bus sends on to another return. When only the bus resumes and the drone stays paused, nothing
+// may be heard of what was sent before the pause.
 TEST(Values, WhatWasSentBeforeAPauseIsNotHeardBehindIt)
 {
     Drone drone;
@@ -342,7 +348,8 @@ TEST(Values, WhatWasSentBeforeAPauseIsNotHeardBehindIt)
     EXPECT_EQ(peak(drone.runtime.renderBlocks(8).left()), 0);
 }
 
-// The drone plays only while the return is paused to which it sends, and which sends on.
+// The drone plays only while the return that it sends to is paused. When that return resumes, it must not send any of
+// the drone on to the next one.
 TEST(Values, WhatWasSentDuringAPauseIsNotHeardBehindIt)
 {
     Drone drone;
@@ -410,7 +417,7 @@ TEST(Values, AMutedBusIsSilentWhereverItsEventsSend)
         ZIRK::Quorin::Bus *effects = nullptr;
         ASSERT_EQ(runtime->getBus("bus:/Effects", &effects), ZIRK_OK);
         const auto gain = [&] { return runtime.renderBlocks(8).left().back() / (0.5f * kSide); };
-        for (const bool mute : {true, false, true, false}) // the first before it begins
+        for (const bool mute : {true, false, true, false}) // the first mute comes before the sound begins
         {
             EXPECT_EQ(effects->setMute(mute), ZIRK_OK);
             if (stateOf(instance) == ZIRK_QUORIN_PLAYBACK_STOPPED)
@@ -442,7 +449,7 @@ TEST(Values, ASnapshotHoldsABusWhileItPlays)
     EXPECT_NEAR(drone.gain(), decibels(-3), 1e-3f);
 }
 
-// Each alone makes the world 12 dB softer; for no block do both of them, or none.
+// Each snapshot alone turns the bus down by 12 dB. In no block may both count, or neither.
 TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
 {
     Drone drone;
@@ -472,7 +479,7 @@ TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
     }
 }
 
-// Of two with one priority, whichever the host starts last, though it be in the same frame.
+// Of two snapshots with the same priority the one that was started last counts, even when both start in the same frame.
 TEST(Values, TheLastSnapshotThatStartsHasTheSay)
 {
     Drone drone;
@@ -579,11 +586,11 @@ TEST(Values, APannerPlacesTheEvent)
     const auto [mirroredLeft, mirroredRight] = heardAt(-10);
     EXPECT_NEAR(mirroredLeft, right, 1e-4f);
     EXPECT_NEAR(mirroredRight, left, 1e-4f);
-    EXPECT_EQ(heardAt(21).second, 0); // behind the farthest distance
+    EXPECT_EQ(heardAt(21).second, 0); // beyond the maximum distance
 }
 
-// Each pass moves the volume to what the formula gives for the time that has gone by since the first sound, which some
-// events have later than others.
+// Each update pass sets the volume to the value of the formula for the time since the first sound. In some scheduling
+// modes that sound comes later.
 TEST(Values, ModulatorsFollowTheirFormulas)
 {
     constexpr double kTurn = 6.283185307179586;
@@ -623,7 +630,7 @@ TEST(Values, ModulatorsFollowTheirFormulas)
         }
 }
 
-// However long it has stood still.
+// At a rate of 0 the oscillator stands still. It must continue from there without a jump, however long that has lasted.
 TEST(Values, AnOscillatorSetsOutFromWhereItRests)
 {
     Drone drone;
@@ -640,13 +647,15 @@ TEST(Values, AnOscillatorSetsOutFromWhereItRests)
     for (int pass = 0; pass < 24; ++pass)
     {
         const float gain = drone.gain(1);
-        EXPECT_NEAR(20 * std::log10(gain / last), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f) << pass; // its steepest
+        EXPECT_NEAR(20 * std::log10(gain / last), 0, 6 * 6.2832f * kBlock / 48000 + 0.01f)
+            << pass; // the sine's steepest slope
         last = gain;
     }
-    EXPECT_GT(last, 1.5f); // a quarter of a second
+    EXPECT_GT(last, 1.5f); // after a quarter of a second
 }
 
-// Though the end is planned ahead, it rests in the release where it is by then.
+// The end of the place is scheduled ahead, but the oscillator runs until then. During the release it keeps its last
+// value.
 TEST(Values, AnOscillatorSwingsUntilItsPlaceEnds)
 {
     constexpr uint32_t kTriangle = 2, kEnd = 24000;
@@ -666,7 +675,7 @@ TEST(Values, AnOscillatorSwingsUntilItsPlaceEnds)
     EXPECT_NEAR(out[kEnd + 4800] / (0.1f * kSide), 1, 0.05f);
 }
 
-// A tremolo of a cycle each beat: it rises with the beats, wherever its instrument begins.
+// A tremolo with one cycle for each beat rises on the beats, wherever its instrument begins.
 TEST(Values, AnOscillatorKeepsTheTempo)
 {
     constexpr int kBeat = 24000, kRamp = 64;
@@ -688,7 +697,7 @@ TEST(Values, AnOscillatorKeepsTheTempo)
         for (int i = int(start) + kBeat; i < int(out.size()); ++i)
             if (out[i - 1] < 0.05f && out[i] >= 0.05f)
                 late = std::max(late, i % kBeat);
-        EXPECT_LE(late, kBlock + kRamp) << start; // it moves with the passes
+        EXPECT_LE(late, kBlock + kRamp) << start; // the oscillator moves once in each update pass
     }
 }
 
@@ -696,7 +705,7 @@ TEST(Values, ASeekModulatorLimitsTheSpeed)
 {
     Drone drone;
     constexpr uint32_t kParameter = 500;
-    const uint32_t seek = drone.bank.seek(kParameter, 10, 40); // a second
+    const uint32_t seek = drone.bank.seek(kParameter, 10, 40); // up and down, in units per second
     drone.event.parameters = {drone.bank.parameter(
         {.name = "Power", .maximum = 10, .properties = {{.index = 2, .modulators = {seek}}}, .number = kParameter})};
     drone.start();
@@ -749,7 +758,7 @@ TEST(Values, AnInnerEventFollowsAParameterThatIsOnItsWay)
     }
 }
 
-// Whatever becomes of its times: what has begun goes on as it began.
+// A segment of the envelope that has begun keeps its time, even if a parameter changes that time meanwhile.
 TEST(Values, AnEnvelopeKeepsTheTimesWithWhichASegmentBegan)
 {
     Drone drone;
@@ -789,11 +798,12 @@ TEST(Values, AStepAtTheBeginningOfACurveBelongsToItsPlace)
     }
 }
 
-// A thousandth in five seconds is less than a value of 64 can show after each pass.
+// The parameter moves by 0.001 in five seconds. Within an update pass that is less than a float near 64 can show, but
+// it must not get lost.
 TEST(Values, ParametersMoveAsSlowlyAsTheyAreTold)
 {
     constexpr uint32_t kParameter = 500;
-    constexpr float kSpeed = 2e-4f, kStart = 64; // a second
+    constexpr float kSpeed = 2e-4f, kStart = 64; // kSpeed per second
     for (const bool seeks : {false, true})
     {
         Drone drone;
@@ -855,7 +865,7 @@ TEST(Values, AParameterThatMovesByItselfWaitsWithItsEvent)
     EXPECT_NEAR(moved(), 2.5f, 0.1f) << "slow motion";
 }
 
-// As finely after a month as in the first second.
+// The clock is as precise after a month as in the first second.
 TEST(Values, TheClockOfModulatorsCountsEachPass)
 {
     ModulatorManager clock(48000, nullptr);
