@@ -63,12 +63,13 @@ TEST(Callback, MayStopTheEventThatBegins)
             EXPECT_TRUE(stop.isDone);
             EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPED);
             EXPECT_EQ(peak(runtime.renderBlocks(4).left()), 0);
-            EXPECT_EQ(drone->start(), ZIRK_OK); // it has become no other event by it
+            EXPECT_EQ(drone->start(), ZIRK_OK); // a stopped instance can start again
             EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
         }
 }
 
-// A host that keeps its instances looks for one that is free, also where it has stopped this one twice.
+// Hosts that reuse their instances look for a stopped one in this callback. The state must be STOPPED there, also after
+// two stops.
 TEST(Callback, FindsAStoppedEventStopped)
 {
     for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
@@ -88,13 +89,15 @@ TEST(Callback, FindsAStoppedEventStopped)
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED) << mode;
         EXPECT_EQ(drone->start(), ZIRK_OK);
         EXPECT_EQ(drone->stop(mode), ZIRK_OK);
-        EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING); // until the update has done both
+        // Until the next update has carried out the start and the stop.
+        EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPING);
         runtime.renderBlocks(1);
         EXPECT_EQ(stateOf(drone), ZIRK_QUORIN_PLAYBACK_STOPPED);
     }
 }
 
-// One that stands still ends in the midst of the start for which it makes room.
+// The start steals the place of a paused instance, which ends at once. In its STOPPED callback the host stops the
+// instance that is being started.
 TEST(Callback, AnswersAStartThatIsTakenBackWhileOthersMakeRoom)
 {
     EventRuntime runtime;
@@ -137,7 +140,7 @@ TEST(Callback, MayStopItsEventWithoutAClick)
         ASSERT_NEAR(heard[i], heard[i - 1], 0.02f) << i;
 }
 
-// The bus lets one of them play.
+// The bus lets only one instance play.
 TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
 {
     EventRuntime runtime;
@@ -156,14 +159,13 @@ TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
     EXPECT_EQ(second->release(), ZIRK_OK);
     runtime.renderBlocks(4);
-    EXPECT_EQ(first->start(), ZIRK_OK); // asks the bus who plays
+    EXPECT_EQ(first->start(), ZIRK_OK); // the bus checks again how many play
     EXPECT_EQ(first->setPaused(false), ZIRK_OK);
     EXPECT_GT(peak(runtime.renderBlocks(4).left()), 0.3f);
 }
 
-// Its own sounds are being placed when it asks.
-// A limit asks who is the quietest. One of them has just come near, which starts a line in it: there the host stops the
-// other one, and the newcomer takes its place.
+// A full bus looks for its quietest event. One of them has just come near, which starts a sound of the host in it. In
+// the callback for that sound the host stops another event, whose place the new one takes.
 TEST(Callback, MayStopAnEventWhileALimitComparesIt)
 {
     EventBank bank;
@@ -205,12 +207,12 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
     EXPECT_EQ(stateOf(guards[2]), ZIRK_QUORIN_PLAYBACK_SUSTAINING);
 }
 
-// To know who is in the way of an inner event, a limit plans the others so far ahead. That starts a line in one of
-// them, and there the host starts the scene of another one anew.
+// To find out which events are in the way of an inner event, a limit schedules the others up to that time. That starts
+// a sound of the host in one of them, and in the callback for it the host restarts the event around another.
 TEST(Callback, MayStartASceneAnewWhileALimitCountsItsInnerEvents)
 {
     constexpr float kLevel = 0.125f;
-    for (uint32_t place = 24000; place < 24512; place += 40) // somewhere at the end of all that is planned by then
+    for (uint32_t place = 24000; place < 24512; place += 40) // around the end of what is scheduled by then
     {
         EventBank bank;
         EventItem guard{.number = 200, .maxInstances = 2, .stealingMode = 2}, camp{.number = 100},
@@ -266,7 +268,7 @@ TEST(Callback, MaySeekInTheTimelineThatCallsIt)
     }
 }
 
-// It hears of the event first, and may refuse it.
+// The callback comes before the new event starts, so that the host may stop it there.
 TEST(Callback, TellsOfAnEventThatAnotherStarts)
 {
     for (const bool isRefused : {false, true})
@@ -342,7 +344,8 @@ TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
     }
 }
 
-// What a host shows for a marker goes with STOPPED: none may come behind it, also while the sound still fades out.
+// Hosts clear what they show for markers when STOPPED comes. No marker may follow it, even while the sound still fades
+// out.
 TEST(Callback, BringsNoMarkerOfAnInnerEventBehindTheEnd)
 {
     EventBank bank;
@@ -377,7 +380,7 @@ TEST(Callback, BringsNoMarkerOfAnInnerEventBehindTheEnd)
     EXPECT_EQ(late, 1); // STOPPED itself
 }
 
-// Who follows single sounds, for lips or subtitles, hears of each end.
+// A host that follows single sounds, as for lip sync or subtitles, must be told of the end of each.
 TEST(Callback, TellsOfTheEndOfEachSound)
 {
     EventBank bank;

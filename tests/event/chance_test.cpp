@@ -1,4 +1,4 @@
-// What plays by chance: as often as its author says, and as long as it would otherwise.
+// Instruments with a probability play as often as their author has set, and as long as they would without it.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -7,9 +7,9 @@
 
 namespace
 {
-constexpr uint32_t kPass = 4800, kMark = 8; // ticks; a level that each pass of a loop has at its begin
+constexpr uint32_t kPass = 4800, kMark = 8; // in ticks; level at the start of each pass of a loop
 
-// Sounds of level 1, 2, 4 and so on tell by their sum which of them are there.
+// The sounds have the levels 1, 2, 4 and so on, so that their sum tells which of them play.
 uint32_t sound(EventBank &bank, EventItem &event, uint32_t level, uint32_t length, float percent = 100)
 {
     return bank.instrument(bank.waveform(constant(float(level) / 16, length)), event, {.probability = percent});
@@ -45,7 +45,7 @@ TEST(Chance, BringsAsManyAsItSaysInEachPassOfALoop)
                 came[i] += levels >> i & 1;
             both += (levels & 6) == 6;
         }
-        for (int i = 0; i < 3; ++i) // five times what is usual
+        for (int i = 0; i < 3; ++i) // tolerance: five standard deviations
             EXPECT_NEAR(float(came[i]) / float(passes), kPercents[i] / 100, 2.5f / std::sqrt(float(passes)));
         EXPECT_NEAR(float(both) / float(passes), 0.375f, 2.5f / std::sqrt(float(passes)));
     }
@@ -71,7 +71,7 @@ TEST(Chance, HasItsSayOnceWhereTheTimelineHalts)
     }
 }
 
-// Also where it has brought what still waits for its own delay there.
+// One draw decides for both sides of a sustain point, also for a sound that still waits for its own delay there.
 TEST(Chance, HasItsSayOnceForWhatComesBehindAHalt)
 {
     EventBank bank;
@@ -95,5 +95,5 @@ TEST(Chance, HasItsSayOnceForWhatComesBehindAHalt)
         EXPECT_EQ(instance->keyOff(), ZIRK_OK);
         came += std::popcount(levelsOf(runtime.renderBlocks(12).left().back()));
     }
-    EXPECT_NEAR(float(came) / (4 * kTurns), 0.5f, 0.125f); // five times what is usual
+    EXPECT_NEAR(float(came) / (4 * kTurns), 0.5f, 0.125f); // tolerance: five standard deviations
 }

@@ -1,4 +1,4 @@
-// What ends a sound at once never does it with a step.
+// Whatever cuts a sound off, it ends with a short fade and never with a step.
 #include "event/hang.h"
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
@@ -11,11 +11,11 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 constexpr float kLevel = 0.25f;
-constexpr uint32_t kOwnSound = 100, kHostsSound = 101, kSentSound = 102; // this one is heard out of a return, too
-constexpr uint32_t kObject = 103, kTransmitted = 104;                    // and these beside the buses
-const float kSide = std::sqrt(0.5f);                                     // of a mono sound, on each speaker
+constexpr uint32_t kOwnSound = 100, kHostsSound = 101, kSentSound = 102; // the last one is also heard through a return
+constexpr uint32_t kObject = 103, kTransmitted = 104;                    // these are not heard through the buses
+const float kSide = std::sqrt(0.5f);                                     // gain of a mono sound in each stereo speaker
 
-// Rises slowly and then stays, so that every step in the output is a fault of the runtime.
+// A slow rise to a constant level, so that every step in the output is a fault of the runtime.
 Samples slowRise()
 {
     Samples samples(48000, kLevel);
@@ -34,7 +34,7 @@ struct Stage
 
     explicit Stage(uint32_t event)
     {
-        EventBank mixer, bank; // whose buses stay when only the events go
+        EventBank mixer, bank; // two banks, so that the buses stay when the events are unloaded
         mixer.bankID = 9;
         EventItem own{.number = kOwnSound}, hosts{.number = kHostsSound};
         const uint32_t track = bank.track(own, {});
@@ -59,7 +59,7 @@ struct Stage
         events = runtime.load(bank);
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        ZIRK::DSP *receiver = nullptr; // it goes with the engine
+        ZIRK::DSP *receiver = nullptr; // released with the engine
         ZIRK::ChannelGroup *master = nullptr;
         EXPECT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &receiver), ZIRK_OK);
         EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -180,17 +180,17 @@ TEST(Cuts, LetTheReverbOfABusFadeWithIt)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 1.5f * usual) << i - end;
 }
 
-// An inner event never ends by itself, and is cut where its place on the timeline ends.
+// The inner event has no end of its own, and is cut off where its place on the timeline ends.
 TEST(Cuts, AreShortFadesWhereAPlaceEnds)
 {
     struct
     {
         const char *what;
-        bool sends = false; // before its fader
-        int hang = 0;       // of the game, in blocks
-        bool moves = false; // the volume of the playlist that it is in
-        float delay = 0;    // of its start, in ms: it begins only behind its place
-        bool rings = false; // behind the end of its own timeline
+        bool sends = false; // the inner event sends to a return before its fader
+        int hang = 0;       // length of a hang of the game, in blocks
+        bool moves = false; // the inner event is in a playlist whose volume moves
+        float delay = 0;    // of the start, in ms: later than the end of the place
+        bool rings = false; // a release, beyond the end of the inner event's timeline
     } const cases[] = {{.what = "in a return", .sends = true},
                        {.what = "late", .hang = 40},
                        {.what = "in a playlist", .moves = true},
@@ -241,7 +241,7 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
     }
 }
 
-// A slow playlist has less time left until then than the event around it.
+// The clock of a slow playlist counts less time until the cut than the clock of the event around it.
 TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
 {
     for (const float pitch : {0.0f, -3.0f, -24.0f})
@@ -270,11 +270,11 @@ TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
     }
 }
 
-// A volume may change in the midst of the fade, for the first time since long.
+// A new volume takes effect at the start of a block, which may lie in the middle of the fade-out.
 TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
 {
     constexpr uint32_t kGain = 4, kProduct = 4, kFall = 240;
-    for (const uint32_t beyond : {8, 32, 56}) // the start of a block
+    for (const uint32_t beyond : {8, 32, 56}) // samples from the start of a block to the end of the sound
     {
         EventBank bank;
         EventItem event{.number = 100};
@@ -296,7 +296,8 @@ TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
     }
 }
 
-// The engine runs down in pitch behind its place, and is still as loud when it stands.
+// The release of this engine sound lowers only its pitch, so that the sound still has its full level when the release
+// ends.
 TEST(Cuts, AreShortFadesWhereAReleaseEnds)
 {
     constexpr uint32_t kPitch = 1;
@@ -316,7 +317,7 @@ TEST(Cuts, AreShortFadesWhereAReleaseEnds)
     EXPECT_LT(largestStep({out.begin() + 1, out.end()}), 2.1f * kLevel * kSide / 64);
 }
 
-// Where its place ends is planned while its clock still runs at another speed.
+// The end of the playlist's place is scheduled while its clock still runs at another speed.
 TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
 {
     for (uint32_t length = 12000; length < 36000; length += 2000)
@@ -335,11 +336,12 @@ TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
         const Samples out = runtime.renderBlocks(70).left();
         EXPECT_NEAR(out.front(), kLevel * kSide, 1e-4f);
         EXPECT_EQ(out.back(), 0);
-        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSide / 64) << length; // it fades with its entry
+        // The playlist and its entry fade out together.
+        EXPECT_LT(largestStep(out), 2.1f * kLevel * kSide / 64) << length;
     }
 }
 
-// The next entry is planned where this one would have ended at its old pitch.
+// The next entry is scheduled for where the current one would end at its old pitch.
 TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
 {
     for (int length = 9000; length < 17000; length += 1000)
@@ -362,7 +364,7 @@ TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
     }
 }
 
-// Its end is planned together with its start. The shortest are over before a whole fade.
+// The end of a short sound is scheduled together with its start. The shortest ones are over before a whole fade-out.
 TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
 {
     for (const int length : {4000, 60, 16})
@@ -405,7 +407,8 @@ TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
     }
 }
 
-// It is soft only at its own end.
+// The end of the loop's place passes while the game hangs. The loop is silent only at its own ends, so it must play on
+// to the next of them.
 TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
 {
     constexpr int kPass = 9000;
@@ -453,7 +456,8 @@ TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
     EXPECT_LT(*std::max_element(after.begin(), after.end()), 0.001f);
 }
 
-// The instruments must do it: nothing of this sound comes by where the mixer fades out what leaves a bus.
+// These sounds bypass the point where the mixer fades out what leaves a bus, so that their instruments must fade them
+// out.
 TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
 {
     for (const uint32_t event : {kObject, kTransmitted})

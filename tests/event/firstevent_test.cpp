@@ -1,4 +1,4 @@
-// The road from a bank to the loudspeaker.
+// The whole way of an event, from its bank to the output.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -87,7 +87,7 @@ TEST(FirstEvent, LeavesNothingBehind)
         runtime.renderBlocks(2);
         EXPECT_FALSE(instance->isValid());
         EXPECT_FALSE(bank->isValid());
-        if (repeat == 50) // by then the pools have their size
+        if (repeat == 50) // the memory pools have grown to their size by then
             before = memoryInUse();
     }
     EXPECT_EQ(memoryInUse(), before);

@@ -1,4 +1,4 @@
-// A game that hangs for some blocks: the mixer goes on, and the event runtime doesn't.
+// Simulates a game that hangs for some blocks: the mixer continues, but the event runtime gets no updates.
 #pragma once
 #include "support/event_runtime.h"
 
@@ -12,7 +12,7 @@ inline void letHang(EventRuntime &runtime, int blocks)
         EXPECT_EQ(engine->update(), ZIRK_OK);
 }
 
-// In a callback of an event: the mixer doesn't wait for what is behind it.
+// An event callback that renders a block: on a device the mixer doesn't wait for the rest of an update.
 inline ZIRK_RESULT mixOneBlock(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *handle, void *)
 {
     ZIRK::Quorin::System *system = nullptr;

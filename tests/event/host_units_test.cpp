@@ -1,4 +1,4 @@
-// Units that the host puts into the group of an event hear all of it, whatever the event does.
+// Units that the host adds to the channel group of an event process all of its sound, whatever the event does.
 #include "support/event_runtime.h"
 
 #include <gtest/gtest.h>
@@ -61,7 +61,8 @@ TEST(HostUnits, StandInTheWayOfTheirEvent)
         EXPECT_LT(difference(heard(place), expected), 1e-5f) << place;
 }
 
-// It gives silence until then, and what was silent has nothing to fade in.
+// A paused bus gives silence, so that it has nothing to fade in when it resumes: the event must begin with its full
+// attack.
 TEST(HostUnits, LeaveTheAttackToWhatStartsInThePauseOfTheirBus)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
@@ -83,7 +84,7 @@ TEST(HostUnits, LeaveTheAttackToWhatStartsInThePauseOfTheirBus)
     runtime.load(bank);
     ZIRK::Quorin::Bus *bus = nullptr;
     EXPECT_EQ(runtime->getBus("bus:/Group", &bus), ZIRK_OK);
-    EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK); // so that it is there before the event
+    EXPECT_EQ(bus->lockChannelGroup(), ZIRK_OK); // so that the bus's channel group exists before the event
     runtime.renderBlocks(4);
     EXPECT_EQ(bus->setPaused(true), ZIRK_OK);
     runtime.renderBlocks(4);
@@ -97,7 +98,8 @@ TEST(HostUnits, LeaveTheAttackToWhatStartsInThePauseOfTheirBus)
     EXPECT_NEAR(*first, first[500], 1e-4f);
 }
 
-// Events go on with what there is when they start. The second one has a parameter more, which the bank doesn't know.
+// A playing event keeps the plugin that was registered when it started. The second plugin has one more parameter, which
+// the bank doesn't know.
 TEST(HostUnits, ArePluginsThatComeAndGo)
 {
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
@@ -162,7 +164,7 @@ TEST(HostUnits, ArePluginsThatComeAndGo)
     EXPECT_NEAR(heard(), -0.5f, 1e-4f) << "with another one of its name";
 }
 
-// As many do where the parameter is a meter.
+// Many plugins do so where the parameter is a meter.
 TEST(HostUnits, MayRefuseTheValuesOfTheBank)
 {
     ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};
@@ -189,7 +191,8 @@ TEST(HostUnits, MayRefuseTheValuesOfTheBank)
     EXPECT_NEAR(runtime.renderBlocks(4).left().back(), std::sqrt(0.5f), 1e-4f);
 }
 
-// Nothing need follow it, as at the end of a library's data.
+// The record of older kits is shorter, and may stand at the very end of a library's data: nothing behind it may be
+// read.
 TEST(HostUnits, OfOlderKitsHaveAShorterRecord)
 {
     constexpr size_t kPage = 4096;

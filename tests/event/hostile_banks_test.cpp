@@ -1,6 +1,6 @@
-// Banks whose bytes are in order, but whose values no author would choose: regions that jump to each other, grids and
-// sounds without length, things that contain themselves, numbers that are none. Whatever they say, each update comes to
-// its end soon, and what is heard are numbers.
+// Well-formed banks with values that no author would choose: transitions that jump to each other, grids and sounds
+// without length, events and playlists that contain themselves, numbers that are NaN or infinite. Whatever the values,
+// each update must end soon, and the output must be finite.
 //
 // Other banks than these few:  test_event --gtest_filter='*HostileBanks*' --gtest_shuffle --gtest_repeat=1000
 #include "support/event_runtime.h"
@@ -44,7 +44,7 @@ struct World
     }
     uint32_t choice(uint32_t choices) { return isStrange() ? uint32_t(random()) : below(choices); }
 
-    // --- Whose numbers are known before there is anything.
+    // --- Numbers of items that may not have been written yet, so that items can refer to each other.
     uint32_t event() { return 1000 * (1 + below(kEvents)); }
     uint32_t instrumentOf(uint32_t event) { return event + 100 + below(kInstruments); }
     uint32_t markerOf(uint32_t event) { return event + 200 + below(isStrange() ? kMarkers + 1 : kMarkers); }
@@ -131,7 +131,7 @@ struct World
     {
         const InstrumentItem item = instrumentItem(number_, isEntry);
         std::vector<uint32_t> entries(below(4));
-        for (uint32_t &entry : entries) // the second half are entries
+        for (uint32_t &entry : entries) // the second half of an event's instruments are entries
             entry = event.number + 100 + kInstruments / 2 + below(kInstruments / 2);
         switch (below(10))
         {
@@ -310,7 +310,7 @@ TEST_P(HostileBanks, PlayOnTimeAndInNumbers)
             break;
         }
         const double before = processorSeconds();
-        runtime->update(); // what can't play fails, and the rest goes on
+        runtime->update(); // fails for what can't play, while the rest continues
         longest = std::max(longest, processorSeconds() - before);
     }
     for (const float sample : runtime.rendered())

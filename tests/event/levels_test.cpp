@@ -1,5 +1,5 @@
-// What the host does to playing events is heard as a new level, which sets in softly: no click, no hole, no double
-// level.
+// What the host changes on playing events is heard as a short ramp to the new level: no click, no gap and no moment
+// with double the level.
 #include "support/event_runtime.h"
 
 #include <functional>
@@ -28,7 +28,7 @@ struct Stage
         drone.triggered = {{bank.instrument(tone, drone, {.loopCount = -1}), 0, 48000}};
         drone.sustainPoints = {480};
         bank.add(drone);
-        EventItem other{.number = 200, .inputBus = 10}; // heard by nobody
+        EventItem other{.number = 200, .inputBus = 10}; // silent
         other.triggered = {{bank.instrument(bank.waveform(constant(0, 4800)), other, {.loopCount = -1}), 0, 48000}};
         other.sustainPoints = {480};
         bank.add(other);
@@ -63,12 +63,12 @@ TEST(Levels, FollowTheHostWithoutAClick)
     struct Step
     {
         std::function<ZIRK_RESULT(Stage &)> act;
-        int blocks; // until the next one
+        int blocks; // to render before the next step
     };
     const auto pause = [](bool paused) { return [=](Stage &s) { return s.drone->setPaused(paused); }; };
     const auto pauseBus = [](bool paused) { return [=](Stage &s) { return s.bus->setPaused(paused); }; };
     const auto stop = [](Stage &s) { return s.drone->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); };
-    const auto startQuiet = [](Stage &s) // where only the loudest is heard
+    const auto startQuiet = [](Stage &s) // only the loudest instance of this event is heard
     {
         ZIRK::Quorin::EventInstance *quiet = s.runtime.create(100);
         EXPECT_EQ(quiet->setVolume(0.5f), ZIRK_OK);
@@ -123,7 +123,7 @@ TEST(Levels, FollowTheHostWithoutAClick)
             const Samples next = stage.render(step.blocks);
             out.insert(out.end(), next.begin(), next.end());
         }
-        constexpr float kSteepest = 3.0f / 64; // up to three fades of 64 samples in one
+        constexpr float kSteepest = 3.0f / 64; // up to three fades of 64 samples at once
         for (size_t i = 1; i < out.size(); ++i)
         {
             ASSERT_LE(std::abs(out[i] - out[i - 1]), kSteepest) << "at sample " << i;
@@ -148,14 +148,14 @@ TEST(Levels, BeginWithTheirAttackWhateverStoodStillBefore)
         ASSERT_TRUE(sample == 0 || sample > 0.99f) << sample;
 }
 
-// The bus comes into being with its first event.
+// The bus is created with its first event, after the volume of its VCA was set.
 TEST(Levels, FollowAVCAThatWasSetBeforeAnythingPlayed)
 {
     Stage stage(0.25f);
     EXPECT_NEAR(stage.render(1).front(), 0.25f, 1e-4f);
 }
 
-// Without lookahead all begins a little late, as after a hang.
+// Without lookahead every sound begins a little late, as after a hang.
 TEST(Levels, OfAPlaylistThatBeginsLateHoldFromItsFirstSampleOn)
 {
     EventBank bank;
@@ -176,21 +176,21 @@ TEST(Levels, OfAPlaylistThatBeginsLateHoldFromItsFirstSampleOn)
 
 TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
 {
-    for (const float level : {1e30f, -1e30f}) // negative ones turn the signal over
+    for (const float level : {1e30f, -1e30f}) // a negative level inverts the signal
     {
         Stage stage;
         EXPECT_EQ(stage.drone->setVolume(1e30f), ZIRK_OK);
         EXPECT_EQ(stage.bus->setVolume(level), ZIRK_OK);
         EXPECT_EQ(stage.vca->setVolume(1e30f), ZIRK_OK);
         stage.start(300);
-        stage.render(2); // expects the updates to succeed, which follow the snapshot
+        stage.render(2); // checks that the updates which apply the snapshot succeed
         EXPECT_EQ(stage.vca->setVolume(0), ZIRK_OK);
         stage.render(2);
         EXPECT_EQ(stage.render(1).back(), 0);
     }
 }
 
-// As every editor does against clicks. However short, it is heard as it is drawn, and however long, without steps.
+// Sound editors draw short fades against clicks. A fade of any length must follow the drawn line, without steps.
 TEST(Levels, FadeInAndOutAsTheTimelineDrawsIt)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700, kLength = 24000;
@@ -213,7 +213,7 @@ TEST(Levels, FadeInAndOutAsTheTimelineDrawsIt)
             runtime.load(bank);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             const Samples out = runtime.renderBlocks(75).left(kBegin);
-            float furthest = 0; // in samples from the line
+            float furthest = 0; // largest distance from the drawn line, in samples
             for (int i = 0; i < length; ++i)
                 for (const float sample : {out[size_t(i)], out[kLength - size_t(i)]})
                     furthest = std::max(furthest, std::abs(sample / (0.5f * std::sqrt(0.5f)) * way - float(i)));
@@ -221,7 +221,8 @@ TEST(Levels, FadeInAndOutAsTheTimelineDrawsIt)
         }
 }
 
-// As an envelope, or a host with each frame, lets a sound swell. In a short ramp for each update it would flutter.
+// An envelope may let a sound swell, or a host that sets the volume in each frame. With only a short ramp in each
+// update the sound would flutter.
 TEST(Levels, OfASoundSwellEvenly)
 {
     EventBank bank;
@@ -241,7 +242,7 @@ TEST(Levels, OfASoundSwellEvenly)
         ASSERT_LT(out[i + kRamp] / out[i], even * 1.02f) << i;
 }
 
-// A fast tremolo with hard edges rests for some passes between them.
+// A fast tremolo with hard edges keeps its level for some update passes between them.
 TEST(Levels, OfASoundJumpAsOftenAsTheyShould)
 {
     EventBank bank;
@@ -262,10 +263,11 @@ TEST(Levels, OfASoundJumpAsOftenAsTheyShould)
     EXPECT_NEAR(*low / *high, std::pow(10.0f, -24 / 20.0f), 1e-3f);
     const auto between = std::count_if(out.begin(), out.end(),
                                        [&](float sample) { return sample > *low * 1.01f && sample < *high * 0.99f; });
-    EXPECT_LE(between, 31 * 64); // edges of 64 samples in a second
+    EXPECT_LE(between, 31 * 64); // in one second 31 edges of 64 samples
 }
 
-// From one value to the next in half a cycle, which is 15 blocks here: each new value comes as a block begins.
+// The oscillator moves from one random value to the next in half a cycle, which is 15 blocks here. Each new value comes
+// at the start of a block.
 TEST(Levels, MoveSmoothlyByChance)
 {
     constexpr uint32_t kSmoothNoise = 6;

@@ -8,7 +8,7 @@
 namespace
 {
 constexpr int kBlock = 512;
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 constexpr uint32_t kVirtual = 1, kOldest = 2, kQuietest = 3, kFurthest = 4; // stealing modes
 
@@ -18,7 +18,7 @@ ZIRK_3D_ATTRIBUTES at(float x)
 }
 } // namespace
 
-// A hi-hat of 150 ms, each 200 ms: with a limit of one each is heard from its first to its last sample.
+// A hi-hat of 150 ms every 200 ms: with a limit of one instance each must be heard in full.
 TEST(Limits, LeaveAloneWhatNeverOverlaps)
 {
     constexpr int kHat = 7200, kApart = 9600, kHats = 5;
@@ -87,7 +87,8 @@ TEST(Limits, LeaveAloneWhatNeverOverlaps)
     }
 }
 
-// Music is planned ahead: what has to go for the next turn of a loop is heard until that begins.
+// Music is scheduled ahead. The inner event that must make room for the next pass of the loop is heard until that pass
+// begins.
 TEST(Limits, LeaveAnInnerEventUntilItsSuccessorBegins)
 {
     constexpr int kBar = 12000, kBars = 8;
@@ -107,12 +108,13 @@ TEST(Limits, LeaveAnInnerEventUntilItsSuccessorBegins)
         const Samples out = runtime.renderBlocks(kBars * kBar / kBlock).left();
         int wrong = 0;
         for (int i = 0; i < int(out.size()); ++i)
-            wrong += i % kBar < kBar - 100 && std::abs(out[i] - 0.5f * kSide) > 1e-4f; // it fades just before
+            // The bar fades out just before its end.
+            wrong += i % kBar < kBar - 100 && std::abs(out[i] - 0.5f * kSide) > 1e-4f;
         EXPECT_EQ(wrong, 0) << mode;
     }
 }
 
-// What only rings on has made room.
+// An event of which only the reverb tail is left no longer counts for the limit.
 TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
 {
     constexpr uint32_t kReverb = 19;
@@ -153,7 +155,7 @@ TEST(Limits, SilenceTheReverbOfAnInnerEventToo)
     }
 }
 
-// Each is as loud as the one before, and takes its place.
+// Each instance is as loud as the one before and must take its place, at any level of the reverb that both send to.
 TEST(Limits, CountWhatIsSentToAReverbAlikeForWhatStarts)
 {
     for (const float hallVolume : {-6.0f, 3.0f})
@@ -205,10 +207,10 @@ TEST(Limits, LeaveOutABypassedSendWhereTheyCompareEvents)
     EXPECT_EQ(stateOf(soft), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// A soft hit after a loud one, on a drum with a single voice: its attack is not lost.
+// A soft hit follows a loud one on a drum with a single voice. Its attack must not get lost.
 TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
 {
-    for (const bool isBusFull : {false, true}) // or the host stops the loud one
+    for (const bool isBusFull : {false, true}) // false: the host stops the loud one
     {
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Drums", {.maxPolyphony = isBusFull ? 1 : 2, .stealingMode = kOldest}));
@@ -223,13 +225,13 @@ TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
         EXPECT_EQ(isBusFull ? ZIRK_OK : loud->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT), ZIRK_OK);
         EXPECT_EQ(soft->setVolume(0.5f), ZIRK_OK);
         EXPECT_EQ(soft->start(), ZIRK_OK);
-        constexpr int kFade = 64; // of the loud one
+        constexpr int kFade = 64; // fade-out of the loud hit, in samples
         EXPECT_LT(difference(runtime.renderBlocks(4).left(kFade), constant(0.25f * kSide, 4 * kBlock - kFade)), 1e-4f)
             << isBusFull;
     }
 }
 
-// An event in its release has left its bus: who replaces it needs a place of his own there.
+// An event in its release no longer counts for its bus. An instance that replaces it needs a free place on the bus.
 TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
 {
     EventBank bank;
@@ -257,7 +259,8 @@ TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// Hits of a host, each louder or softer than the one before: the next block is free for the next hit.
+// The host starts each hit when the last one has ended, louder or softer than that. In the next block the place must be
+// free.
 TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
 {
     constexpr int kBlocks = 9;
@@ -287,7 +290,8 @@ TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
         }
 }
 
-// The calls of a frame belong together, in whichever order they come: who starts is judged by where both are now.
+// The calls of a frame take effect together, in any order: the limit must compare the events at the positions that they
+// and the listener have at the end of the frame.
 TEST(Limits, CompareEventsWhereTheListenerIsNow)
 {
     constexpr int kLimit = 4;
@@ -333,7 +337,8 @@ TEST(Limits, CompareEventsWhereTheListenerIsNow)
             }
 }
 
-// Two hits of one frame: the first takes the place of the oldest sound, whose instance plays the second.
+// Two hits in one frame: the first one steals the oldest instance, and the host starts that same instance for the
+// second.
 TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
 {
     for (const uint32_t mode : {kOldest, kQuietest})
@@ -379,8 +384,8 @@ TEST(Limits, LeaveTheLineThatIsAskedForLast)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// A parameter makes hits up to 20 dB quieter. Whichever comes first, and whatever its instance has played before, the
-// louder one is heard.
+// The parameter makes a hit up to 20 dB quieter. The louder hit must be heard, whichever starts first and whatever its
+// instance has played before.
 TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
 {
     for (const bool isUsed : {false, true})
@@ -415,10 +420,10 @@ TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
         }
 }
 
-// A line that has faded out is as loud as ever when it is said again.
+// An instance whose last play has faded out counts with its full level when it starts again.
 TEST(Limits, ForgetHowSoftTheLastPlayEnded)
 {
-    for (const bool hasRelease : {true, false}) // or its timeline fades it out
+    for (const bool hasRelease : {true, false}) // false: its timeline fades it out
     {
         EventBank bank;
         EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kQuietest};
@@ -443,7 +448,8 @@ TEST(Limits, ForgetHowSoftTheLastPlayEnded)
     }
 }
 
-// A level begins with all of its sounds in one frame. They fade in from silence, but that is no reason to go.
+// A game starts all sounds of a scene in one frame, and all of them fade in from silence. The limit must still keep the
+// loudest one.
 TEST(Limits, LeaveTheLoudestOfWhatFadesInTogether)
 {
     for (const bool isBusLimited : {false, true})
@@ -473,7 +479,7 @@ TEST(Limits, LeaveTheLoudestOfWhatFadesInTogether)
 
 TEST(Limits, AreNoneForHowManyEventsAHostPlays)
 {
-    constexpr int kEvents = 5000, kChannels = 4095; // as many as there can be
+    constexpr int kEvents = 5000, kChannels = 4095; // kChannels is the most that an engine can have
     EventBank bank;
     EventItem unit{.number = 100, .maxInstances = kEvents};
     unit.instruments = {bank.instrument(bank.waveform(constant(0.001f, 4800)), unit, {.loopCount = -1})};
@@ -498,7 +504,7 @@ TEST(Limits, AreNoneForHowManyEventsAHostPlays)
               kEvents);
 }
 
-// As when it begins to rain on each roof of a city.
+// For example, it begins to rain on each roof of a city.
 TEST(Limits, AreNoneForHowManyEventsFollowAParameter)
 {
     constexpr int kRoofs = 1500, kRain = 90;
@@ -526,10 +532,11 @@ TEST(Limits, AreNoneForHowManyEventsFollowAParameter)
     EXPECT_EQ(playing, kRoofs);
 }
 
-// A city with more loops than channels. Wherever the camera goes, at once or in a flight, all that is there is heard.
+// A city with more loops than channels. Wherever the listener goes, by a jump or in a flight, all loops of that place
+// must be heard.
 TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
 {
-    constexpr int kPlaces = 40, kUnits = 8; // at each
+    constexpr int kPlaces = 40, kUnits = 8; // units at each place
     for (const float step : {100.0f, 5.0f})
     {
         EventBank bank;
@@ -543,7 +550,8 @@ TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
         {
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             ZIRK_3D_ATTRIBUTES place = at(float(i % kPlaces) * 1000);
-            place.position.y = -0.5f - float(i / kPlaces); // each comes into hearing in its own update
+            // So that the units of a place become audible in different updates.
+            place.position.y = -0.5f - float(i / kPlaces);
             EXPECT_EQ(instance->set3DAttributes(&place), ZIRK_OK);
             EXPECT_EQ(instance->start(), ZIRK_OK);
         }
@@ -565,7 +573,7 @@ TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
     }
 }
 
-// Loops that are too many for the channels take them from each other, but not while nobody can hear them.
+// When there are more loops than channels, the loops take channels from each other, but not while they are paused.
 TEST(Limits, OfChannelsWaitInAPause)
 {
     EventBank bank;
@@ -599,7 +607,8 @@ TEST(Limits, OfChannelsWaitInAPause)
     }
 }
 
-// Who has lost its channel to more important sounds comes back when one of them has ended, not at the cost of one.
+// A loop that has lost its channel to more important sounds comes back when one of them has ended. It must not take the
+// channel of one that plays.
 TEST(Limits, OfChannelsLeaveImportantSoundsTheirs)
 {
     EventBank bank;
@@ -618,7 +627,7 @@ TEST(Limits, OfChannelsLeaveImportantSoundsTheirs)
     for (ZIRK::Channel *&channel : voices)
     {
         EXPECT_EQ(engine->playSound(voice, nullptr, false, &channel), ZIRK_OK);
-        EXPECT_EQ(channel->setVolume(0), ZIRK_OK); // it needs no voice of the mixer
+        EXPECT_EQ(channel->setVolume(0), ZIRK_OK); // a silent channel needs no voice of the mixer
     }
     EXPECT_EQ(runtime.renderBlocks(4 * 48000 / kBlock).left().back(), 0);
     EXPECT_EQ(voices[5]->stop(), ZIRK_OK);

@@ -1,4 +1,4 @@
-// Music as composers write it: where its notes are heard when sections repeat, lead over to others, or are left.
+// Interactive music: when its notes are heard where sections repeat, lead over to others, or are left.
 #include "event/notes.h"
 #include "support/log_capture.h"
 
@@ -6,9 +6,9 @@
 
 namespace
 {
-constexpr uint32_t kQuarter = 24000, kBar = 96000; // at 120
+constexpr uint32_t kQuarter = 24000, kBar = 96000; // in ticks, at 120 beats a minute
 constexpr uint32_t kBars = 1, kEighths = 2;
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
 std::vector<long> every(long distance, int count, long first = 0)
 {
@@ -31,7 +31,7 @@ ZIRK_RESULT countBeat(ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE
 }
 } // namespace
 
-// Installations play for days. A high pitch takes the event there in seconds.
+// Installations play for days. The test gets there within seconds, by a high pitch.
 TEST(Music, KeepsItsBeatAfterADay)
 {
     Piece piece(8000);
@@ -88,7 +88,7 @@ TEST(Music, ASeekLeavesNothingOfTheOldPlace)
             runtime.load(bank);
             ZIRK::Quorin::EventInstance *instance = runtime.create(100);
             EXPECT_EQ(instance->start(), ZIRK_OK);
-            runtime.renderBlocks(20); // 10240 frames: the next 4800 are laid out
+            runtime.renderBlocks(20); // 10240 frames; the next 4800 are scheduled
             if (isPaused)
             {
                 EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
@@ -104,7 +104,7 @@ TEST(Music, ASeekLeavesNothingOfTheOldPlace)
         }
 }
 
-// A sound as long as its loop, and a region that is measured by its marker's span.
+// The sound is as long as its loop. The loop is a jump at one point, or a region as long as its marker.
 TEST(Music, LoopsBeginAnewWhereTheyEnd)
 {
     for (const bool isMeasured : {false, true})
@@ -125,7 +125,8 @@ TEST(Music, LoopsBeginAnewWhereTheyEnd)
         }
 }
 
-// A game that goes on somewhere says how it stands there in the same frame, before or after.
+// A game sets parameters in the same frame as a seek or key-off, before or after it. They must count for where the
+// music goes from there.
 TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
 {
     for (const bool isSeek : {false, true})
@@ -160,7 +161,7 @@ TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
         }
 }
 
-// Of scatterers and of sounds that a parameter starts.
+// For scatterers, and for sounds that a parameter starts.
 TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
 {
     for (const auto &[unit, count, distance] : {std::tuple(kEighths, 2, kQuarter), std::tuple(kBars, 1, kBar)})
@@ -173,7 +174,8 @@ TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
         piece.jump(kBar, 0);
         EXPECT_EQ(first(8, placesOf(0, perform(piece, 20))), every(distance, 8));
     }
-    // 2.5 quarters of a loop last until the next one; asked for 40 ms before its end.
+    // The loop lasts 2.5 quarters. A sound that is triggered 40 ms before its end must wait for the first quarter of
+    // the next pass.
     Piece piece;
     piece.event.tempos = {{0, 120}};
     const uint32_t stinger =
@@ -183,7 +185,7 @@ TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
     EXPECT_EQ(placesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
 }
 
-// Each round of the loop puts it on the grid anew.
+// Each pass of the loop quantises the waiting hit again. That must not postpone it for ever.
 TEST(Music, AHitWithADelayIsHeardOverAShortLoop)
 {
     Piece piece;
@@ -200,7 +202,7 @@ TEST(Music, AHitWithADelayIsHeardOverAShortLoop)
 
 TEST(Music, TheNextSectionHasTheGridFromItsLeadOutOn)
 {
-    Piece piece; // A at 120, B at 100
+    Piece piece; // section A at 120 beats a minute, section B at 100
     constexpr uint32_t kSlowQuarter = 28800;
     piece.event.tempos = {{0, 120}, {kBar, 100}};
     const uint32_t stinger =
@@ -275,7 +277,7 @@ TEST(Music, AKeptPlaceStaysOnTheBeat)
     }
 }
 
-// Sixteenths make bars that don't end with an eighth.
+// A bar of sixteenths may end between two eighths.
 TEST(Music, JumpsOnTheBarInAnySignature)
 {
     for (const auto &[upper, lower] : {std::pair(4u, 4u), std::pair(7u, 8u), std::pair(7u, 16u), std::pair(15u, 16u)})
@@ -295,7 +297,7 @@ TEST(Music, JumpsOnTheBarInAnySignature)
     }
 }
 
-// Each beat, as some of them lie where one pass over the timeline ends and the next begins.
+// The test tries each beat, as some lie on the border between two update passes.
 TEST(Music, LeadsJumpOnEachBeat)
 {
     constexpr uint32_t kWhileLeading = 2, kFar = 2400000, kOther = 1200000;
@@ -343,7 +345,7 @@ TEST(Music, WhatATransitionFindsPlayingRingsOn)
     }
 }
 
-// To an earlier section, too.
+// Also those of a transition to an earlier section.
 TEST(Music, TellsTheBeatsOfATransition)
 {
     for (const bool leadsBack : {false, true})
@@ -368,7 +370,7 @@ TEST(Music, TellsTheBeatsOfATransition)
     }
 }
 
-// Neither silence nor both of them lie between two pieces.
+// There is neither a gap nor an overlap between two pieces.
 TEST(Music, PiecesJoinWithoutASeam)
 {
     constexpr uint32_t kLength = 9600;
@@ -377,7 +379,7 @@ TEST(Music, PiecesJoinWithoutASeam)
         CutInTwo,
         Playlists,
         Nested,
-        Joined // by one playlist
+        Joined // by one playlist that repeats the sound
     };
     for (const Kind kind : {CutInTwo, Playlists, Nested, Joined})
         for (const int rate : {48000, 44100})
@@ -405,13 +407,13 @@ TEST(Music, PiecesJoinWithoutASeam)
             const Samples heard = runtime.renderBlocks(100).left();
             EXPECT_LT(difference(Samples(&heard[100], &heard[4 * kLength - 100]),
                                  constant(0.5f * kSide, int(4 * kLength) - 200)),
-                      0.04f) // the last frame has none to lead to
+                      0.04f) // the last frame has no next one to interpolate to
                 << kind << ", " << rate << " Hz";
         }
 }
 
-// At another pitch they end between two samples, of which only one piece may have the last. In its place the playlist
-// joins them; behind that it plays out.
+// At another pitch a piece ends between two samples, and only one piece may be heard in the sample there. The playlist
+// joins its entries while its place lasts, and then plays the last one to its end.
 TEST(Music, PiecesOfAnyPitchJoinWithoutATick)
 {
     for (const bool areNested : {false, true})
@@ -434,7 +436,7 @@ TEST(Music, PiecesOfAnyPitchJoinWithoutATick)
     }
 }
 
-// More loops than channels; later there are enough.
+// At first there are more loops than channels, later there are enough.
 TEST(Music, ALoopThatLostItsChannelComesBack)
 {
     EventBank bank;
@@ -467,7 +469,8 @@ TEST(Music, ALoopThatLostItsChannelComesBack)
     EXPECT_EQ(stateOf(cars[6]), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// As an engine does: also at the first start, and once even if the event starts it as well.
+// For example the engine of a car. It must also begin when the event starts with the parameter in range, and only once
+// if the event lists the instrument, too.
 TEST(Music, AParameterStartsWhatIsInItsRange)
 {
     for (const bool isListedTwice : {false, true})

@@ -1,5 +1,5 @@
-// Two hosts do the same to two events, but one of them also adds units that pass the sound on, sets what is set
-// already, and has others come and go. They hear the same.
+// Two hosts do the same to two events, but one of them also makes calls that must change nothing: it adds units that
+// pass the sound on, sets values that are set already, and starts and stops other events. Both must hear the same.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -28,7 +28,7 @@ struct Host
             event.sustainPoints = {30000};
             bank.add(event);
         }
-        EventItem calm{.number = 200, .flags = 3, .inputBus = 0}; // leaves the bus as it is
+        EventItem calm{.number = 200, .flags = 3, .inputBus = 0}; // a snapshot that leaves the bus as it is
         calm.snapshot = bank.snapshot({.entries = {{group, 0, 0}}});
         bank.add(calm);
         runtime.load(bank)->loadSampleData();
@@ -69,10 +69,10 @@ struct Host
     ZIRK::Quorin::Bus *bus = nullptr;
     ZIRK::System *engine = nullptr;
     ZIRK::DSP *passing = nullptr;
-    ZIRK::ChannelGroup *at = nullptr; // where it is
+    ZIRK::ChannelGroup *at = nullptr; // the group that has the unit `passing`
 };
 
-// `a` is anything from 0 to 4095.
+// A call of the host; `a` is a random number from 0 to 4095.
 struct Call
 {
     const char *name;
@@ -135,7 +135,7 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
 {
     struct Step
     {
-        const Call *call; // null: so many blocks
+        const Call *call; // null: render `a` blocks
         bool isNeedless;
         unsigned a;
     };
@@ -174,7 +174,8 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
     }
 }
 
-// It starts anew, and stands still: what was heard of it fades out once.
+// The event restarts and then stands still at pitch 0. What was heard of it must fade out once, also through an added
+// unit.
 TEST(NeedlessCalls, OfUnitsLeaveTheFadeOfAnEventAsItIs)
 {
     for (unsigned place = 0; place < 3; ++place)

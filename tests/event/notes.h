@@ -39,7 +39,7 @@ inline std::vector<long> placesOf(int number, const std::vector<Note> &notes)
     return places;
 }
 
-// An event whose parameter "Go" leads on when the player sets it: go() is the condition for that.
+// A bank with one event. The host sets the event's parameter "Go" to lead the music on; go() is the condition for that.
 struct Piece : EventBank
 {
     EventItem event{.number = 100};

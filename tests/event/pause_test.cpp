@@ -1,5 +1,5 @@
-// Starts, stops and pauses in any order, in one frame or over several, in slow motion and at pitch 0: what stands still
-// is silent, what was stopped meanwhile is gone, and what was started begins when it may.
+// Starts, stops and pauses in any order, in one frame or over several, in slow motion and at pitch 0. A paused event is
+// silent, one that was stopped in its pause does not return, and one that was started in a pause begins after it.
 #include "support/event_runtime.h"
 
 #include <functional>
@@ -10,9 +10,9 @@ namespace
 {
 using Instance = ZIRK::Quorin::EventInstance;
 
-constexpr uint32_t kEcho = 6, kReverb = 19; // as banks number them
+constexpr uint32_t kEcho = 6, kReverb = 19; // effect types, as banks number them
 
-// Gives the number of an event that plays a sound without end, on input bus 10.
+// Adds an event that loops a sound for ever on input bus 10, and returns its number.
 uint32_t addEndless(EventBank &bank, const Samples &sound)
 {
     EventItem event{.number = 100, .inputBus = 10};
@@ -48,8 +48,8 @@ struct Stage
 struct Step
 {
     std::function<ZIRK_RESULT(Stage &)> act;
-    int blocks;    // until the next one
-    float loudest; // meanwhile
+    int blocks;    // to render before the next step
+    float loudest; // highest level in these blocks
 };
 
 const auto kStart = [](Stage &s) { return s.tone->start(); };
@@ -69,15 +69,16 @@ auto pitch(float value)
 }
 } // namespace
 
-// Eight samples of it add up to nothing, or to little while it fades: if it held its last one, their mean would be up
-// to 0.5.
+// Eight samples are one period of the tone: their mean is near 0, also during a fade-out. If the pause held the last
+// sample, the mean would be up to 0.5.
 TEST(Pause, OfABrightToneLeavesNoThump)
 {
     for (const auto &pause : std::vector<std::function<ZIRK_RESULT(Stage &)>>{kPause, kPauseBus})
     {
         EventBank bank;
         bank.inputBus(10, bank.groupBus("bus:/Group"));
-        Stage stage(bank, addEndless(bank, sine(6000, 48000, 4803, 0.5f))); // at any phase
+        // Not whole periods, so that the pause may come at any phase.
+        Stage stage(bank, addEndless(bank, sine(6000, 48000, 4803, 0.5f)));
         EXPECT_EQ(stage.tone->start(), ZIRK_OK);
         stage.runtime.renderBlocks(8);
         EXPECT_EQ(pause(stage), ZIRK_OK);
@@ -169,7 +170,7 @@ TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
     }
 }
 
-// Wherever it is heard, also in a reverb or on a return that goes on.
+// Neither the start nor the end of a pause may click, also where a reverb or a return continues meanwhile.
 TEST(Pause, NeitherItNorItsEndClicks)
 {
     enum Where
@@ -234,7 +235,8 @@ TEST(Pause, NeitherItNorItsEndClicks)
                 float step = 0;
                 for (const float sample : runtime.renderBlocks(isPaused ? 300 : 2).left())
                     step = std::max(step, std::fabs(sample - std::exchange(last, sample)));
-                EXPECT_LT(step, 1.6f / 64) << (isPaused ? "paused" : "resumed"); // the steepest of a fade from 1
+                // The steepest step of a fade from 1, over 64 samples.
+                EXPECT_LT(step, 1.6f / 64) << (isPaused ? "paused" : "resumed");
             }
         }
 }
@@ -260,8 +262,8 @@ TEST(Pause, EndsSoftlyWhereAllWasPausedAfterABus)
         EXPECT_NEAR(sample, std::exchange(last, sample), 0.02f);
 }
 
-// A sound that tells its own frames, bound to its timeline. In the event's pause or its bus's nothing is being mixed,
-// so a new place needs no time, and the old one is not heard again.
+// Each sample tells its position in the sound, which is bound to the timeline. While the event or its bus is paused,
+// nothing is mixed: a seek takes effect at once, and the old position must not be heard again.
 TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
 {
     const struct
@@ -298,12 +300,13 @@ TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
                 stage.runtime.renderBlocks(step.blocks);
         }
         const Samples heard = stage.runtime.renderBlocks(1).left();
-        // Behind the fade; 16 bits hold every eighth frame.
+        // After the fade-in. 16-bit samples tell every eighth frame.
         EXPECT_NEAR(heard.at(200) * std::sqrt(2.0f) * 262144, place, 8);
     }
 }
 
-// What an effect of the outer bus has heard last goes on from there, or ends softly: an echo would repeat any edge.
+// An echo on the outer bus would repeat any edge in its input. After the pause the sound must continue from its last
+// level, or fade out.
 TEST(Pause, LeavesNoEdgeForAnEchoToRepeat)
 {
     enum Where
@@ -368,7 +371,8 @@ TEST(Pause, LeavesNoEdgeForAnEchoToRepeat)
             }
 }
 
-// What had been sent just before the pause comes out of the return after it, when those who sent it may be gone.
+// What was sent to the return just before the pause is heard after it. By then the sender may be paused, muted or
+// stopped, and must not be heard any more.
 TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
 {
     const struct
@@ -410,7 +414,7 @@ TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
             }
 }
 
-// Sends go on while their return stands still: it comes back into the midst of a sound.
+// The event keeps sending while the return is paused, so that the return resumes in the middle of a sound.
 TEST(Pause, EndsSoftlyOnAReturnAlone)
 {
     for (const bool isHeardBefore : {false, true})

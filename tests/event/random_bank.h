@@ -1,4 +1,4 @@
-// Banks for hosts that do anything.
+// Banks for tests whose hosts make random calls.
 #pragma once
 #include "bank_writer/event_bank.h"
 
@@ -6,8 +6,8 @@
 
 constexpr uint32_t kPower = 91, kSeason = 92, kNight = 93;
 
-// Banks that share their events but for one each; every kind of instrument is in them, unless they are old. With a
-// seed, an author has changed this and that, deleted some of it, and muted a bus.
+// The banks have all events in common but for one each. They have every kind of instrument, unless the version is old.
+// A seed other than 0 stands for changes of an author, who also deletes some items and mutes a bus.
 inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version = kNewestVersion)
 {
     std::mt19937 random(seed);
@@ -68,9 +68,9 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
 
     EventItem mix{.number = 300, .inputBus = 10};
     const InstrumentItem entry{.isEntry = true};
-    // An old one makes them too, so that all have the same numbers.
+    // Old banks make these, too, so that items have the same numbers in all banks.
     const uint32_t beat = bank.instrument(tone, mix, entry), rest = bank.silence(20, mix, entry),
-                   start = bank.command(4, 200, 0, mix); // an event
+                   start = bank.command(4, 200, 0, mix); // starts event 200
     mix.triggered =
         move({{bank.multi(keepSome(std::vector{beat, isOld ? beat : rest, bank.instrument(tone, mix, entry)}), mix, 2,
                           {.loopCount = 3}),
@@ -106,7 +106,7 @@ inline EventBank someBank(uint32_t number, uint32_t seed = 0, uint32_t version =
     const std::vector<std::string> deleted = {::bytes(id(track), kGroupBus), ::bytes(id(other), kGroupBus),
                                               ::bytes(id(some), kVCA), ::bytes(id(1000 + number), kEvent)};
     bank.deleted = array(changes(2) ? keepSome(deleted) : std::vector<std::string>());
-    for (const char *list : {"GBSS", "EVTS", "VCAS"}) // else they are there again
+    for (const char *list : {"GBSS", "EVTS", "VCAS"}) // otherwise the bank would bring back what it deletes
         if (changes() && !bank.lists[list].empty())
             bank.lists[list].pop_back();
     return bank;

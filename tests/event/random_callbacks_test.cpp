@@ -1,5 +1,5 @@
-// Events that start, stop and move each other, and a host that does the same in every callback: nothing breaks, and he
-// gets back each sound that he lends.
+// Events that start, stop and move each other, and a host that does the same in every callback. Nothing may break, and
+// the host must get back each sound that it lends.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -18,11 +18,12 @@ uint32_t oneOf(uint32_t count)
     return gRandom() % count;
 }
 
-// One of each kind, which may play, start or stop any event, and move the parameter on which others depend.
+// An instrument of a random kind, which may play, start or stop any event, or move the parameter on which others
+// depend.
 uint32_t someInstrument(EventBank &bank, const EventItem &event, uint32_t tone, const InstrumentItem &item)
 {
     const uint32_t other = kFirstEvent + oneOf(kEvents);
-    const uint32_t inner = std::min(event.number + 1, kFirstEvent + kEvents); // so none contains itself
+    const uint32_t inner = std::min(event.number + 1, kFirstEvent + kEvents); // so that no event contains itself
     const InstrumentItem entry{.isEntry = true};
     switch (oneOf(5))
     {
@@ -93,7 +94,7 @@ struct Host
         case 1:
         {
             ZIRK::Quorin::EventInstance *&place = instances[oneOf(std::size(instances))];
-            place->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // else it might play for ever
+            place->stop(ZIRK_QUORIN_STOP_ALLOWFADEOUT); // otherwise it might play for ever
             place->release();
             place = create();
             place->start();
@@ -172,7 +173,7 @@ TEST(RandomCallbacks, BreakNothingAndKeepNoSound)
             host.call(nullptr);
             runtime.renderBlocks(1);
         }
-        host.depth = 99; // he only listens
+        host.depth = 99; // from here on the host makes no calls in callbacks
         EXPECT_EQ(runtime->unloadAll(), ZIRK_OK);
         EXPECT_EQ(runtime->flushCommands(), ZIRK_OK);
         EXPECT_TRUE(host.lent.empty());

@@ -1,7 +1,7 @@
-// Random contents of places: sounds that loop, playlists, pauses, and events in events, at any pitch, on timelines that
-// jump and halt, while a host seeks, pauses and sets parameters. A model computes what is heard of them. It finds out
-// when each place is entered and left, and plays its content from there; it knows nothing of passes, nor of what is
-// planned ahead.
+// Random content on timelines: sounds that loop, playlists, pauses and nested events, at any pitch, on timelines that
+// jump and halt, while a host seeks, pauses and sets parameters. A model computes what must be heard. It finds out when
+// each place on the timeline is entered and left, and plays the place's content from there. It knows nothing of update
+// passes, nor of what is scheduled ahead.
 #include "event/notes.h"
 #include "support/stress.h"
 
@@ -13,8 +13,8 @@
 namespace
 {
 constexpr double kNever = 1e12, kHeard = 48000 * 8;
-constexpr double kPlanned = 9600; // so far ahead at the most
-constexpr int kWidth = 8;         // of a note, so that some of it is left at four times the speed
+constexpr double kPlanned = 9600; // in ticks; nothing is scheduled further ahead
+constexpr int kWidth = 8;         // of a note, in samples, so that some of them are left at four times the speed
 
 struct Rolls
 {
@@ -23,7 +23,7 @@ struct Rolls
     bool chance(int percent) { return in(1, 100) <= percent; }
 };
 
-// --- What is played. All places are ticks.
+// --- What is played. All positions are in ticks.
 
 struct Score;
 struct Content
@@ -47,12 +47,13 @@ struct Place
     double start, end;
     bool isTimeLocked;
     Content content;
-    bool isConditioned = false; // it plays while a parameter lets it
+    bool isConditioned = false; // played only while a parameter allows it
 };
 struct Jump
 {
     double from, to;
-    // A transition may play on the way: meanwhile the source goes on for a while, and the destination begins early.
+    // A transition may have a timeline of its own. The source continues for `in` of it, and the destination begins
+    // `out` before its end.
     double length = 0, in = 0, out = 0;
     std::vector<Place> places = {};
 };
@@ -91,7 +92,7 @@ struct Call // of the host, between two blocks
     double called = 0;
 };
 
-// A sound tells how far it is: the gaps between its notes grow.
+// The gaps between a sound's notes grow, so that they tell the position in the sound.
 template <class Step> void eachNote(double length, Step step)
 {
     for (double place = 0, gap = 700; place < length - 2 * kWidth; place += gap, gap += 700)
@@ -104,7 +105,7 @@ struct Visit
 {
     const Place *place;
     double start, offset, end = kNever;
-    int before = -1; // the visit that a halt has cut, and this one goes on with
+    int before = -1; // the visit that a halt has cut off and this one continues, or -1
 };
 
 class Walk
@@ -116,9 +117,9 @@ public:
     }
 
     std::vector<Visit> visits;
-    std::vector<double> seams; // where levels move
+    std::vector<double> seams; // times at which levels change
     double ended = kNever;
-    std::string whyUnsure; // the model does not say what comes first
+    std::string whyUnsure; // set where the model can't tell which of two things comes first
 
     void go()
     {
@@ -160,7 +161,7 @@ public:
             }
             else
             {
-                if (reach > mPosition || reach == halt) // at a halt, what stands around it begins
+                if (reach > mPosition || reach == halt) // at a halt, the places around it are entered
                     advance(reach);
                 if (reach == halt ? !waitAtHalt() : !(jump && reach == jump->from && take(*jump)))
                     return;
@@ -275,7 +276,7 @@ private:
     }
 
 public:
-    // Behind its last place it ends, unless something still plays there.
+    // The event ends behind its last place, unless something still plays there.
     void end()
     {
         if (mPosition <= mScore.length)
@@ -289,17 +290,18 @@ private:
     const Score &mScore;
     const double mUntil;
     double mTime = 0, mPosition;
-    double mHeeds = 0; // halts from here on
+    double mHeeds = 0; // only halts from this position on count
     int mKeyOffs = 0;
-    bool mIsNew = true; // here: what stands around the position begins as well
+    bool mIsNew = true; // just arrived at this position: places that began before it are entered as well
     bool mComesFromHalt = false;
     std::vector<Call> mCalls;
-    std::vector<int> mOpen = std::vector<int>(mScore.places.size(), -1), mHalted = mOpen; // visits, by place
+    // Index of the latest visit for each place, or -1.
+    std::vector<int> mOpen = std::vector<int>(mScore.places.size(), -1), mHalted = mOpen;
 };
 
 // --- The model: what is heard of contents.
 
-// Time in an event, playlist or sound, which may run faster than that around it.
+// The clock of an event, playlist or sound, which may run faster than the one around it.
 struct Time
 {
     double begin = 0, pace = 1;
@@ -319,7 +321,7 @@ public:
     std::vector<double> seams;
     std::string whyUnsure;
 
-    // Returns when it has ended by itself; below 0 where that lies before the place that it begins at.
+    // Returns when the score ends by itself. That is below 0 if its end lies before `position`.
     double playScore(const Score &score, Time clock, double position, double cut, const std::vector<Call> &calls = {})
     {
         if (position > score.length)
@@ -346,7 +348,7 @@ public:
         {
             Visit &visit = visits[i];
             const Content &content = visit.place->content;
-            if (visit.before >= 0 && content.kind == Content::Playlist) // which knows what it has played
+            if (visit.before >= 0 && content.kind == Content::Playlist) // a playlist knows what it has played
             {
                 const Visit &last = visits[size_t(visit.before)];
                 visit.offset = last.offset + last.end - last.start;
@@ -400,8 +402,9 @@ private:
             restore(entry, from, to);
     }
 
-    // From so far in, up to a cut; from `stop` on nothing more of it begins. Returns when the next one may follow,
-    // which is before `start` where all of it would have passed. All by the time around it.
+    // Plays content from `offset` on, up to a cut; nothing more of it begins from `stop` on. Returns when the next
+    // content may follow, which is before `start` if `offset` lies behind its end. All times are those of the clock
+    // around it.
     double play(const Content &content, Time around, double start, double offset, double cut, double stop,
                 Orders &orders)
     {
@@ -428,7 +431,7 @@ private:
         const double end = content.loops < 0 ? kNever : content.length * (1 + content.loops) - from - 0.01;
         for (; begin < std::min(end, cut) && clock.heard(begin) < kHeard; begin += content.length)
         {
-            if (content.loops < 0 && begin > stop) // it leaves with the pass in which it is asked to
+            if (content.loops < 0 && begin > stop) // a loop ends with the pass in which it is told to stop
                 return begin;
             if (content.loops < 0 && stop - begin < kPlanned * clock.pace)
                 whyUnsure = "a loop is left near its end";
@@ -447,7 +450,7 @@ private:
         int &previous = orders.try_emplace(content.number, -1).first->second;
         const double last = std::min(cut, stop);
         if (clock.begin < mPlaylistEnds[content.number])
-            whyUnsure = "a playlist plays beside itself"; // then either may choose first
+            whyUnsure = "a playlist plays beside itself"; // either of the two may choose its entry first
         double time = 0, left = from;
         for (int count = 1 + content.loops; count > 0 && time < last && clock.heard(time) < kHeard + 48000; --count)
         {
@@ -465,14 +468,14 @@ private:
     }
 };
 
-// --- The generator. It fills the piece that is played and the score of the model with the same.
+// --- The generator. It fills the piece that is played and the score of the model with the same content.
 
 struct Composer
 {
     Rolls &rolls;
     Piece &piece;
     bool hasPitch, hasTracks, hasConditions, hasTransitions;
-    long grid; // on which all places stand
+    long grid; // in ticks; all places begin on it
     std::vector<uint32_t> conditioned = {};
     int notes = 0, playlists = 0;
     std::string text = {};
@@ -548,7 +551,7 @@ struct Composer
         }
         content = {.kind = Content::Event, .pitch = pitch, .score = std::make_shared<Score>()};
         EventItem inner{.number = piece.next()};
-        piece.next(), piece.next(); // its timeline and its master track
+        piece.next(), piece.next(); // numbers of the event's timeline and master track
         say(depth, "event" + how + ":");
         compose(inner, *content.score, depth + 1, octaves, mayLoop);
         piece.add(inner);
@@ -617,7 +620,7 @@ struct Host
         int ms = 0;
     };
     std::vector<Move> moves;
-    std::vector<long> lets, pauses; // blocks before which these change, from off
+    std::vector<long> lets, pauses; // blocks at which "Go" and the pause are switched; both are off at first
     long blockLength;               // in frames
     int rate;
 
@@ -640,7 +643,7 @@ struct Host
     }
 
     double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
-    // What the event's own time says is heard later by all pauses.
+    // Converts the event's own time to that of the output, which is later by all pauses.
     double shifted(double time) const
     {
         for (size_t i = 0; i + 1 < pauses.size(); i += 2)
@@ -660,7 +663,7 @@ struct Host
     }
 };
 
-// By their first frame that is there in full: at another speed the ones around it may be in between.
+// Finds each note by its first frame at full level: at another speed the frames beside it may be interpolated.
 std::vector<Note> wideNotesIn(const Samples &samples)
 {
     std::vector<Note> notes;
@@ -676,7 +679,7 @@ std::vector<Note> wideNotesIn(const Samples &samples)
     return notes;
 }
 
-// False where the model can't say what is right.
+// Returns false where the model can't tell what is right.
 bool playPiece(int seed)
 {
     Rolls rolls{std::mt19937(uint32_t(seed))};
@@ -770,7 +773,7 @@ bool playPiece(int seed)
     std::string problems;
     const auto compare = [&](const char *what, const auto &notes, const auto &others)
     {
-        constexpr double kFade = 200, kRounding = 9; // each pitch and each event rounds anew
+        constexpr double kFade = 200, kRounding = 9; // each pitch and each event adds a rounding
         for (const auto &note : notes)
         {
             const double place = note.place;

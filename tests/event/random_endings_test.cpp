@@ -1,5 +1,5 @@
-// Events in events that are stopped while each may have a release, as may the instruments and playlists that play them:
-// each sounds until the innermost fade around it is over.
+// Nested events are stopped. Each event may have a release, and so may the instruments and playlists that play it. Each
+// sounds until the innermost release around it is over.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -16,10 +16,10 @@ struct Release // of a volume
 };
 struct Link
 {
-    Release event, instrument, playlist; // the event's own, and of what plays it
+    Release event, instrument, playlist; // releases of the event itself, and of what plays it
 };
 
-// The outermost event first. Each has a steady sound.
+// The outermost event comes first. Each has a steady sound.
 class Chain
 {
 public:
@@ -38,7 +38,7 @@ public:
         double sum = 0, decibels = 0, lasts = 0, longest = 1e9;
         for (const Link &link : mLinks)
         {
-            if (link.playlist.seconds > 0) // it ends with all that it plays
+            if (link.playlist.seconds > 0) // a playlist's release ends all that it plays
                 longest = std::min(longest, lasts = link.playlist.seconds);
             if (link.instrument.seconds > 0)
                 lasts = link.instrument.seconds;
@@ -100,7 +100,7 @@ TEST(RandomEndings, LastAsLongAsTheFadesAroundThem)
         const Samples out = runtime.renderBlocks(60).left();
         for (size_t i = 0; i < out.size(); i += 100)
         {
-            double least = 1e9, most = 0; // it may be up to four blocks late
+            double least = 1e9, most = 0; // the release may begin up to four blocks late
             for (int late = -1; late <= 16; ++late)
             {
                 const double level = chain.levelAt((double(i) - late * 128) / 48000);

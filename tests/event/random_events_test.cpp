@@ -1,5 +1,5 @@
-// Hosts that do anything in any order and with any values, also inside callbacks, while banks come, go and are changed
-// by their author: nothing breaks, and nothing stays behind.
+// Random calls in any order and with any values, also inside callbacks, while banks are loaded, unloaded and changed by
+// their author. Nothing may break, and no memory may leak.
 #include "event/random_bank.h"
 #include "manager/manager.h"
 #include "support/event_runtime.h"
@@ -17,7 +17,7 @@
 namespace
 {
 thread_local std::mt19937 gRandom;
-thread_local int gDepth = 0; // of callbacks
+thread_local int gDepth = 0; // how deep callbacks are nested
 
 template <class T, size_t N> T pick(const T (&values)[N])
 {
@@ -28,9 +28,9 @@ bool oneIn(uint32_t count)
     return gRandom() % count == 0;
 }
 
-// --- Any values.
+// --- Random values.
 
-// What calls have given, gone ones too.
+// Handles that calls have returned, also of objects that are gone.
 constexpr int kObjects = 24;
 template <class T> std::atomic<T *> gObjects[kObjects];
 template <class T> [[gnu::noinline]] void keep(T *object)
@@ -40,7 +40,7 @@ template <class T> [[gnu::noinline]] void keep(T *object)
 }
 template <class T> [[gnu::noinline]] T *object()
 {
-    if (oneIn(64)) // another kind
+    if (oneIn(64)) // a handle of another type
         return reinterpret_cast<T *>(gObjects<ZIRK_QUORIN_BANK>[gRandom() % kObjects].load());
     return gObjects<T>[gRandom() % kObjects];
 }
@@ -54,8 +54,8 @@ constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_
                           std::is_same_v<T, ZIRK_QUORIN_VCA> || std::is_same_v<T, ZIRK_QUORIN_BANK> ||
                           std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
 
-// Room for every answer, however much of it is asked for.
-[[gnu::noinline]] void *room() // for the compiler's sake: hundreds of calls are made here
+// Memory for an output argument, large enough for any size that a call names.
+[[gnu::noinline]] void *room() // not inlined, as the compiler would be slow with hundreds of calls
 {
     constexpr size_t kSize = 1 << 19;
     thread_local const std::unique_ptr<char[]> rooms(new char[8 * kSize]());
@@ -139,7 +139,7 @@ template <> struct Argument<ZIRK_QUORIN_SYSTEM_CALLBACK>
     ZIRK_QUORIN_SYSTEM_CALLBACK value = gRandom() % 4 ? onSystem : nullptr;
 };
 
-// --- Any calls.
+// --- Random calls.
 
 template <class Result, class... Types> int call(Result (*function)(Types...))
 {
@@ -159,7 +159,7 @@ struct Call
 constexpr Call kCalls[] = {
 #include "support/every_event_call.h"
 };
-// What games do all the time.
+// Calls that games make all the time.
 constexpr Call kUsualCalls[] = {
     CALL(EventInstance_Start),
     CALL(EventInstance_Start),
@@ -204,7 +204,7 @@ void play(ZIRK_QUORIN_SYSTEM *system)
         return;
     ZIRK_Quorin_EventInstance_SetCallback(instance, onEvent, ZIRK_QUORIN_EVENT_CALLBACK_ALL);
     ZIRK_Quorin_EventInstance_Start(instance);
-    // What the host forgets would play for ever.
+    // Otherwise an instance that the host forgets would play for ever.
     ZIRK_QUORIN_EVENTINSTANCE *forgotten = gObjects<ZIRK_QUORIN_EVENTINSTANCE>[gRandom() % kObjects].exchange(instance);
     ZIRK_Quorin_EventInstance_Stop(forgotten, ZIRK_QUORIN_STOP_ALLOWFADEOUT);
     ZIRK_Quorin_EventInstance_Release(forgotten);
@@ -224,7 +224,7 @@ void load(ZIRK_QUORIN_SYSTEM *system)
     keep(bank);
 }
 
-// Files that a tool sends now and then.
+// Bank files that a tool sends as live updates.
 std::vector<std::string> gUpdates;
 
 void changeBank(ZIRK_QUORIN_SYSTEM *system)
@@ -233,15 +233,15 @@ void changeBank(ZIRK_QUORIN_SYSTEM *system)
         manager->receiveLiveUpdateBank(gUpdates[gRandom() % gUpdates.size()].c_str());
 }
 
-bool gCallsAnything = true; // else what games do all the time
-bool gIsQuiet = false;      // nothing happens in callbacks
+bool gCallsAnything = true; // false: only the calls that games make all the time
+bool gIsQuiet = false;      // no calls are made in callbacks
 
 void doAnything(ZIRK_QUORIN_SYSTEM *system)
 {
     const uint32_t what = gRandom() % 32;
     if (what == 0)
         load(system);
-    else if (what == 1 && !gUpdates.empty() && gDepth == 0) // a tool has its turn between events
+    else if (what == 1 && !gUpdates.empty() && gDepth == 0) // live updates never come in a callback
         changeBank(system);
     else if (what < 6)
         play(system);
@@ -348,12 +348,12 @@ TEST_F(RandomEvents, BreakNothingWhileAnAuthorChangesThem)
         for (int block = 0; block < 400; ++block)
         {
             act(3);
-            runtime->update(); // what an author has broken fails, and the rest goes on
+            runtime->update(); // fails for what an author has broken, while the rest continues
         }
     }
 }
 
-// Also while the runtime goes.
+// The threads still make calls while the runtime is being released.
 TEST_F(RandomEvents, BreakNothingBetweenThreads)
 {
     for (const int seed : Seeds(2))
@@ -387,7 +387,7 @@ TEST_F(RandomEvents, BreakNothingBetweenThreads)
         }
 }
 
-// A game goes on, and now and then it begins a new level.
+// A game plays for hours, and unloads everything whenever a new level begins.
 TEST_F(RandomEvents, NeedNoMoreMemoryAfterHours)
 {
     gCallsAnything = false; // with values that a game may have

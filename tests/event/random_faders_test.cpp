@@ -1,5 +1,5 @@
 // A constant passes through buses, returns, sends and a VCA while the game moves, mutes and pauses all of them, and
-// snapshots come and go. The level at each sample lies between what it was and what it is, and moves there in ramps.
+// snapshots come and go. Each sample must lie between the old and the new level, and levels must move in ramps.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -8,11 +8,11 @@
 namespace
 {
 constexpr uint32_t kVolume = 0, kSnapshots = 500;
-constexpr int kStrips = 5, kReturn = 1, kRoom = 4, kSnapshotCount = 2; // the room is a return, too
+constexpr int kStrips = 5, kReturn = 1, kRoom = 4, kSnapshotCount = 2; // kRoom is a return, too
 constexpr int kOutputs[kStrips] = {-1, -1, 0, 2, -1};
-constexpr long kLate = 3; // blocks: returns give what is sent to them one later, and one of them sends on
+constexpr long kLate = 3; // in blocks: a return is heard one block after the send, and one return sends on to the other
 constexpr float kTone = 0.25f;
-constexpr float kTrace = 0.02f; // of what has ended in a pause, over 64 samples behind it
+constexpr float kTrace = 0.02f; // what may be left, for 64 samples after a pause, of a sound that ended in it
 
 float gainOf(float decibels)
 {
@@ -21,7 +21,7 @@ float gainOf(float decibels)
 
 struct Snapshot
 {
-    float held[kStrips] = {}; // decibels; 0: it leaves that strip alone
+    float held[kStrips] = {}; // in decibels; 0: the snapshot leaves that strip alone
     bool isActive = false;
 };
 
@@ -34,7 +34,7 @@ struct State
     } strips[kStrips];
     Snapshot snapshots[kSnapshotCount];
     float vca = 1;
-    long since = 0; // block
+    long since = 0; // block from which on this state holds
 };
 
 struct Range
@@ -89,7 +89,7 @@ struct Mixer
         bank.inputBus(10, numbers[3]);
         drone.effects = {bank.send(numbers[kRoom], 0)};
         drone.triggered = {{bank.instrument(bank.waveform(constant(kTone, 4800)), drone, {.loopCount = -1})}};
-        drone.sustainPoints = {480}; // it stays there
+        drone.sustainPoints = {480}; // the timeline halts here
         bank.add(drone);
         runtime.load(bank);
         for (int i = 0; i < kStrips; ++i)
@@ -180,7 +180,7 @@ TEST(RandomFaders, MoveInRampsToWhereTheyAreSet)
                 while (mixer.states.size() > 1 && mixer.states[1].since + kLate < block)
                     mixer.states.erase(mixer.states.begin());
                 const Range range = mixer.isOpen(3) * (mixer.through(3) + mixer.through(kRoom));
-                const float steepest = (range.most - range.least) * 6 / 64 + kTrace; // several may move at once
+                const float steepest = (range.most - range.least) * 6 / 64 + kTrace; // several faders may move at once
                 for (const float sample : mixer.runtime.renderBlocks(1).left())
                 {
                     const float level = sample / (kTone * std::sqrt(0.5f));

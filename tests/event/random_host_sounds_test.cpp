@@ -1,5 +1,5 @@
-// What a host plays in the groups of buses goes the same way as events do. Turned over, at the same clock, it takes
-// away what an event plays, whatever happens to the buses meanwhile.
+// A sound that a host plays in the channel group of a bus takes the same way as the events there. Inverted, and started
+// at the same clock, it must cancel the same sound of an event, whatever happens to the buses meanwhile.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -18,7 +18,8 @@ TEST(RandomHostSounds, SoundLikeThoseOfEvents)
         EventBank bank;
         bank.inputBus(kInput, bank.groupBus("bus:/Inner", bank.groupBus("bus:/Outer")));
         EventItem event{.number = kEvent, .inputBus = kInput};
-        event.triggered = {{bank.instrument(bank.waveform(constant(0, 480)), event)}}; // tells when it starts
+        // Silent; its channel tells when the event starts.
+        event.triggered = {{bank.instrument(bank.waveform(constant(0, 480)), event)}};
         Samples tones[kSounds];
         uint32_t places[kSounds];
         for (int i = 0; i < kSounds; ++i)

@@ -1,5 +1,6 @@
-// Time-locked layers of music in each other: sounds, playlists and inner events, which loop and have pitches. Wherever
-// the timeline comes in, each layer is where it would be had it played from the start, and takes no place from itself.
+// Time-locked layers of music, nested in each other: sounds, playlists and inner events, which loop and have pitches.
+// Wherever the timeline is entered, each layer must be where it would be had it played from the start. An inner event
+// that follows itself must not fail at its own instance limit.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -14,7 +15,7 @@ struct Author
 {
     EventBank bank;
     std::mt19937 random;
-    bool isLimited = false; // each inner event plays once at a time
+    bool isLimited = false; // of each inner event only one instance may play
     uint32_t lastEvent = 1000;
 
     uint32_t below(uint32_t end) { return uint32_t(random() % end); }
@@ -48,7 +49,7 @@ struct Author
         bank.add(event);
         return event.number;
     }
-    // Which leads back into itself; without an end it goes on.
+    // Plays the song from `startMs` on. With an `end` it jumps from there to `destination`.
     Samples play(uint32_t seed, int startMs, uint32_t end = 0, uint32_t destination = 0)
     {
         random.seed(seed);
@@ -69,7 +70,8 @@ struct Author
     }
 };
 
-// Pitches put the borders of sounds between two samples, and one of a slow event is several of the mixer.
+// Counts the samples that are not heard near their place in `wanted`. With a pitch, sounds end between two samples, and
+// one sample of a slow event lasts several of the mixer.
 long countOthers(const Samples &heard, const Samples &wanted, size_t shift)
 {
     constexpr float kTolerance = 4e-3f;

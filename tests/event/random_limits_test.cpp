@@ -1,4 +1,5 @@
-// Limits on events and buses, with releases, pauses and cooldowns: who plays and who is heard, by a model of its own.
+// Limits on events and buses, with releases, pauses and cooldowns. A separate model says which events play and which
+// are heard.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -35,11 +36,11 @@ struct Player
     Event *event;
     State state = Stopped;
     bool isPaused = false, hasBegun = false;
-    int order = 0, frames = 0; // of its start, since its release
+    int order = 0, frames = 0; // place in the order of starts; frames since the release began
     float volume = 1;
 
     float level() const { return frames > 0 ? volume / 1000 : volume; }
-    bool matters(uint32_t mode, const Player &other) const // more than that one
+    bool matters(uint32_t mode, const Player &other) const // more than `other`
     {
         const bool isByLevel = mode == kQuietest || mode == kVirtual;
         return isByLevel && level() != other.level() ? level() > other.level() : order > other.order;
@@ -81,7 +82,7 @@ struct Game
     int below(int end) { return int(random() % uint32_t(end)); }
     Limit limit(const std::vector<uint32_t> &modes) { return {1 + below(4), modes[size_t(below(int(modes.size())))]}; }
 
-    // Who has to go for the new one: nobody, or one that matters less. False: it may not begin.
+    // Finds the player that has to stop for the new one, or null. Returns false if the new one may not begin.
     template <class Counts> bool admits(const Player &starting, const Limit &limit, Player *&leaves, Counts counts)
     {
         int count = 0;
@@ -96,7 +97,7 @@ struct Game
     {
         Event &event = *player.event;
         if (frame - event.lastStart < event.cooldown)
-            return; // what plays goes on
+            return; // an instance that plays already continues
         player.state = Player::Stopped;
         player.frames = 0;
         player.hasBegun = false;

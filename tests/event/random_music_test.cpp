@@ -1,5 +1,5 @@
 // Random songs, and a model that computes when their notes are heard. It walks along the timeline in ticks, note by
-// note, and knows nothing of passes, clocks or what is planned ahead.
+// note, and knows nothing of update passes, clocks or what is scheduled ahead.
 #include "event/notes.h"
 
 #include <algorithm>
@@ -20,7 +20,7 @@ struct Rolls
     template <class Each> Each of(std::initializer_list<Each> all) { return all.begin()[in(0, int(all.size()) - 1)]; }
 };
 
-// --- What the song is made of. All places are ticks.
+// --- What the song is made of. All positions are in ticks.
 
 struct Tempo
 {
@@ -33,7 +33,7 @@ struct Grid
     uint32_t unit = 0;
     int count = 0;
 };
-struct Sound // what a place lets be heard, that long after it begins; `isExact`: to the sample
+struct Sound // a note that comes `after` ticks behind the start of its place; `isExact`: to the sample
 {
     int note;
     long after;
@@ -53,7 +53,7 @@ struct Lead
 };
 struct Jump
 {
-    long start, end, destination; // from a point, or from a grid while the player wants to go on
+    long start, end, destination; // at one point, or on the points of a grid while "Go" is set
     Grid grid;
     Lead lead;
     bool mayFireInLead = false;
@@ -67,7 +67,7 @@ struct Song
 
 // --- The model.
 
-// Of the grid that begins at each change of tempo.
+// The next point of the grid from a position on. The grid begins anew at each change of tempo.
 long onGrid(const Song &song, long position, const Grid &grid)
 {
     size_t current = 0;
@@ -86,7 +86,7 @@ long onGrid(const Song &song, long position, const Grid &grid)
 class Player
 {
 public:
-    // Jumps that wait for the player count from `goesOnFrom` on.
+    // Jumps that wait for "Go" count from the time `goesOnFrom` on.
     Player(const Song &song, long end, long goesOnFrom) : goesOnFrom(goesOnFrom), mSong(song), mEnd(end) {}
 
     struct Heard
@@ -97,7 +97,7 @@ public:
     };
     const long goesOnFrom;
     std::vector<Heard> heard;
-    std::vector<long> cuts; // where the timeline leaves something
+    std::vector<long> cuts; // times at which the timeline leaves a section
     struct Section          // that is heard from some time on
     {
         long time, position;
@@ -133,12 +133,12 @@ public:
     }
 
 private:
-    // Along the timeline, or a part of it that a transition lets be heard.
+    // A walk along the timeline, or along the part of it that is heard during a transition.
     struct Walk
     {
         long time, position;
         std::vector<bool> isActive;   // by place
-        bool isNew = true;            // here: what stands around the position begins as well
+        bool isNew = true;            // just arrived here: places that began before the position are entered as well
         bool comesFromBefore = false; // though it begins to count only now
     };
 
@@ -163,7 +163,7 @@ private:
             {
                 walk.isActive[i] = true;
                 const long at = begins ? place.start : from;
-                if (begins || !place.isTimeLocked) // else its note is over
+                if (begins || !place.isTimeLocked) // otherwise the place's note is over
                     sound(place, walk.time + at - from, at);
             }
             if (from <= place.end && place.end < to)
@@ -237,7 +237,7 @@ private:
         playLead(walk, lead.out, true, mEnd);
     }
 
-    // Its jumps begin sections until `heardUntil`, when another one takes over.
+    // Until `heardUntil`, when another section takes over, the jumps on the way begin new sections.
     void playLead(Walk &walk, long length, bool isDestination, long heardUntil)
     {
         const long end = walk.time + length;
@@ -262,19 +262,19 @@ private:
 
 // --- The generator.
 
-// Fills the piece that is played and the song of the model with the same.
+// Fills the piece that is played and the song of the model with the same content.
 struct Composer
 {
     Rolls &rolls;
     Piece &piece;
     Song &song;
-    bool isPlain = false; // notes alone, as places
+    bool isPlain = false; // only notes: no playlists, inner events or grids
     int notes = 0;
 
     static long eighths(const Tempo &tempo, double count) { return std::lround(count * 1440000 / double(tempo.tempo)); }
     static double eighthsPerBar(const Tempo &tempo) { return tempo.upper * 8.0 / tempo.lower; }
 
-    // What is heard there: a note, two in a row, or another event.
+    // Creates an instrument and lists what is heard of it: a note, the same note twice, or a note in another event.
     uint32_t compose(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
         const int note = notes++, kind = isPlain || isTimeLocked || item.quantizationUnit ? 9 : rolls.in(0, 9);
@@ -287,14 +287,14 @@ struct Composer
         if (kind > 1)
             return piece.note(note, item);
         EventItem inner{.number = piece.next()};
-        piece.next(), piece.next(); // its timeline and its master track
+        piece.next(), piece.next(); // numbers of the event's timeline and master track
         sounds = {{note, rolls.in(0, 9000), false}};
         inner.triggered = {{piece.instrument(piece.sound(note), inner), uint32_t(sounds[0].after), 100}};
         piece.add(inner);
         return piece.nested(inner.number, piece.event);
     }
 
-    // In a section, up to `end`, which the player may leave where `exits` has a point.
+    // Adds a place to a section that ends at `end`, and that the player may leave on the grid `exits`.
     void addPlace(const Tempo &tempo, long end, const Grid &exits)
     {
         constexpr long kShortest = 300;
@@ -308,7 +308,8 @@ struct Composer
         InstrumentItem item;
         if (!isPlain && !place.isTimeLocked && rolls.chance(30))
         {
-            // What waits for a beat behind a jump is up to the moment at which the jump is found.
+            // Whether a jump is found before or after a sound behind it is quantised is open, so such places are left
+            // out.
             place.grid = {kEighths, rolls.in(1, 2)};
             const long point = onGrid(song, place.start, place.grid);
             if (point + kShortest >= end || onGrid(song, place.start, exits) <= point)
@@ -437,7 +438,7 @@ Verdict playSong(int seed)
     Song song;
     Composer composer{rolls, piece, song};
     composer.compose();
-    // The player's wish to go on starts a note on the next beat, too.
+    // Setting "Go" also starts a note on the next beat.
     const Grid beat{kEighths, rolls.in(1, 4)};
     const int struck = composer.notes++;
     const uint32_t instrument =
@@ -451,7 +452,8 @@ Verdict playSong(int seed)
     const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
     const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
     Player player(song, kLength,
-                  ticksOf(wish - long(block) + std::max(clockOf(kLookahead), long(block)))); // so far all is laid out
+                  // All before this time is scheduled already.
+                  ticksOf(wish - long(block) + std::max(clockOf(kLookahead), long(block))));
     player.play();
     // A jump that is found later may come before the beat.
     const long strike = player.nextOnGrid(ticksOf(wish), beat);
@@ -532,7 +534,7 @@ TEST(RandomMusic, SeeksToWhatAStartWouldPlay)
             }
             EXPECT_EQ(instance->setTimelinePosition(position), ZIRK_OK);
             if (seeks)
-                runtime.renderBlocks(2); // what is being mixed
+                runtime.renderBlocks(2); // until the seek is heard
             else
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             heard[seeks] = notesIn(runtime.renderBlocks(200000 / block).left());

@@ -1,5 +1,5 @@
-// Hosts that start, stop, pause, resume, seek, slow down and mute in any order, several times in a frame: what is heard
-// and told is what a model says that knows nothing of clocks and fades.
+// Hosts that start, stop, pause, resume, seek, slow down and mute in any order, several times in a frame. The output
+// and the callbacks must match a simple model that knows nothing of clocks and fades.
 #include "support/event_runtime.h"
 #include "support/make_sound.h"
 #include "support/stress.h"
@@ -17,21 +17,21 @@ constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of
 constexpr int kLent = 1;                               // this one plays a sound of the host
 constexpr int kSettle = 20 * 1024;                     // samples: by then all fades and delays are over
 
-// What a host wants of one event, and what it must have heard.
+// What a host has asked of one event, and what may still be heard of it.
 struct Wanted
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
-    int sinceHeard = kSettle; // so many samples ago
-    int sinceRun = kSettle;   // the same, heard or not
-    bool isCutOff = false;    // by its next start: what sounded until then fades out beside that
+    int sinceHeard = kSettle; // samples since the event was last heard
+    int sinceRun = kSettle;   // samples since it last ran, whether heard or not
+    bool isCutOff = false;    // restarted: the old sound fades out beside the new one
 };
 
 struct Model
 {
     std::array<Wanted, kEvents> events;
     std::array<bool, kBuses> isPaused = {}, isMuted = {};
-    bool isMuting = false; // a bus fades; what begins meanwhile is heard for so long
+    bool isMuting = false; // a bus fades out; an event that begins meanwhile is heard until then
 
     bool isHeard(int i) const { return isRunning(i) && !isMuted[1] && (i == 2 || !isMuted[0]); }
     bool isRunning(int i) const
@@ -39,7 +39,7 @@ struct Model
         const Wanted &event = events[size_t(i)];
         return event.plays && !event.isPaused && event.pitch > 0 && !isPaused[1] && (i == 2 || !isPaused[0]);
     }
-    // Goes on, and gives what can be heard of it at the most.
+    // Moves on by some samples, and returns the highest level that may be heard in them.
     float loudest(int samples, int fade)
     {
         float sum = 0;
@@ -65,7 +65,7 @@ struct Model
     }
 };
 
-// Begins and ends without a step, so that all that are heard are faults of the runtime.
+// The tone begins and ends without a step, so that every step in the output is a fault of the runtime.
 Samples tone(float level)
 {
     constexpr size_t kLength = 96000, kRise = 64;
@@ -134,7 +134,7 @@ struct Stage
     }
 };
 
-// One call of the host, for both.
+// Makes the same random call on the runtime and on the model, and returns it as text.
 std::string act(std::mt19937 &random, Stage &stage, Model &model)
 {
     const auto oneOf = [&](uint32_t count) { return random() % count; };
@@ -147,7 +147,7 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         (what ? model.isMuted : model.isPaused)[bus] = on;
         model.isMuting |= what && on;
         EXPECT_EQ(what ? stage.buses[bus]->setMute(on) : stage.buses[bus]->setPaused(on), ZIRK_OK);
-        // What is unmuted on its way into a pause fades out into it.
+        // An event that is unmuted while it fades out into a pause is heard in the rest of that fade.
         for (Wanted &event : model.events)
             event.sinceHeard = what && !on ? std::min(event.sinceHeard, event.sinceRun) : event.sinceHeard;
         return text.str();
@@ -182,7 +182,7 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     case 6:
     {
         constexpr float kPitches[] = {0, 0.25f, 0.5f, 1, 2};
-        if (wanted.pitch == 0) // the same, when it goes on
+        if (wanted.pitch == 0) // an event that leaves pitch 0 may be heard in its fade, too
             wanted.sinceHeard = 0;
         wanted.pitch = kPitches[oneOf(5)];
         text << "pitch " << i << " " << wanted.pitch;
@@ -225,7 +225,7 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
             heardBefore += next.size();
             return Signal{next, 2}.left();
         };
-        const int fade = 4 * int(blockLength) + 64; // of a bus
+        const int fade = 4 * int(blockLength) + 64; // longest fade of a bus, in samples
         float last = 0;
         const int settle = std::max(20, kSettle / int(blockLength));
         const int rounds = isSynchronous ? 40 : 8; // a thread takes its time between two blocks
@@ -250,7 +250,8 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
                     }
                     heard.insert(heard.end(), next.begin(), next.end());
                 }
-                if (frames == 1) // of the last samples the loudest, as a tone may just be between two of its rounds
+                // The loudest of the last samples, as the tone may just be between two passes of its loop.
+                if (frames == 1)
                 {
                     const Samples settled(heard.end() - kSettle / 4, heard.end());
                     ASSERT_NEAR(peak(settled) / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << story;

@@ -1,4 +1,4 @@
-// Events of any content, each played in two ways that must sound the same. What the content does others test.
+// Random events, each played in two ways that must sound the same. Other tests check what the events do.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -17,8 +17,8 @@ struct Way
     bool isNested = false;        // in another event
     bool isRestarted = false;     // in the frame of its start
     bool goesThroughMore = false; // buses
-    bool hasNoJumps = false;      // of a parameter, which finds what is planned already
-    float lookahead = -1;         // so many samples are; below 0 the usual ones
+    bool hasNoJumps = false;      // no jumps by a parameter, which would come too late for what is scheduled
+    float lookahead = -1;         // in samples; below 0: the default
     uint32_t version = kNewestVersion;
     float tolerance = 2e-3f;
 };
@@ -37,8 +37,8 @@ EventBank build(uint32_t seed, const Way &way)
     inner.triggered = {{bank.instrument(tone(), inner), 0, 9600}, {bank.instrument(tone(), inner), 12000, 9600}};
     bank.add(inner);
     song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
-    const uint32_t middle = kEighth * (1 + below(4)), end = 2 * middle; // of two parts
-    const uint32_t heard = way.hasNoJumps ? middle : end;               // up to here
+    const uint32_t middle = kEighth * (1 + below(4)), end = 2 * middle; // ends of the first and second part
+    const uint32_t heard = way.hasNoJumps ? middle : end;               // where the last sound may begin
     const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
     const uint32_t power = bank.parameter({.name = "Power", .flags = 1});
     std::vector<uint32_t> powered;
@@ -70,7 +70,7 @@ EventBank build(uint32_t seed, const Way &way)
         (below(2) ? song.triggered : song.timeLocked).push_back({made, below(heard), 2000 + below(heard)});
     }
 
-    // The host leads to each part, which loops.
+    // The host leads the song to each of its two parts, and both of them loop.
     const uint32_t danger = bank.parameter({.name = "Danger", .flags = 1}), first = bank.next(), second = bank.next();
     const auto isIn = [&](float from, float to) { return EventBank::within(bank.parameterOf(danger), from, to); };
     song.tempos = {{0, 120}};
@@ -90,7 +90,7 @@ EventBank build(uint32_t seed, const Way &way)
     return bank;
 }
 
-// From its first sound on.
+// Returns what is heard, from the first sound on.
 Samples play(uint32_t seed, const Way &way)
 {
     EventRuntime runtime;
@@ -136,7 +136,7 @@ TEST(RandomPairs, SoundTheSameInAnotherWay)
         {.name = "nested", .isNested = true},
         {.name = "restarted", .isRestarted = true},
         {.name = "through more buses", .goesThroughMore = true},
-        // A pitch that changes is known later for what is planned: its sounds may lie some samples apart.
+        // A change of pitch comes too late for what is scheduled, so that sounds may begin some samples apart.
         {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
         {.name = "from an older bank", .version = 139}};
     for (const int seed : Seeds(60))

@@ -1,5 +1,5 @@
 // Mixers in which buses duck each other: side chains of buses and returns lead to compressors and to modulators of
-// volumes, on both sides of the faders. What is heard is as loud as a model says, whatever is started, muted and turned
+// volumes, before and after the faders. The level must match that of a model, whatever is started, muted and turned
 // down.
 #include "support/event_runtime.h"
 #include "support/stress.h"
@@ -10,7 +10,7 @@ namespace
 {
 constexpr int kReturns = 2, kBuses = 5, kStrips = kReturns + kBuses, kNone = -1;
 constexpr float kTone = 0.1f;
-constexpr float kCentre = 0.70710678f; // of a mono sound on each side
+constexpr float kCentre = 0.70710678f; // gain of a mono sound in each stereo speaker
 
 double gainOf(double decibels)
 {
@@ -21,14 +21,14 @@ struct Compressor
 {
     uint32_t number;
     float threshold, ratio;
-    double key = 0; // on each side
+    double key = 0; // level at the side chain, in each speaker
     double gain() const
     {
         const double energy = 2 * key * key / gainOf(2 * threshold);
         return energy > 1 ? std::pow(energy, 0.5 / ratio - 0.5) : 1;
     }
 };
-struct Ducker // up to so many decibels, from -60 to -10 dB
+struct Ducker // turns down by up to `amount` dB, for levels from -60 to -10 dB
 {
     uint32_t number;
     float amount;
@@ -48,10 +48,10 @@ struct Feed // a send or a side chain, to strips of lower numbers
 struct Strip
 {
     uint32_t number;
-    std::vector<Feed> before = {}, after = {}; // the fader
+    std::vector<Feed> before = {}, after = {}; // before and after the fader
     Compressor compressor = {};
     Ducker ducker = {};
-    float volume = 1; // by the host
+    float volume = 1; // set by the host
     bool isMuted = false, isPlaying = false;
     double in = 0;
 };
@@ -72,7 +72,7 @@ struct Mixer
             EventItem event{.number = uint32_t(1000 + 100 * i), .inputBus = uint32_t(500 + i)};
             bank.inputBus(event.inputBus, strips[size_t(i)].number);
             event.triggered = {{bank.instrument(tone, event, {.loopCount = -1})}};
-            event.sustainPoints = {480}; // it stays there
+            event.sustainPoints = {480}; // the timeline halts here
             bank.add(event);
         }
     }

@@ -1,5 +1,5 @@
 // Snapshots that the host starts, and others that have their place in scenes, which loop, begin paused and are stopped.
-// At each moment the mix is what those give that are there. One that comes or goes may be a few blocks late.
+// At each moment the mix must be that of all active snapshots. One that comes or goes may be a few blocks late.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -55,7 +55,7 @@ struct Mix
         {
             EventItem scene{.number = kScenes + i * 10};
             Player player{.snapshot = below(kCount), .begin = long(below(30)), .length = 12 + long(below(40))};
-            if (below(2)) // it leads back to its beginning
+            if (below(2)) // the scene loops
             {
                 player.begin = 0;
                 scene.markers = {{scene.number + 3, 0, ""}};
@@ -75,7 +75,7 @@ struct Mix
             players[i].instance = runtime.create(i < kCount ? kSnapshots + i * 10 : kScenes + (i - kCount) * 10);
     }
 
-    // Half the intensity is half the way in gain; one that scales does so by what it holds.
+    // At half its intensity a snapshot moves the gain half of the way. One that scales multiplies the gain by its own.
     float gainWith(uint32_t active) const
     {
         const auto gain = [](float decibels) { return std::pow(10.0f, decibels / 20); };

@@ -1,5 +1,5 @@
-// A host that starts, stops, pauses and moves events at random: what his callbacks tell him and what he may ask fit
-// together, and no more play than the limits allow.
+// A host that starts, stops, pauses and moves events at random. Callbacks and getters must agree, and no more events
+// may play than the limits allow.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 
@@ -21,9 +21,9 @@ struct Limit
 {
     int most = 1 + below(5);
     uint32_t mode = uint32_t(below(5));
-    int over = 0; // so many updates in a row
+    int over = 0; // number of updates in a row with too many events
 
-    // What has just played to its end leaves its place before the host sees it stopped.
+    // An event that has just played to its end frees its place before the host sees it stopped.
     void check(int playing)
     {
         over = playing > most && mode != kVirtualize ? over + 1 : 0;
@@ -44,7 +44,7 @@ struct Game
     Limit bus, events[kEvents];
     std::map<ZIRK::Quorin::EventInstance *, Player> players;
     ZIRK::Quorin::EventInstance *mine[kInstances] = {};
-    EventRuntime runtime; // goes first, with the last callbacks
+    EventRuntime runtime; // the last member, as it is destroyed first and still makes callbacks
 
     Game()
     {
@@ -108,7 +108,7 @@ struct Game
             turn(player.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED)
         {
-            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type; // it may have to start again
+            EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type; // the host may want to start it again
             EXPECT_TRUE(player.isThere() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
             player.isStarting = player.isPlaying = player.isVirtual = false;
         }

@@ -1,4 +1,4 @@
-// Events around their listeners.
+// 3D events: how positions, directions and distances to the listeners are heard.
 #include "support/event_runtime.h"
 
 #include <cfloat>
@@ -75,7 +75,7 @@ TEST(Space, OnlyTheDirectionsOfAListenerCount)
         scene.runtime.load(scene.bank);
         ZIRK_3D_ATTRIBUTES listener = at(0, 0, 0);
         listener.forward = {0, 0, scale};
-        listener.up = {0, scale, 0.2f * scale}; // games keep it roughly
+        listener.up = {0, scale, 0.2f * scale}; // not quite at a right angle, as in games
         EXPECT_EQ(scene.runtime->setListenerAttributes(0, &listener), ZIRK_OK);
         scene.start(at(7, 0, 7));
         const Samples levels = scene.levels();
@@ -112,7 +112,7 @@ TEST(Space, OnlyTheDirectionsOfAnEventCount)
     }
 }
 
-// It belongs to no event, so the listener alone moves it.
+// The parameter belongs to no event, so that only the listener moves it.
 TEST(Space, AGlobalParameterTellsWhereTheListenerLooks)
 {
     constexpr uint32_t kGlobal = 1;
@@ -138,7 +138,7 @@ TEST(Space, AGlobalParameterTellsWhereTheListenerLooks)
     }
 }
 
-// Whenever it is set.
+// Whether the range is set in the frame of the start or later.
 TEST(Space, ADistanceRangeReachesItsParameter)
 {
     Scene scene;
@@ -157,7 +157,7 @@ TEST(Space, ADistanceRangeReachesItsParameter)
     }
 }
 
-// Whether it plays or not.
+// Whether the instance plays or not.
 TEST(Space, AnInstanceKnowsTheRangeOfItsEvent)
 {
     Scene scene;
@@ -182,7 +182,8 @@ TEST(Space, AnInstanceKnowsTheRangeOfItsEvent)
     expectRange(2, 20);
 }
 
-// The calls of one frame belong together, whatever their order. Here the listener that is near doesn't count.
+// The calls of one frame take effect together, whatever their order. The listener near the new event doesn't count, as
+// it is not in the event's mask.
 TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
 {
     for (const bool startsFirst : {false, true})
@@ -213,7 +214,7 @@ TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
     }
 }
 
-// The usual "nowhere", from wherever the listener looks.
+// Games park events at the largest numbers. They must be silent there, wherever the listener looks.
 TEST(Space, WhatIsParkedAtTheLargestNumbersIsSilent)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
@@ -250,7 +251,7 @@ TEST(Space, WhatAnEventPlaysIsForItsListeners)
             const ZIRK_3D_ATTRIBUTES first = at(1000, 0, 0), second = at(0, 0, 0);
             EXPECT_EQ(scene.runtime->setListenerAttributes(0, &first), ZIRK_OK);
             EXPECT_EQ(scene.runtime->setListenerAttributes(1, &second), ZIRK_OK);
-            for (const uint32_t mask : {1, 2}) // beside the second
+            for (const uint32_t mask : {1, 2}) // the event is where the second listener is
             {
                 ZIRK::Quorin::EventInstance *instance = scene.runtime.create(kEvent);
                 EXPECT_EQ(instance->set3DAttributes(&second), ZIRK_OK);
@@ -261,8 +262,8 @@ TEST(Space, WhatAnEventPlaysIsForItsListeners)
         }
 }
 
-// Of a place behind a listener who was never turned, x is at the right in both worlds; and what is to sound ahead of an
-// event that looks where the listener looks comes from the front.
+// In left-handed and right-handed worlds, positive x is on the right of a listener that was never turned. A sound that
+// an event places ahead of itself comes from the front when the event looks where the listener looks.
 TEST(Space, BothWorldsHearTheSameSides)
 {
     for (const bool rightHanded : {false, true})
@@ -292,7 +293,7 @@ TEST(Space, BothWorldsHearTheSameSides)
     }
 }
 
-// A game works out velocities from places: after a jump they are far above the speed of sound.
+// Games compute velocities from positions. After a jump these are far above the speed of sound.
 TEST(Space, AJumpIsNoHowlAndNoSilence)
 {
     for (const bool isListener : {false, true})
@@ -342,7 +343,7 @@ TEST(Space, ListenersThatLeaveHearNothing)
     EXPECT_EQ(power(scene.levels()), 0) << "it has left";
 }
 
-// Nothing moves, so it would hear of them from nobody.
+// Nothing moves, so that the plugin must be told of its position and range when it starts.
 TEST(Space, APluginInstrumentBeginsWithItsPlaceAndRange)
 {
     static float x, minimum;

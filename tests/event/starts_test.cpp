@@ -27,7 +27,8 @@ EventItem drone(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
 }
 } // namespace
 
-// The last one starts in the frame in which all of them are to stop. It has an answer, too.
+// The last instance starts in the frame in which the host stops all events. It must end, too, and the host must be told
+// of that once.
 TEST(Starts, EndWithAllOthersOfTheirBus)
 {
     for (uint32_t stealingMode = 0; stealingMode <= 4; ++stealingMode)
@@ -54,7 +55,7 @@ TEST(Starts, EndWithAllOthersOfTheirBus)
         }
 }
 
-// The mixer doesn't wait for the others.
+// The mixer continues between two starts of one frame. Both sounds must still begin in the same block.
 TEST(Starts, OfOneFrameAreHeardInOneBlock)
 {
     for (const bool isLoaded : {true, false})
@@ -78,8 +79,8 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
     }
 }
 
-// An arpeggio with a random pitch, drums that begin high and fall, or a car that races by: what moves the pitch of an
-// event leaves the notes in their places, the first time and when they are played again.
+// What moves the pitch of an event must leave its notes in their places, at the first start and at the next. Examples
+// are an arpeggio with a random pitch, drums that begin high and fall, and a car that races by.
 TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
 {
     constexpr uint32_t kOnTheSample = 1, kPitch = 1;
@@ -132,7 +133,7 @@ TEST(Starts, CoolDownWhileTheGameHangs)
     {
         gRefused = 0;
         EXPECT_EQ(instance->setCallback(count), ZIRK_OK);
-        for (int i = 0; i < blocksBetween; ++i) // the sound goes on
+        for (int i = 0; i < blocksBetween; ++i) // the mixer continues without updates of the runtime
             EXPECT_EQ(engine->update(), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(1);
@@ -140,7 +141,8 @@ TEST(Starts, CoolDownWhileTheGameHangs)
     }
 }
 
-// Music is planned ahead: what counts is when it plays.
+// Music is scheduled ahead. A cooldown must count the times at which events play, not those at which they are
+// scheduled.
 TEST(Starts, OfInnerEventsCoolDownByTheMusic)
 {
     constexpr int kBar = 12000, kBars = 8;
@@ -161,7 +163,8 @@ TEST(Starts, OfInnerEventsCoolDownByTheMusic)
     EXPECT_EQ(std::count_if(out.begin(), out.end(), [](float sample) { return sample > 0.1f; }), kBars);
 }
 
-// The sounds of two other banks load first, one in each update. Meanwhile the game goes on.
+// The samples of two other banks load first, one in each update. What the game sets meanwhile must count when the event
+// begins.
 TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
 {
     constexpr uint32_t kPower = 91, kOnTheSample = 1, kDelay = 2 * 512;
@@ -216,7 +219,7 @@ TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
     }
 }
 
-// What a host keeps of an earlier run names nothing in the next ones, however many there are.
+// A handle that a host keeps from an earlier runtime must not be valid in any later one.
 TEST(Starts, GiveNewHandlesInEachRuntime)
 {
     EventBank bank;
@@ -233,7 +236,7 @@ TEST(Starts, GiveNewHandlesInEachRuntime)
     }
 }
 
-// The host has given a bus a certain end, and takes it back.
+// The host sets an end for the bus's channel group, and later removes it.
 TEST(Starts, LetALoopComeWhenTheEndOfItsBusIsTakenBack)
 {
     EventBank bank;
@@ -264,7 +267,7 @@ TEST(Starts, LetALoopComeWhenTheEndOfItsBusIsTakenBack)
     EXPECT_EQ(instance->setCallback(count, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
-    EXPECT_LE(played, 1); // it doesn't try again with each update
+    EXPECT_LE(played, 1); // the loop isn't started again in each update
     EXPECT_EQ(group->setDelay(0, 0), ZIRK_OK);
     EXPECT_GT(runtime.renderBlocks(20).left().back(), 0.05f);
 }

@@ -1,4 +1,5 @@
-// Events that play from the file of their bank, while that goes.
+// Events that stream from the file of their bank: from slow disks, through seeks and pauses, and while the bank is
+// unloaded.
 #include "support/event_runtime.h"
 #include "support/happens.h"
 
@@ -8,7 +9,8 @@
 
 namespace
 {
-// A bank in the host's own files. Each read takes its time and asks the engine, as a host does that shows what is read.
+// A bank in the host's own files. Each read takes `readMs` and makes a call to the engine, as hosts do that show what
+// is read.
 class HostFile
 {
 public:
@@ -28,9 +30,9 @@ public:
         EXPECT_TRUE(happens([&] { return mSystem->update() == ZIRK_OK && mOpen == 0; }));
     }
     ZIRK::Quorin::Bank *bank = nullptr;
-    std::atomic<bool> isRead = false;              // since it is loaded
-    std::atomic<unsigned int> readable = UINT_MAX; // what lies behind has to wait
-    std::atomic<bool> isWaiting = false;           // for that
+    std::atomic<bool> isRead = false;              // whether anything was read since the bank was loaded
+    std::atomic<unsigned int> readable = UINT_MAX; // offset in the file at which reads have to wait
+    std::atomic<bool> isWaiting = false;           // whether a read waits for `readable`
 
 private:
     struct Place
@@ -86,12 +88,12 @@ private:
     std::atomic<bool> mIsSlow = false;
 };
 
-// The output of a device: time doesn't wait for the disk.
+// An output in real time, which doesn't wait for the disk.
 constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
 const EngineSetup kStreamDevice = {.hasPace = true};
-constexpr int kStreamWaits = 8192; // samples, so long events with streams give them time
+constexpr int kStreamWaits = 8192; // in samples; events with streams begin so much later, to give the disk time
 
-// Updates until a file is open and plays.
+// Updates until a stream is open and plays on a channel.
 bool findsAChannel(EventRuntime &runtime)
 {
     ZIRK::System *engine = nullptr;
@@ -118,7 +120,7 @@ EventBank bankWithStream(uint32_t number, int loopCount = 0)
 
 TEST(Stream, OpensToItsEndWhileItsBankGoes)
 {
-    for (const bool hasTwin : {true, false}) // that keeps the event alive
+    for (const bool hasTwin : {true, false}) // true: another bank has the event, too, and keeps it alive
     {
         SCOPED_TRACE(hasTwin);
         EventRuntime runtime;
@@ -136,8 +138,8 @@ TEST(Stream, OpensToItsEndWhileItsBankGoes)
     }
 }
 
-// The disk needs longer than the event can wait, and maybe longer to find the new place. Layers of music must stay
-// together.
+// The disk needs longer than the event can wait, and maybe longer to seek to the new position. Layers of music must
+// stay together.
 TEST(Stream, ALateLayerGoesInWhereItWouldBe)
 {
     struct Case
@@ -176,15 +178,14 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
         EXPECT_EQ(last, 0);
         for (; last == 0 && frames < 240000; frames += 512)
         {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
+            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
             last = runtime.renderBlocks(1).left().back();
         }
-        EXPECT_NEAR(last * 262144, (frames - 1 - delay) % length, 8); // of 16 bits
+        EXPECT_NEAR(last * 262144, (frames - 1 - delay) % length, 8); // the tolerance is that of 16-bit samples
     }
 }
 
-// As a layer beside another one it is sent to where it would be by then, and the disk takes longer for that than there
-// is left of it.
+// A late layer seeks to where it would be by then. The disk takes longer for that than the rest of the layer lasts.
 TEST(Stream, EndsWhereItFindsItsPlaceTooLate)
 {
     constexpr uint32_t kLength = 4 * 48000;
@@ -214,7 +215,7 @@ TEST(Stream, EndsWhereItFindsItsPlaceTooLate)
     EXPECT_EQ(peak(runtime.rendered()), 0);
 }
 
-// As hosts do that start layers together, each an event of its own. The file needs a few blocks to open.
+// Hosts delay layers that start together, each as an event of its own. The file needs a few blocks to open.
 TEST(Stream, KeepsItsBeginningWhereTheHostDelaysIt)
 {
     constexpr int kDelay = 20 * 512;
@@ -235,10 +236,10 @@ TEST(Stream, KeepsItsBeginningWhereTheHostDelaysIt)
     const Samples heard = runtime.renderBlocks(40).left();
     const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
     ASSERT_NE(first, heard.end());
-    EXPECT_NEAR(*first * 262144, 1, 8); // of 16 bits
+    EXPECT_NEAR(*first * 262144, 1, 8); // the tolerance is that of 16-bit samples
 }
 
-// One layer is in memory. The other one learns from the files where its third sound begins.
+// One layer is in memory. The other one streams, and learns where its third sound begins only from the open files.
 TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
 {
     const Samples sound = count(40000), none = silence(40000);
@@ -273,7 +274,8 @@ TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
     EXPECT_LT(difference(out.left(), out.right()), 1e-5f);
 }
 
-// Only an open file says how long it is. After one round of them it is known which comes there.
+// The length of a streamed sound is known only when its file is open. After one pass over the playlist the entry at a
+// far position can be computed.
 TEST(Stream, APlaylistFindsAFarPlaceSoon)
 {
     EventBank bank;
@@ -290,11 +292,11 @@ TEST(Stream, APlaylistFindsAFarPlaceSoon)
     EXPECT_EQ(instance->setTimelinePosition(12000), ZIRK_OK);
     int silent = 0;
     for (; silent < 300 && peak(runtime.renderBlocks(1).left()) == 0; ++silent)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // as a device does
+        std::this_thread::sleep_for(std::chrono::milliseconds(10)); // a device takes its time, too
     EXPECT_LT(silent, 100);
 }
 
-// The file is opened near that place: in whole ms.
+// A file opens at a position in whole milliseconds. The loop must still be in step to the sample.
 TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
 {
     constexpr uint32_t kLoop = 48 * 500 + 40;
@@ -320,7 +322,7 @@ TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
     EXPECT_LT(difference(out.left(), out.right()), 1e-6f);
 }
 
-// An output of the host's own that mixes as fast as it can: nothing is late, however slow the disk is.
+// The output belongs to the host and mixes as fast as it can: nothing may be late, however slow the disk is.
 TEST(Stream, OfflineTimeWaitsForTheDisk)
 {
     EventRuntime runtime;
@@ -339,8 +341,8 @@ TEST(Stream, OfflineTimeWaitsForTheDisk)
     EXPECT_LE(silenceBefore(), kStreamWaits + 512) << "a loop that has lost its channel";
 }
 
-// The disk stands still at first. Each section has its own level, and the next one is still to come: the last one, or
-// the first one of the next turn.
+// The disk stalls at first. Each section has its own level. After the stall one section is still to come: the last one,
+// or the first one of the next pass.
 TEST(Stream, SectionsFollowEachOtherAfterAStall)
 {
     for (const auto &[loopCount, goesRound] : {std::pair(0, false), {-1, false}, {0, true}})
@@ -378,17 +380,18 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
             float loudest = 0;
             for (uint32_t i = 0; i < frames / 512; ++i)
             {
-                std::this_thread::sleep_for(std::chrono::milliseconds(5)); // as a device does
+                std::this_thread::sleep_for(std::chrono::milliseconds(5)); // a device takes its time, too
                 loudest = std::max(loudest, peak(runtime.renderBlocks(1).left()));
             }
             return loudest;
         };
-        EXPECT_LT(play(kSection / 4 + (goesRound ? 4 * 512 : 0)), goesRound ? 0.401f : 0.301f); // the others are over
+        // The earlier sections are over.
+        EXPECT_LT(play(kSection / 4 + (goesRound ? 4 * 512 : 0)), goesRound ? 0.401f : 0.301f);
         EXPECT_NEAR(play(3 * kSection / 2), goesRound ? 0.2f : 0.4f, 1e-3f);
     }
 }
 
-// A line of dialogue has no place to keep up with: it is heard from its beginning, however long it took to open.
+// A line of dialogue is not time-locked: it is heard from its beginning, however long the file took to open.
 TEST(Stream, ALateLineIsHeardWhole)
 {
     EventBank bank;
@@ -411,7 +414,7 @@ TEST(Stream, ALateLineIsHeardWhole)
     EXPECT_EQ(heard, 24000);
 }
 
-// Other sounds have taken its channel. The file is still open, but goes back to its start in the background.
+// Other sounds have taken the loop's channel. Its file is still open, but seeks back to the start in the background.
 TEST(Stream, ALoopThatLostItsChannelComesBackInItsPlace)
 {
     EventBank bank;
@@ -438,7 +441,7 @@ TEST(Stream, ALoopThatLostItsChannelComesBackInItsPlace)
               ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     int frames = 0;
-    const auto findPlace = [&] // of the sound, before that of the output
+    const auto findPlace = [&] // position in the sound minus position in the output
     {
         float last = 0;
         for (; last == 0 && frames < 200000; frames += 512)
@@ -486,10 +489,11 @@ TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
     }
 }
 
-// A limit lets one piece of music be heard, the last one. It takes its time to begin.
+// The limit lets only the last piece of music be heard. As a stream that piece begins late, and the old one must be
+// heard until then.
 TEST(Stream, LeavesNoHoleWhereTheNextPieceTakesOver)
 {
-    for (const uint32_t mode : {1, 2, 3}) // the old one goes on unheard, or stops
+    for (const uint32_t mode : {1, 2, 3}) // the old piece becomes virtual, or stops
         for (const bool isOfBus : {false, true})
         {
             EventBank bank;
