@@ -1,4 +1,4 @@
-// A tree must find exactly what looking at every box finds.
+// The tree of boxes must find exactly the boxes that a search through all of them finds.
 #include "channel/boxtree.h"
 #include "core/vector.h"
 
@@ -56,7 +56,7 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
             {
                 ZIRK_VECTOR from = point(), to = point();
                 if (line % 4 == 0)
-                    to.x = from.x; // along a face
+                    to.x = from.x; // the line lies in the plane of a box's face
                 const Segment segment(from, to);
                 EXPECT_EQ(walked(tree, boxes, segment), searched(boxes, segment)) << count << " boxes";
             }

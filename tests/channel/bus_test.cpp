@@ -1,4 +1,4 @@
-// A group is a bus of a fixed width: what is heard of one sound does not depend on the others.
+// A channel group is a bus of a fixed width: how one of its sounds is heard must not depend on the others.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -22,7 +22,8 @@ protected:
     ZIRK::ChannelGroup *group = nullptr;
 };
 
-// A tone through a unit that remembers, while another, silent sound comes and goes or stays away.
+// What is heard of a tone through a unit with a memory, such as a delay, while a second, silent sound comes and goes or
+// stays away.
 Signal heardThrough(ZIRK_DSP_TYPE type, int place, bool othersPlay)
 {
     OfflineEngine engine;
@@ -43,7 +44,7 @@ Signal heardThrough(ZIRK_DSP_TYPE type, int place, bool othersPlay)
     if (othersPlay)
         engine->playSound(engine.sound(mono(silence(4 * kBlock))), group, false, nullptr);
     goOn(4);
-    EXPECT_EQ(group->removeDSP(mixer), ZIRK_OK); // the sounds enter somewhere else now
+    EXPECT_EQ(group->removeDSP(mixer), ZIRK_OK); // the sounds now enter the chain at another unit
     goOn(40);
     EXPECT_EQ(group->removeDSP(unit), ZIRK_OK);
     EXPECT_EQ(unit->release(), ZIRK_OK);
@@ -85,14 +86,14 @@ TEST_F(Bus, ItsMatrixAndItsMeterHaveAChannelForEachSpeaker)
     EXPECT_NEAR(info.peaklevel[1], kHalfPower, 1e-6f);
 }
 
-// A compressor that hears the speech ducks the music. Speed and end of the speech are those of its own group.
+// A compressor on the music has the speech as its side chain. The speech must keep the speed and end of its own group.
 TEST(Sidechain, LeavesWhatItHearsOnItsOwnTime)
 {
     struct Case
     {
         const char *name;
         void (*change)(ZIRK::ChannelGroup *music, ZIRK::ChannelGroup *parent);
-        float speed; // of the speech
+        float speed; // speed at which the speech plays
     };
     for (const Case &c : {Case{"the music is slower", [](auto *music, auto *) { music->setPitch(0.5f); }, 1},
                           {"the music ends", [](auto *music, auto *) { music->setDelay(0, 700, true); }, 1},
@@ -171,7 +172,7 @@ TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
         float step = 0;
         for (size_t i = 1; i < out.size(); ++i)
             step = std::max(step, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(step, 0.06f) << type; // a reverb at work is some times as loud as its input
+        EXPECT_LT(step, 0.06f) << type; // the output of a reverb may be several times as loud as its input
         channel->stop();
         engine.renderBlocks(10);
         unit->setBypass(false);

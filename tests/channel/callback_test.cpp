@@ -1,5 +1,5 @@
-// A host that does anything at any time, inside its callbacks too. What fails are the engine's own checks, its memory
-// count and, where they are built in, the sanitizers; and it must sound the same each time.
+// A host makes random calls at any time, also inside its callbacks. Faults are found by the engine's own checks, its
+// memory count and, where they are built in, the sanitizers. A run with the same seed must also sound the same.
 #include "support/log_capture.h"
 #include "support/make_sound.h"
 #include "support/offline_engine.h"
@@ -18,7 +18,7 @@ constexpr int kChannels = 8;
 class Host
 {
 public:
-    // One whose sound depends on no other thread is `exact`.
+    // `exact`: the sound must not depend on what other threads do.
     explicit Host(int seed, bool exact = false) : mExact(exact), mRandom(unsigned(seed)), mEngine(setup())
     {
         sHost = this;
@@ -41,11 +41,11 @@ public:
         return heard;
     }
 
-    // No channel is lost, and all that was created can go.
+    // Checks that no channel is lost and that all created objects can be released.
     void finish()
     {
         EXPECT_EQ(mEngine->set3DRolloffCallback(nullptr), ZIRK_OK);
-        for (int i = 0; i < 2 * kChannels; ++i) // first no callbacks any more, then no sound
+        for (int i = 0; i < 2 * kChannels; ++i) // first the callbacks are removed, then the sounds stopped
         {
             ZIRK::Channel *channel = nullptr;
             EXPECT_EQ(mEngine->getChannel(i % kChannels, &channel), ZIRK_OK);
@@ -94,7 +94,7 @@ private:
     }
     template <class T> void release(std::vector<T *> &all)
     {
-        if (T *one = any(all); one && one->release() == ZIRK_OK) // a unit may be in use
+        if (T *one = any(all); one && one->release() == ZIRK_OK) // release fails for a unit that is in use
             std::erase(all, one);
     }
 
@@ -226,7 +226,7 @@ private:
             [](Host &h)
             {
                 const ZIRK_VECTOR corners[] = {h.place(), h.place(), h.place()};
-                if (h.mExact) // a thread looks for walls
+                if (h.mExact) // walls are tested on a thread, so their effect is not exact in time
                     return;
                 if (h.mWalls.empty())
                     h.mEngine->createGeometry(50, 150, &h.mWalls.emplace_back());
@@ -294,7 +294,7 @@ private:
 
     const bool mExact;
     std::mt19937 mRandom;
-    int mDepth = 0;             // of callbacks
+    int mDepth = 0;             // how deep callbacks are nested
     std::list<Signal> mSignals; // streams read them while they play
     OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;
@@ -302,7 +302,7 @@ private:
     std::vector<ZIRK::DSP *> mUnits;
     std::vector<ZIRK::SoundGroup *> mTeams;
     std::vector<ZIRK::Geometry *> mWalls;
-    ZIRK::Channel *mPlayed[kChannels] = {}; // most have ended
+    ZIRK::Channel *mPlayed[kChannels] = {}; // most of these channels have ended
 };
 
 TEST(Callbacks, MayCallTheEngineAtAnyMoment)
@@ -315,7 +315,7 @@ TEST(Callbacks, MayCallTheEngineAtAnyMoment)
         host.run(1500);
         host.finish();
     }
-    EXPECT_FALSE(quiet.contains("node->count()")); // nothing stands in two lists
+    EXPECT_FALSE(quiet.contains("node->count()")); // no node may stand in two lists
 }
 
 TEST(Callbacks, SoundTheSameEachTime)

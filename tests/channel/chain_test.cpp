@@ -1,4 +1,4 @@
-// The chain of units of channels and groups.
+// The chain of DSP units in channels and groups: how units come, move and leave while sound plays.
 #include "support/offline_engine.h"
 
 #include "zirk_units.h"
@@ -14,7 +14,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// Adds a number after multiplying by another: the order of two of them can be heard.
+// A unit that multiplies and then adds a number, so that the order of two such units can be heard.
 struct Step
 {
     float factor;
@@ -119,7 +119,8 @@ TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
             }
 }
 
-// Units of a stored patch come bypassed, and before or after the sound.
+// Hosts that restore a saved patch add their units bypassed, before or after the sound starts. New levels must then be
+// set without being heard.
 TEST_F(Chain, ABypassedUnitTakesNewLevelsUnheard)
 {
     Step silence = {0, 0};
@@ -154,7 +155,7 @@ TEST_F(Chain, ABypassedSendTakesNewLevelsUnheard)
     EXPECT_EQ(channel->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, send), ZIRK_OK);
     EXPECT_EQ(level(), 2.0f);
     EXPECT_EQ(send->setBypass(true), ZIRK_OK);
-    engine.renderBlocks(2); // the last of it comes out a block later
+    engine.renderBlocks(2); // the last sent block is heard a block later
     EXPECT_EQ(level(), 1.0f);
     EXPECT_EQ(send->setWetDryMix(1.0f, 0.5f, 0.5f), ZIRK_OK);
     EXPECT_EQ(engine.renderBlocks(3).left(), constant(1.0f, 3 * kBlock));
@@ -163,8 +164,8 @@ TEST_F(Chain, ABypassedSendTakesNewLevelsUnheard)
     EXPECT_EQ(hall->release(), ZIRK_OK);
 }
 
-// A steady sound enters a unit that delays it, or that adds a steady sound of its own: neither is heard to begin with
-// an edge, now or later, even if the unit is reset before it has played.
+// A steady sound enters a unit that delays it, or one that adds a steady sound of its own. Neither may begin with an
+// edge, now or later, even if the unit is reset before it has played.
 TEST(ChainEntrance, LeavesNoStep)
 {
     constexpr int kHum = -1;
@@ -220,7 +221,7 @@ TEST(ChainEntrance, LeavesNoStep)
         }
 }
 
-// A bright tone would show each frame that is heard twice.
+// A unit that changes nothing is added. In a bright tone any frame that is heard twice would show.
 TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
 {
     for (const int channels : {1, 2})
@@ -253,7 +254,7 @@ TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
         }
 }
 
-// Nobody has heard other levels, however long the group has been silent.
+// The new levels apply from the first sample on, as nobody has heard the old ones, however long the group was silent.
 TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
 {
     for (const bool isNewUnit : {true, false})
@@ -276,7 +277,7 @@ TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
     }
 }
 
-// So with a bypass that ends or begins in the frame of the sound, however long it has been there. A host's unit gives
+// The same holds for a bypass that is set or removed in the frame in which the sound starts. A host's unit gives
 // silence while nothing plays.
 TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
 {
@@ -294,7 +295,7 @@ TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
         EXPECT_EQ(unit->setWetDryMix(1, 0.25f, 0), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
         const Samples ones = constant(1, 2 * kBlock);
-        for (const bool isNow : {!isBypassed, isBypassed}) // the first sound hears it, too
+        for (const bool isNow : {!isBypassed, isBypassed}) // each must apply from the first sample on
         {
             EXPECT_EQ(unit->setBypass(isNow), ZIRK_OK);
             engine.play(engine.sound(stereo(ones, ones)))->setChannelGroup(group);
@@ -306,7 +307,7 @@ TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
     }
 }
 
-// What plays in the side chain of a new unit does not make the group's sound one that goes on.
+// Sound in the side chain of a new unit must not make the group's own sound count as one that played before.
 TEST(ChainEntrance, OfASoundHearsAUnitThatFollowsAnother)
 {
     OfflineEngine engine;
@@ -329,11 +330,11 @@ TEST(ChainEntrance, OfASoundHearsAUnitThatFollowsAnother)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// A tone of 0.5 goes on where a unit that plays leaves its chain, whatever comes of the unit afterwards.
+// A tone of 0.5 plays on without a step when a playing unit leaves its chain, whatever happens to the unit afterwards.
 //
-// From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. What these units make of it
-// differs from it by 1 at most, which glides over 64 samples: out of the old place, and into the new one if there is
-// one.
+// From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. The output of these units
+// differs from it by 1 at most. That difference is ramped over 64 samples, once where the unit leaves and once where it
+// is put back.
 TEST(ChainRemoval, LeavesNoStep)
 {
     struct Unit
@@ -341,7 +342,7 @@ TEST(ChainRemoval, LeavesNoStep)
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*set)(ZIRK::DSP &unit);
-        bool comesBackHard = false; // with an edge of its own: other speakers
+        bool comesBackHard = false; // the unit has an edge of its own when it comes back, as it changes the speakers
     };
     const Unit kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
@@ -381,7 +382,8 @@ TEST(ChainRemoval, LeavesNoStep)
     for (const Unit &kind : kinds)
         for (const Fate &fate : fates)
             for (int chain = 0; chain < 3; ++chain)
-                for (int place = 0; place < 4; ++place) // beside the fader and two units that change nothing
+                // Before, between and behind the fader and two units that change nothing.
+                for (int place = 0; place < 4; ++place)
                     for (const int units : {1, 2})
                     {
                         if (kind.comesBackHard && fate.glides > 1)
@@ -415,7 +417,8 @@ TEST(ChainRemoval, LeavesNoStep)
                     }
 }
 
-// What is heard is what it was, also where the mixer has fewer speakers than the sound.
+// A unit that changes nothing leaves the chain: the sound must stay the same, also where the mixer has fewer speakers
+// than the sound.
 TEST(ChainRemoval, OfWhatDidNothingIsNotHeard)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_QUAD})
@@ -434,7 +437,7 @@ TEST(ChainRemoval, OfWhatDidNothingIsNotHeard)
         }
 }
 
-// The fader that it fades into may be the next sound's.
+// The end of the old sound fades out in a fader that the next sound may use.
 TEST(ChainRemoval, LeavesNothingToTheNextSound)
 {
     OfflineEngine engine;
@@ -450,7 +453,7 @@ TEST(ChainRemoval, LeavesNothingToTheNextSound)
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
-// Units come to the head of all and leave it, long after a loud sound.
+// Long after a loud sound a unit is added at the head of the master group and removed: nothing may be heard.
 TEST(ChainRemoval, BringsNothingBackThatHasEnded)
 {
     OfflineEngine engine;
@@ -475,9 +478,9 @@ static float largestStep(OfflineEngine &engine, int blocks, float &last)
     return largest;
 }
 
-// The first pan of a mono sound gives an effect behind it two channels, and the bypass of one that folds to mono as
-// well. A tone of 0.5 moves by 0.0131 at most from one sample to the next. Its level, what enters the effect and what
-// leaves it glide over 64.
+// The first pan of a mono sound gives the effect behind it two channels, and so does the bypass of a unit that folds to
+// mono. A tone of 0.5 moves by 0.0131 at most from one sample to the next. Three ramps over 64 samples may add to that:
+// the level, the effect's input and its output.
 TEST(ChainFormat, ChangesWithoutAStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
@@ -503,7 +506,7 @@ TEST(ChainFormat, ChangesWithoutAStep)
     }
 }
 
-// On the other side of a fader that pans the sound is another one, in other channels.
+// The fader pans the sound, so that a unit that moves past it gets another signal, in other channels.
 TEST(ChainMove, PastAPanLeavesNoStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_FADER, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_FFT})
@@ -529,7 +532,8 @@ TEST(ChainMove, PastAPanLeavesNoStep)
         }
 }
 
-// The host's tone goes on wherever in the chain its mixer moves.
+// The host feeds its own tone into a mixer unit. The tone must play on without a step while that unit moves in the
+// chain.
 TEST(ChainMove, OfWhatAHostFeedsLeavesNoStep)
 {
     OfflineEngine engine;
@@ -553,7 +557,7 @@ TEST(ChainMove, OfWhatAHostFeedsLeavesNoStep)
     EXPECT_EQ(tone->release(), ZIRK_OK);
 }
 
-// A switch for who hears with one ear: all is folded into one signal, in a group or at the head of all.
+// A switch for players who hear with one ear: everything is folded into one signal, in a group or in the master group.
 TEST(ChainFormat, FoldsAllToMonoWithoutAStep)
 {
     for (const bool isMaster : {true, false})
@@ -581,7 +585,8 @@ TEST(ChainFormat, FoldsAllToMonoWithoutAStep)
     }
 }
 
-// A 3D group takes one signal. The first pan of a group in it makes six of that, where units stand before its fader.
+// A 3D group takes a mono signal. The first pan of a group inside it makes six channels of that, where units stand
+// before its fader.
 TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
 {
     for (const size_t count : {1, 2})
@@ -614,8 +619,8 @@ TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
     }
 }
 
-// Eight samples of such a tone add up to nothing, at any level. While that glides over 64 samples, their mean is at
-// most 0.01.
+// Eight samples are one period of the tone, and their mean is 0 at any level. While the level is ramped over 64
+// samples, the mean is at most 0.01.
 TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,
@@ -640,8 +645,8 @@ TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
         }
 }
 
-// Another sound takes its channel, or it moves to where nobody hears it. Eight samples add up to nothing here, too, or
-// to little while it fades: if it held its last one, their mean would be up to 0.5.
+// Another sound takes the tone's channel, or the tone moves to a silent group. The mean of eight samples, one period of
+// the tone, is near 0, also during a fade-out. If the fade held the last sample, the mean would be up to 0.5.
 TEST(ChainEnd, OfABrightToneLeavesNoThump)
 {
     using Format = std::pair<int, ZIRK_SPEAKERMODE>;
@@ -666,7 +671,7 @@ TEST(ChainEnd, OfABrightToneLeavesNoThump)
                 else
                     EXPECT_EQ(channel->setChannelGroup(silent), ZIRK_OK);
                 const Samples heard = engine.renderBlocks(2).left();
-                EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // it fades
+                EXPECT_GT(std::abs(heard[1]) + std::abs(heard[2]), 0.1f); // the tone fades out
                 for (size_t i = 8; i <= heard.size(); ++i)
                     ASSERT_NEAR(std::accumulate(heard.data() + i - 8, heard.data() + i, 0.0f) / 8, 0, 0.1f)
                         << channels << ", " << speakers << ", " << isTaken << ", " << start;
@@ -674,7 +679,7 @@ TEST(ChainEnd, OfABrightToneLeavesNoThump)
             }
 }
 
-// A tone that is cut goes on as it was on its way to silence, wherever in its swing that is.
+// A tone that is cut off continues as a wave while it fades out, at whatever phase the cut comes.
 TEST(ChainEnd, OfAToneIsThatToneAsItFades)
 {
     for (const int frequency : {1000, 2000, 3000, 6000})
@@ -699,15 +704,16 @@ TEST(ChainEnd, OfAToneIsThatToneAsItFades)
         }
 }
 
-// Sounds end softly, by themselves or by a fade of their host. A low-pass in the channel still has something to say
-// then, of which nothing breaks off.
+// The sound ends softly, by itself or by a fade of the host. A low-pass in the channel is then still ringing, and its
+// output must not break off.
 TEST(ChainEnd, LetsAFilterRingOut)
 {
     Samples tone;
     for (int i = 0; i < 400 * 10; ++i)
         tone.push_back(0.4f - 0.4f * std::cos(float(i) * 2 * std::numbers::pi_v<float> / 400));
     for (const bool isFaded : {false, true})
-        for (const int delay : {0, 100, 200, 300, 400, 500}) // the end is anywhere in a block
+        // Samples, so that the end comes at different places in a block.
+        for (const int delay : {0, 100, 200, 300, 400, 500})
         {
             SCOPED_TRACE(testing::Message() << isFaded << " " << delay);
             OfflineEngine engine;
@@ -732,7 +738,7 @@ TEST(ChainEnd, LetsAFilterRingOut)
         }
 }
 
-// The host stops the channel in the frame after the end of its sound, which was the last sample of a block but one.
+// The host stops the channel in the frame after the end of its sound, which lay one sample before the end of a block.
 TEST(ChainEnd, LetsAFilterRingOutBehindAStop)
 {
     OfflineEngine engine;
@@ -762,7 +768,7 @@ TEST_F(Chain, PlacesAndRefusals)
     EXPECT_EQ(channel->getDSP(1, &found), ZIRK_ERR_DSP_UNIT_MISSING);
     EXPECT_EQ(channel->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(channel->addDSP(0, fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    EXPECT_EQ(channel->removeDSP(a), ZIRK_OK); // a chain of the fader alone has nothing to remove
+    EXPECT_EQ(channel->removeDSP(a), ZIRK_OK); // nothing to remove, as the chain has only the fader
     EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
     EXPECT_EQ(channel->removeDSP(fader), ZIRK_ERR_DSP_SYSTEM_OWNED);
     EXPECT_EQ(a->release(), ZIRK_ERR_DSP_STILL_LINKED);
@@ -779,7 +785,7 @@ TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
     engine->getMasterChannelGroup(&master);
     EXPECT_EQ(channel->addDSP(0, a), ZIRK_OK);
     EXPECT_EQ(master->addDSP(2, a), ZIRK_ERR_BAD_ARGUMENT);
-    EXPECT_EQ(level(), 2); // and stays when it is refused there
+    EXPECT_EQ(level(), 2); // the unit stays in the channel when the group refuses it
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, a), ZIRK_OK);
     int count = 0;
     EXPECT_EQ(channel->getNumDSPs(&count), ZIRK_OK);
@@ -835,7 +841,7 @@ TEST_F(Chain, AReleasedGroupGivesTheHostsUnitsBack)
     // TearDown releases the unit.
 }
 
-// Who leads into a group goes on through the same connection, which occlusion closes, whatever leaves the group's tail.
+// A channel in a group keeps its connection, which occlusion closes, when a unit leaves the tail of the group.
 TEST_F(Chain, ASoundStaysConnectedToItsGroup)
 {
     Step same = {1, 0};
@@ -870,7 +876,7 @@ TEST_F(Chain, ANewUnitDoesNotChangeTheTime)
         engine.renderBlocks(3);
         control->getDSPClock(&before, nullptr);
         EXPECT_EQ(control->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit(same)), ZIRK_OK);
-        control->getDSPClock(&after, nullptr); // what the host plans from here on must come in time
+        control->getDSPClock(&after, nullptr); // the clock stays the same, so that times planned by the host still hold
         EXPECT_EQ(after, before);
         EXPECT_EQ(control->removeDSP(nullptr), ZIRK_OK);
     }
@@ -889,7 +895,8 @@ TEST_F(Chain, ADelayFollowsTheHead)
 }
 } // namespace
 
-// Without a query they run on in silence, before it is known in which channels sound will come.
+// Units without a query run all the time, also in silence, when the number of channels is not known yet. The first
+// sound must still begin with its full attack.
 TEST(FirstSound, KeepsItsAttackBehindUnitsThatRunAllTheTime)
 {
     static const auto halve = [](const float *in, float *out, unsigned int length, int channels)
@@ -916,7 +923,7 @@ TEST(FirstSound, KeepsItsAttackBehindUnitsThatRunAllTheTime)
         ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
         for (ZIRK::DSP *&unit : units)
         {
-            engine.renderBlocks(1); // the last one comes with the sound
+            engine.renderBlocks(1); // the last unit is added in the frame of the sound
             EXPECT_EQ(engine->createDSP(&description, &unit), ZIRK_OK);
             EXPECT_EQ(
                 master->addDSP(&unit == units ? ZIRK_CHANNELCONTROL_DSP_TAIL : ZIRK_CHANNELCONTROL_DSP_HEAD, unit),

@@ -1,5 +1,5 @@
-// Three calls in one frame, in any order, to a sound in two groups: what is heard goes smoothly from where it was to
-// where it belongs.
+// Three calls in one frame, in any order, on a sound in two groups. The level must go smoothly from the old value to
+// the new one.
 #include "support/offline_engine.h"
 
 #include <algorithm>
@@ -11,12 +11,12 @@ namespace
 {
 constexpr int kBlock = 128;
 
-// What is set, of the sound and of the groups around it.
+// What the host has set on the sound and on the groups around it.
 struct Scene
 {
-    float level[3] = {1, 1, 1}; // sound, inner and outer group
+    float level[3] = {1, 1, 1}; // volume of the sound, the inner and the outer group
     bool paused[3] = {};
-    int above[3] = {1, 2, 3}; // 3: the master group
+    int above[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
 
     float heard() const
     {
@@ -106,7 +106,7 @@ TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
                     third.make();
                     const float after = scene.heard();
                     const Samples heard = engine.renderBlocks(2).left();
-                    // Three ramps at once are steeper than one. A pause ends a sound on its sample.
+                    // Three ramps at once are steeper than one. A pause ends the sound exactly on its sample.
                     float step = scene.stands() ? 0 : std::abs(heard[0] - level), most = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         step = std::max(step, std::abs(heard[i] - heard[i - 1]));
@@ -119,7 +119,7 @@ TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
                 }
 }
 
-// What was silent in them stays so.
+// A sound that is silent in these groups must stay silent.
 TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
@@ -134,7 +134,7 @@ TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
     }
 }
 
-// It neither swings over its new level nor back.
+// The level must rise steadily to its new value.
 TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
@@ -155,7 +155,7 @@ TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
     }
 }
 
-// Each on its way, the two levels would let something through for a moment.
+// If both levels were ramped at the same time, the sound would be heard for a moment.
 TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
@@ -178,7 +178,7 @@ TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
             }
 }
 
-// The one below has been silent for so long that the one above has heard nothing.
+// The volume of the sound was 0 for so long that its group has no sound from before to ramp.
 TEST_F(Frames, InWhichTwoLevelsComeUpLeaveNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);

@@ -1,4 +1,4 @@
-// Walls between a listener in the origin and sources around it.
+// Walls that occlude sounds, and 3D reverb zones, around a listener at the origin.
 #include "support/happens.h"
 #include "support/offline_engine.h"
 
@@ -37,15 +37,15 @@ TEST_F(Walls, OccludeWhatIsBehindThem)
 {
     ASSERT_EQ(geometry->addPolygon(0.5f, 0.25f, true, 4, kSquare, nullptr), ZIRK_OK);
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.5f);
-    EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // before it
-    EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside it
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 4}), 0);  // in front of the wall
+    EXPECT_FLOAT_EQ(occlusion({5, 0, 10}), 0); // beside the wall
     for (const ZIRK_VECTOR &end : {ZIRK_VECTOR{0, 0, 10}, ZIRK_VECTOR{0, 0, 0}})
     {
-        EXPECT_FLOAT_EQ(between({0, 0, 5}, end), 0); // in it
+        EXPECT_FLOAT_EQ(between({0, 0, 5}, end), 0); // on the wall
         EXPECT_FLOAT_EQ(between(end, {0, 0, 5}), 0);
     }
     ASSERT_EQ(geometry->addPolygon(0.5f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
-    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // what one lets through meets the other
+    EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // occlusion of two walls multiplies: 1 - 0.5 * 0.5
 }
 
 TEST_F(Walls, OfOneSideOccludeOnlyFromTheirFront)
@@ -69,7 +69,7 @@ TEST_F(Walls, MoveTurnAndGrowWithTheirObject)
     EXPECT_EQ(occlusion({20, 0, 10}), 1);
     geometry->setPosition(&back);
 
-    const ZIRK_VECTOR right = {1, 0, 0}, up = {0, 1, 0}; // what stood in front now stands on the right
+    const ZIRK_VECTOR right = {1, 0, 0}, up = {0, 1, 0}; // what was in front is now on the right
     ASSERT_EQ(geometry->setRotation(&right, &up), ZIRK_OK);
     EXPECT_EQ(occlusion({0, 0, 10}), 0);
     EXPECT_EQ(occlusion({10, 0, 0}), 1);
@@ -88,7 +88,7 @@ TEST_F(Walls, ThatAreNoneOccludeNothing)
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 3, line, nullptr), ZIRK_OK);
     EXPECT_EQ(occlusion({0, 0, 10}), 0);
 
-    // A channel behind it would never be heard again.
+    // A wall without a valid occlusion would silence channels behind it for ever.
     EXPECT_EQ(geometry->addPolygon(NAN, 0, true, 4, kSquare, nullptr), ZIRK_ERR_BAD_FLOAT);
     EXPECT_EQ(geometry->setPolygonAttributes(0, 0, INFINITY, true), ZIRK_ERR_BAD_FLOAT);
 }
@@ -113,11 +113,11 @@ TEST_F(Walls, ComeBackFromTheirSavedBlock)
     float direct = -1, reverb = -1;
     bool doubleSided = false;
     EXPECT_EQ(geometry->getPolygonAttributes(0, &direct, &reverb, &doubleSided), ZIRK_OK);
-    EXPECT_EQ(direct, 0.1f); // to the last bit
+    EXPECT_EQ(direct, 0.1f); // exactly the same bits
     EXPECT_EQ(reverb, 0.3f);
     EXPECT_TRUE(doubleSided);
 
-    // No change to a block may crash, and a cut one is refused. The engine's memory check finds what stays behind.
+    // No changed byte may crash the engine, and a truncated block is refused. The engine's memory check finds leaks.
     for (int i = 0; i < size; ++i)
     {
         ZIRK::Geometry *damaged = nullptr;
@@ -133,7 +133,7 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
 {
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
     const ZIRK_VECTOR position = {0, 0, 10};
-    channel->set3DMinMaxDistance(100, 1000); // as loud as near
+    channel->set3DMinMaxDistance(100, 1000); // full level at this distance
     channel->set3DAttributes(&position, nullptr);
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     channel->setPaused(false);
@@ -142,11 +142,12 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
 
     geometry->release();
     geometry = nullptr;
-    const float after = engine.renderBlocks(60).left().back(); // occlusion fades for half a second
+    const float after = engine.renderBlocks(60).left().back(); // occlusion fades over half a second
     EXPECT_NEAR(after, std::sqrt(0.5f), 1e-2f);
 }
 
-// Walls fade in before what is heard already. A host may start a sound and place it then, alone or with its group.
+// Walls fade in for a sound that is heard already. For a sound that starts behind a wall they must count from its first
+// sample on, also if the host places the sound or its group after the start.
 TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
@@ -154,7 +155,7 @@ TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
     {
         const ZIRK_VECTOR position = {0, 0, z};
         EXPECT_EQ(control->setMode(ZIRK_3D), ZIRK_OK);
-        EXPECT_EQ(control->set3DMinMaxDistance(100, 1000), ZIRK_OK); // as loud as near
+        EXPECT_EQ(control->set3DMinMaxDistance(100, 1000), ZIRK_OK); // full level at this distance
         EXPECT_EQ(control->set3DAttributes(&position, nullptr), ZIRK_OK);
     };
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 512)), 48000, ZIRK_LOOP_NORMAL);
@@ -169,7 +170,7 @@ TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-        if (order != SoundThenItsPlace) // the group has been elsewhere
+        if (order != SoundThenItsPlace) // the group was elsewhere before
             place(group, 1);
         engine.renderBlocks(2);
         if (order == PlaceOfItsGroupThenSound)
@@ -187,7 +188,7 @@ TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
     }
 }
 
-// Hosts edit geometry on threads of their own, at any moment of an update.
+// Hosts may edit geometry on other threads, at any moment of an update.
 TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
 {
     static ZIRK::Geometry *moved;
@@ -210,12 +211,12 @@ TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
     ASSERT_EQ(engine->setCallback(move, ZIRK_SYSTEM_CALLBACK_PREMIX), ZIRK_OK);
     engine.renderBlocks(1);
     ASSERT_EQ(engine->setCallback(nullptr), ZIRK_OK);
-    engine.renderBlocks(60); // longer than occlusion fades
+    engine.renderBlocks(60); // longer than the fade of occlusion
     EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
     EXPECT_EQ(audibility, 1);
 }
 
-// The host halves what the wall takes.
+// A host callback that halves the occlusion of a wall.
 ZIRK::ChannelControl *gAsked;
 ZIRK_CHANNELCONTROL_TYPE gAskedType;
 ZIRK_RESULT halve(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
@@ -287,7 +288,7 @@ TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
     const auto expect = [&](ZIRK_MODE mode, float wantedDirect, float wantedReverb)
     {
         EXPECT_EQ(group->setMode(mode), ZIRK_OK);
-        engine.renderBlocks(100); // longer than occlusion fades
+        engine.renderBlocks(100); // longer than the fade of occlusion
         float direct = -1, reverb = -1;
         EXPECT_EQ(group->get3DOcclusion(&direct, &reverb), ZIRK_OK);
         EXPECT_FLOAT_EQ(direct, wantedDirect) << mode;
@@ -301,7 +302,7 @@ TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
     expect(ZIRK_2D, 0, 0);
 }
 
-// With a device the line tests run in the background, some updates behind.
+// On a device the line tests run in the background, some updates late.
 TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
 {
     OfflineEngine engine({.hasPace = true});
@@ -314,9 +315,9 @@ TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
         const ZIRK_VECTOR position = {0, 0, z};
         channel->set3DAttributes(&position, nullptr);
         engine.renderBlocks(1);
-        ZIRK_OS_Time_Sleep(50); // an answer is there before the next move
+        ZIRK_OS_Time_Sleep(50); // time for the answer before the next move
     };
-    const auto becomes = [&](float expected) // occlusion fades for half a second
+    const auto becomes = [&](float expected) // occlusion fades over half a second
     {
         return happens(
             [&]
@@ -348,12 +349,12 @@ TEST(ReverbZones, BlendWithTheHostsOwnSetting)
     ASSERT_EQ(zone->setProperties(&loud), ZIRK_OK);
     ASSERT_EQ(zone->set3DAttributes(&centre, 10, 20), ZIRK_OK);
 
-    // How much comes back from a short noise, with the listener at some distance from the centre.
+    // Level of the reverb after a short noise, with the listener at this distance from the centre of the zone.
     const auto tail = [&](float distance)
     {
         const ZIRK_VECTOR listener = {distance, 0, 0};
         engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr);
-        engine.renderBlocks(400); // the last tail is over
+        engine.renderBlocks(400); // until the last reverb tail is over
         engine.play(engine.sound(mono(Samples(512, 0.5f))));
         engine.renderBlocks(10);
         return rms(engine.renderBlocks(20).left());
@@ -381,14 +382,14 @@ TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
     struct Tail
     {
         float level;
-        float highs; // mostly those above 8 kHz
+        float highs; // level mostly of what lies above 8 kHz
     };
     ZIRK::Sound *click = engine.sound(mono({1}));
     const auto tail = [&](float distance)
     {
         const ZIRK_VECTOR listener = {distance, 0, 0};
         engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr);
-        engine.renderBlocks(600); // the last tail is over
+        engine.renderBlocks(600); // until the last reverb tail is over
         engine.play(click);
         engine.renderBlocks(5);
         const Samples out = engine.renderBlocks(20).left();
@@ -397,7 +398,7 @@ TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
             steps.push_back(out[i] - out[i - 1]);
         return Tail{rms(out), rms(steps)};
     };
-    tail(0); // during which the hall takes its shape
+    tail(0); // in this time the reverb takes its new settings
     const Tail inside = tail(0), halfWay = tail(15);
     const float half = std::pow(10.0f, 5 * std::log(0.5f) / 20); // loudness grows as e^(dB / 5)
     EXPECT_NEAR(halfWay.level / inside.level, half, 0.01f);
@@ -409,7 +410,7 @@ TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
     EXPECT_LT(tail(1000).level, inside.level / 1000);
     EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
 
-    ZIRK::Reverb3D *unplaced = nullptr; // it lies where the listener is, but has no size yet
+    ZIRK::Reverb3D *unplaced = nullptr; // a zone at the listener's position that has no size yet
     ASSERT_EQ(engine->createReverb3D(&unplaced), ZIRK_OK);
     EXPECT_NEAR(tail(0).level, inside.level, inside.level / 20);
     EXPECT_EQ(unplaced->release(), ZIRK_OK);

@@ -1,4 +1,4 @@
-// Groups: what is set on one holds for all below it.
+// Groups: what is set on a group applies to all channels and groups below it.
 #include "support/offline_engine.h"
 #include "zirk_units.h"
 
@@ -33,7 +33,7 @@ protected:
         return engine.renderBlocks(1).left().back();
     }
 
-    // What can stand in a group, and how it moves to another one.
+    // A channel or a group, and how to move it to another group.
     struct Member
     {
         const char *name;
@@ -70,14 +70,15 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
     EXPECT_NEAR(level(), 0.125f, 1e-6f);
 }
 
-// Only what carries the sound moves; what keys a unit stays.
+// A move changes only the connection that carries the sound. The side chains that listen to it stay.
 TEST_F(Groups, AreHeardOnceWhereverTheyAndTheirChannelsMove)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *compressor = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
-    EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, 0), ZIRK_OK); // lets all of it pass
+    // At 0 dB the compressor lets everything pass.
+    EXPECT_EQ(compressor->setParameterFloat(ZIRK_DSP_COMPRESSOR_THRESHOLD, 0), ZIRK_OK);
     EXPECT_EQ(master->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, compressor), ZIRK_OK);
     for (ZIRK::ChannelControl *key : {static_cast<ZIRK::ChannelControl *>(inner), //
                                       static_cast<ZIRK::ChannelControl *>(channel)})
@@ -101,7 +102,8 @@ TEST_F(Groups, AreHeardOnceWhereverTheyAndTheirChannelsMove)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-// As a parallel bus gets what is moved below it later.
+// A channel or group also sends to a parallel bus, and is then moved into that bus or out of it. The send must stay as
+// it is.
 TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -122,7 +124,7 @@ TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
             EXPECT_NEAR(level(), 1.25f, 1e-5f);
         }
         float mix = 0;
-        EXPECT_EQ(outer->addGroup(inner, true, &own), ZIRK_OK); // where it is already
+        EXPECT_EQ(outer->addGroup(inner, true, &own), ZIRK_OK); // the group is there already
         EXPECT_EQ(own->getMix(&mix), ZIRK_OK);
         EXPECT_EQ(mix, 1);
         EXPECT_EQ(bus->disconnectFrom(head, send), ZIRK_OK);
@@ -148,7 +150,8 @@ TEST_F(Groups, SoundsFadeOutThoughTheirSendsToSilentOnesAreCut)
     EXPECT_EQ(last, 0);
 }
 
-// As after an effect between the two that the host has taken out again.
+// The host has made the connection by itself, as after removing its own effect between the two. A move must still break
+// that connection.
 TEST_F(Groups, LeaveWhereTheHostHasConnectedThemByItself)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -176,7 +179,7 @@ TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
     bool paused = true;
     EXPECT_EQ(channel->getPaused(&paused), ZIRK_OK);
     EXPECT_FALSE(paused);
-    ZIRK::Channel *started = nullptr; // starts when the group goes on
+    ZIRK::Channel *started = nullptr; // starts when the group's pause ends
     ASSERT_EQ(engine->playSound(ones, inner, false, &started), ZIRK_OK);
     EXPECT_EQ(level(), 0);
     outer->setPaused(false);
@@ -185,7 +188,7 @@ TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
     EXPECT_EQ(level(), 3);
 }
 
-// As music does that is to be heard in the game's menu.
+// For example music that is to be heard in the game's menu.
 TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
@@ -211,7 +214,8 @@ TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
         }
 }
 
-// An effect of one feeds an effect of the other: moved into each other, the groups are a feedback loop.
+// An effect of one group feeds an effect of the other. When one group moves into the other, that closes a feedback
+// loop.
 TEST_F(Groups, MayCloseACircleWithTheirEffects)
 {
     ZIRK::ChannelGroup *groups[2] = {}, *master = nullptr;
@@ -225,7 +229,7 @@ TEST_F(Groups, MayCloseACircleWithTheirEffects)
     EXPECT_EQ(groups[1]->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, units[1]), ZIRK_OK);
     EXPECT_EQ(units[1]->addInput(units[0]), ZIRK_OK);
     EXPECT_EQ(groups[0]->addDSP(0, units[0]), ZIRK_OK);
-    for (int i = 0; i < 2; ++i) // in and out again
+    for (int i = 0; i < 2; ++i) // into each other and out again
     {
         EXPECT_EQ(groups[1]->addGroup(groups[0]), ZIRK_OK);
         EXPECT_EQ(master->addGroup(groups[0]), ZIRK_OK);
@@ -254,7 +258,7 @@ TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(1, kBlock));
 }
 
-// It is heard nowhere at its new level.
+// A channel or group moves to a louder group and is paused in the same frame. It must fade out at its old level.
 TEST_F(Groups, WhatMovesToALouderGroupAndPausesFadesOutWhereItWas)
 {
     ZIRK::ChannelGroup *master = nullptr, *louder = nullptr;
@@ -263,12 +267,12 @@ TEST_F(Groups, WhatMovesToALouderGroupAndPausesFadesOutWhereItWas)
     EXPECT_EQ(outer->setVolume(0.1f), ZIRK_OK);
     const std::function<void()> moves[] = {
         [&] { channel->setChannelGroup(master); }, [&] { master->addGroup(inner); },
-        [&] { louder->setVolume(1), channel->setChannelGroup(louder); }}; // in the same frame
+        [&] { louder->setVolume(1), channel->setChannelGroup(louder); }}; // volume and group change in the same frame
     for (const auto &move : moves)
         for (const bool pausesFirst : {false, true})
         {
             SCOPED_TRACE(2 * (&move - moves) + pausesFirst);
-            EXPECT_EQ(louder->setPaused(true), ZIRK_OK); // so that it is as soft at once
+            EXPECT_EQ(louder->setPaused(true), ZIRK_OK); // during a pause the new volume takes effect without a ramp
             EXPECT_EQ(louder->setVolume(0.1f), ZIRK_OK);
             EXPECT_EQ(louder->setPaused(false), ZIRK_OK);
             engine.renderBlocks(2);
@@ -300,7 +304,7 @@ TEST_F(Groups, WhatEndsInAGroupThatMovesToALouderOneLeavesNoClick)
     EXPECT_EQ(heard.back(), 1);
 }
 
-// As many hosts do behind addDSP.
+// Many hosts call setActive after addDSP. That must not end a pause.
 TEST_F(Groups, APauseLastsThoughANewUnitIsSwitchedOn)
 {
     ZIRK::DSP *unit = nullptr;
@@ -342,7 +346,7 @@ TEST_F(Groups, TheTreeHasNoLoops)
     EXPECT_EQ(inner->addGroup(outer), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(inner->addGroup(inner), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK::DSPConnection *connection = nullptr;
-    EXPECT_EQ(outer->addGroup(inner, true, &connection), ZIRK_OK); // is there already
+    EXPECT_EQ(outer->addGroup(inner, true, &connection), ZIRK_OK); // the group is there already
     EXPECT_EQ(connection->setMix(1), ZIRK_OK);
     int groups = 0;
     EXPECT_EQ(outer->getNumGroups(&groups), ZIRK_OK);
@@ -384,7 +388,7 @@ float releaseGroup(ZIRK_CHANNELCONTROL *, float)
     return 1;
 }
 
-// A 3D sound that was started in a paused group asks the host for its loudness as soon as it may be heard.
+// The rolloff callback of the host comes as soon as a 3D sound in a paused group may be heard, and releases that group.
 TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
 {
     OfflineEngine engine;
@@ -409,7 +413,8 @@ TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
         gDoomed = group;
         act(group, other);
         EXPECT_EQ(gDoomed, nullptr);
-        EXPECT_EQ(gReleased, act == acts[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK); // once is enough
+        // The callback has released the group already.
+        EXPECT_EQ(gReleased, act == acts[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
         EXPECT_EQ(channel->stop(), ZIRK_OK);
         EXPECT_EQ(paused->release(), ZIRK_OK);
@@ -417,7 +422,7 @@ TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
     }
 }
 
-// As a group does that flies away faster than its sound, for a moment.
+// For example a group that moves away faster than sound for a moment, so that Doppler stops its time.
 TEST(SlowGroups, GoOnWithWhatIsInThemWhenTheySpeedUpAgain)
 {
     OfflineEngine engine;

@@ -1,5 +1,5 @@
-// However channels, groups and sound groups are moved, turned down, panned, paused and limited: each speaker gets what
-// the formula says, from the most important channels alone.
+// Channels, groups and sound groups are moved, turned down, panned, paused and limited at random. Each speaker must get
+// the level of the formula, from the most important channels alone.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -14,7 +14,7 @@ namespace
 constexpr int kGroups = 6; // the first is the master group
 constexpr int kTeams = 3;  // sound groups
 constexpr int kSounds = 8;
-constexpr int kHeard = 5; // real voices
+constexpr int kHeard = 5; // number of real voices
 using Stereo = std::array<double, 2>;
 
 class RandomMix
@@ -121,7 +121,7 @@ private:
         ZIRK::Sound *source = nullptr;
         ZIRK::Channel *control = nullptr;
         double played = 0;
-        int priority = 0; // each has its own
+        int priority = 0; // each sound has another priority
         int group = 0;
         int team = 0;
     };
@@ -144,7 +144,7 @@ private:
     }
 
     int below(int end) { return int(mRandom() % unsigned(end)); }
-    double part() { return double(std::max(below(125) - 24, 0)) / 100; } // one of five is silent
+    double part() { return double(std::max(below(125) - 24, 0)) / 100; } // one volume of five is 0
     bool isBelow(int group, int above) const
     {
         for (; group != above; group = mGroups[group].parent)
@@ -161,7 +161,7 @@ private:
             silent |= isOff(mGroups[group]);
         return silent;
     }
-    // What is silent needs none.
+    // A silent sound needs no voice.
     bool hasVoice(const Sound &sound) const
     {
         return std::ranges::count_if(mSounds, [&](const Sound &other)

@@ -1,4 +1,4 @@
-// What stands between a sound and the mix: pan, matrices, mute, filters and the sends to reverbs.
+// What changes the level of a sound on its way to the mix: pan, matrices, mute, filters and the sends to reverbs.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -16,7 +16,7 @@ class Levels : public testing::Test
 {
 protected:
     ZIRK::Channel *play(const Signal &signal) { return channel = engine.play(engine.sound(signal)); }
-    // After all ramps.
+    // Renders until all ramps are over, and compares the levels.
     void expect(float left, float right, const char *what)
     {
         engine.renderBlocks(2);
@@ -54,7 +54,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
     constexpr int kChannels = 6, kLowFrequencies = 3;
     for (int heard = 0; heard < kChannels; ++heard)
     {
-        if (heard == kLowFrequencies) // stereo never has them
+        if (heard == kLowFrequencies) // a stereo mix never has the low frequency channel
             continue;
         Signal film{Samples(size_t(20 * kBlock * kChannels)), kChannels};
         for (size_t i = heard; i < film.samples.size(); i += kChannels)
@@ -70,7 +70,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
     }
 }
 
-// A pan or a matrix for two channels leaves two speakers. The others may have been heard until then.
+// A pan, or a matrix for two channels, leaves only two speakers. The other speakers must fade out.
 TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
 {
     constexpr int kChannels = 6;
@@ -112,7 +112,7 @@ TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
     }
 }
 
-// An echo forgets what it has heard when it comes in another number of channels.
+// An echo would forget its content if the number of its channels changed.
 TEST(SurroundLevels, KeepTheirEchoesWhileAPanMoves)
 {
     constexpr float kLevel = 0.3f;
@@ -145,7 +145,8 @@ TEST(SurroundLevels, KeepTheirEchoesWhileAPanMoves)
         }
 }
 
-// Sound for six speakers that is folded into two and then into one is not what it is when it is folded into one.
+// Six channels folded into two and then into one give another sound than six folded into one at once. Only the last
+// matrix may count.
 TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
 {
     constexpr int kChannels = 6;
@@ -210,7 +211,7 @@ TEST_F(Levels, AMonoSoundStaysAsItIsWhenAHostConnectsAnotherBesideIt)
     }
 }
 
-// A mono sound comes out as a pair from then on, which sounds the same.
+// The first pan makes two channels of a mono sound. It must sound the same, and units must keep their memory.
 TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
@@ -219,10 +220,10 @@ TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
         ZIRK::DSP *unit = nullptr;
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         const int delays = type == ZIRK_DSP_TYPE_DELAY ? 2 : type == ZIRK_DSP_TYPE_ECHO;
-        for (int first = 0; first < delays; ++first) // of each channel, or of all
+        for (int first = 0; first < delays; ++first) // delay times of each channel, or the one for all
             EXPECT_EQ(unit->setParameterFloat(first, 100), ZIRK_OK);
         EXPECT_EQ(channel->addDSP(0, unit), ZIRK_OK);
-        const float before = engine.renderBlocks(150).left().back(); // the last echoes count no more
+        const float before = engine.renderBlocks(150).left().back(); // until further echoes are too soft to count
         EXPECT_EQ(channel->setPan(0), ZIRK_OK);
         for (int block = 0; block < 20; ++block)
         {
@@ -252,10 +253,10 @@ TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 {
     play(stereo(one, half));
     expect(1, 0.5f, "none");
-    float crossed[] = {0, 1, 0.25f, 0}; // a row for each output
+    float crossed[] = {0, 1, 0.25f, 0}; // one row for each output
     EXPECT_EQ(channel->setMixMatrix(crossed, 2, 2), ZIRK_OK);
     expect(0.5f, 0.25f, "crossed");
-    float both[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three, of which two count
+    float both[] = {0.5f, 0.5f, 9, -0.5f, 0.5f, 9}; // rows of three values, of which two count
     EXPECT_EQ(channel->setMixMatrix(both, 2, 2, 3), ZIRK_OK);
     expect(0.75f, -0.25f, "with a hop");
 
@@ -270,12 +271,12 @@ TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
     EXPECT_EQ(channel->setMixMatrix(crossed, 0, 2), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
-    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // takes the matrix along
+    EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK); // the channel brings its matrix
     EXPECT_EQ(group->release(), ZIRK_OK);
     expect(0.75f, -0.25f, "refused");
 }
 
-// As in an exhibition with a speaker for each place.
+// For example an exhibition with a speaker for each place.
 TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
 {
     for (const int speakers : {3, 8, 16})
@@ -294,7 +295,7 @@ TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
         }
 }
 
-// There all that comes in is one signal.
+// A 3D group takes all channels that come in as one signal.
 TEST(RawSpeakers, HearAllRowsOfAMatrixThroughAGroupInThe3DWorld)
 {
     float levels[3] = {};
@@ -331,7 +332,7 @@ TEST(RawSpeakers, HearAFirstMatrixComeWithoutAStep)
             ASSERT_LE(std::abs(sample - std::exchange(last[speaker], sample)), 1.5f / 64) << speaker;
 }
 
-// It goes on in as many channels as it had there.
+// A unit moves from a group into a channel, and keeps the number of channels that it had in the group.
 TEST(RawSpeakers, KeepTheirSoundsBesideAUnitThatComesOutOfAGroup)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
@@ -398,17 +399,17 @@ TEST(Filters, TakeTheHighOrTheLowTones)
     const auto distant = [](ZIRK::Channel *channel)
     { EXPECT_EQ(channel->set3DDistanceFilter(true, 1, 1500), ZIRK_OK); };
     const float low = heard(94, nothing), high = heard(12000, nothing);
-    EXPECT_NEAR(low, 0.5f, 0.01f); // a sine at -3 dB on each side
+    EXPECT_NEAR(low, 0.5f, 0.01f); // a sine of level 1 at -3 dB on each side
     EXPECT_NEAR(high, 0.5f, 0.01f);
-    for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occluded}}) // both cut at 882 Hz
+    for (const auto &change : {std::function<void(ZIRK::Channel *)>(lowPass), {occluded}}) // both filters cut at 882 Hz
     {
         EXPECT_GT(heard(94, change), 0.95f * low);
         EXPECT_LT(heard(12000, change), 0.15f * high);
     }
-    EXPECT_LT(heard(94, distant), 0.15f * low); // what comes from afar has neither
+    EXPECT_LT(heard(94, distant), 0.15f * low); // a distant sound loses both low and high frequencies
     EXPECT_LT(heard(12000, distant), 0.25f * high);
 
-    // What is at hand or no longer in the world has all.
+    // A near sound, and one that is no longer 3D, has all frequencies.
     const auto flat = [&](ZIRK::Channel *channel)
     {
         distant(channel);
@@ -434,15 +435,15 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
         channel->setPaused(false);
         engine.renderBlocks(3);
         const float level = rms(engine.renderBlocks(20).left());
-        engine.renderBlocks(600); // until it has died away
+        engine.renderBlocks(600); // until the reverb has died away
         return level;
     };
-    tail(1); // during which the hall takes its shape
+    tail(1); // in this time the reverb takes its new settings
     const float full = tail(1);
     EXPECT_GT(full, 0.001f);
     EXPECT_NEAR(tail(0.5f), full / 2, full / 100);
-    EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a softer sound, in the same hall
-    EXPECT_NEAR(tail(1, 1, 1, 0), full, full / 100);  // behind a wall
+    EXPECT_NEAR(tail(1, 0.5f), full / 2, full / 100); // a softer sound in the same reverb
+    EXPECT_NEAR(tail(1, 1, 1, 0), full, full / 100);  // behind a wall that occludes only the direct sound
     EXPECT_NEAR(tail(1, 1, 0, 0.5f), full / 2, full / 100);
     EXPECT_LT(tail(0), full / 1000);
     ZIRK::Channel *channel = engine.play(click);
@@ -473,7 +474,7 @@ TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
         ASSERT_NEAR(paused[i], through[i], 1e-5f) << i;
 }
 
-// Behind a wall that lets nothing through but on the way to the reverbs, sounds need their voices all the same.
+// A wall occludes the direct sound fully. The sounds still need voices, as they are heard through the reverb.
 TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
@@ -489,8 +490,8 @@ TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
         float open = 0;
         for (const float occlusion : {0.0f, 0.75f, 1.0f})
         {
-            ASSERT_EQ(above->set3DOcclusion(1, occlusion), ZIRK_OK); // nothing else is heard
-            engine.renderBlocks(100);                                // the last tail is over
+            ASSERT_EQ(above->set3DOcclusion(1, occlusion), ZIRK_OK); // only the reverb is heard
+            engine.renderBlocks(100);                                // until the last reverb tail is over
             ZIRK::Channel *channel = nullptr;
             ASSERT_EQ(engine->playSound(noise, below, true, &channel), ZIRK_OK);
             ASSERT_EQ(below->setReverbProperties(0, groupSends ? 1 : 0), ZIRK_OK);
@@ -504,7 +505,7 @@ TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
     }
 }
 
-// The reverb hears none of a group that was made silent in a pause.
+// A group that was turned to silence in a pause must send nothing to the reverb.
 TEST(Sends, EndWithTheLevelOfTheirGroups)
 {
     using Group = ZIRK::ChannelGroup;
@@ -604,12 +605,12 @@ TEST(Sends, AreAsLoudInEveryGroup)
     EXPECT_EQ(groups[1]->getReverbProperties(0, &wet), ZIRK_OK);
     EXPECT_EQ(wet, 0);
     EXPECT_EQ(groups[1]->setReverbProperties(0, 1), ZIRK_OK);
-    EXPECT_NEAR(tail(groups[4]), 2 * full, full / 50); // its own send comes on top
+    EXPECT_NEAR(tail(groups[4]), 2 * full, full / 50); // the group's own send adds to that
     uint64_t now = 0;
     EXPECT_EQ(groups[2]->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(groups[2]->addFadePoint(now, 0), ZIRK_OK);
     EXPECT_EQ(groups[2]->addFadePoint(now + 480000, 1), ZIRK_OK);
-    EXPECT_LT(tail(groups[4]), full / 50); // it has hardly begun to fade in
+    EXPECT_LT(tail(groups[4]), full / 50); // the fade-in has only just begun
     for (int i = 4; i > 0; --i)
         EXPECT_EQ(groups[i]->release(), ZIRK_OK);
 }
@@ -645,8 +646,8 @@ TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
         const Samples more = engine.renderBlocks(3).left();
         out.insert(out.end(), more.begin(), more.end());
     }
-    // The tone's own bend is 0.00012 from one sample to the next. Where the filter lags most, it has half a swing to
-    // make up for in some milliseconds.
+    // The tone itself bends by 0.00012 from one sample to the next. Where the filter lags most, it has to make up for
+    // half a swing within some milliseconds.
     float bend = 0;
     for (size_t i = 2; i < out.size(); ++i)
         bend = std::max(bend, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
@@ -681,7 +682,7 @@ TEST(Sends, AndTheirReverbComeAndGoWithoutAClick)
     }
     EXPECT_EQ(engine->setReverbProperties(0, nullptr), ZIRK_OK);
     render();
-    float bend = 0; // 0.00006 for the tone alone
+    float bend = 0; // for the tone alone this is 0.00006
     for (size_t i = 2; i < out.size(); ++i)
         bend = std::max(bend, std::abs(out[i] - 2 * out[i - 1] + out[i - 2]));
     EXPECT_LT(bend, 0.01f);

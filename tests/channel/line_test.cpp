@@ -1,5 +1,5 @@
-// Lines through a world of walls, against a formula. Objects come, go and are switched off; their walls lie far from
-// their own origin, and their rotation is written with three digits, as hosts do.
+// Lines through a world of walls, compared with a formula. Geometry objects come, go and are switched off. Their walls
+// lie far from the object's origin, and rotations have three digits, as hosts write them.
 #include "core/vector.h"
 #include "support/offline_engine.h"
 #include "support/stress.h"
@@ -40,7 +40,7 @@ public:
         create(object);
     }
 
-    // How many walls stand between two points; -1 when the line passes so near an edge that nobody can say.
+    // Counts the walls between two points. -1: the line passes too near to an edge to be sure.
     int wallsBetween(const ZIRK_VECTOR &from, const ZIRK_VECTOR &to) const
     {
         int count = 0;
@@ -69,7 +69,7 @@ public:
     }
 
 private:
-    struct Triangle // in the world
+    struct Triangle // in world coordinates
     {
         ZIRK_VECTOR corner, side, otherSide;
         bool doubleSided;
@@ -77,7 +77,7 @@ private:
     struct Object
     {
         ZIRK::Geometry *geometry = nullptr;
-        std::vector<Triangle> walls; // that occlude
+        std::vector<Triangle> walls; // the walls that occlude
     };
 
     void create(Object &object)
@@ -88,7 +88,8 @@ private:
                                      std::round(std::cos(turn) * 1000) / 1000};
         const float angle = std::atan2(forward.x, forward.z);
         const ZIRK_VECTOR x = {std::cos(angle), 0, -std::sin(angle)}, z = {std::sin(angle), 0, std::cos(angle)};
-        const ZIRK_VECTOR centre = {700, 0, 700}, position = (x + z) * -700; // brings the centre to the world's origin
+        // Moves the centre of the walls to the world's origin.
+        const ZIRK_VECTOR centre = {700, 0, 700}, position = (x + z) * -700;
         const bool active = mRandom() % 3;
         EXPECT_EQ(mEngine->createGeometry(kWalls, kWalls * 3, &object.geometry), ZIRK_OK);
         EXPECT_EQ(object.geometry->setRotation(&forward, &up), ZIRK_OK);

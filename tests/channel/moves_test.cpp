@@ -1,5 +1,5 @@
-// Channels, groups and units move at random while tones play. Nothing that is heard takes a step: all that ends or
-// begins with a move glides over 64 samples.
+// Channels, groups and units move at random while tones play. The output must have no steps: whatever begins or ends
+// with a move is ramped over 64 samples.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -41,7 +41,7 @@ struct Host
             EXPECT_EQ(unit->release(), ZIRK_OK);
         }
     }
-    // Some of these calls are refused: a group can't come into itself.
+    // Some of these calls fail, as a group can't be moved into itself.
     std::string act(std::mt19937 &random)
     {
         const auto below = [&](int count) { return int(random() % unsigned(count)); };
@@ -73,7 +73,7 @@ struct Host
             unit->setBypass(place % 2);
             break;
         case 7:
-            groups[a]->setPitch(float(place) / 2); // 0 holds what is below
+            groups[a]->setPitch(float(place) / 2); // 0 stops the time of all that is in the group
             break;
         }
         constexpr const char *kNames[] = {"channel into group", "group into group", "unit in",       "unit out",
@@ -113,7 +113,7 @@ TEST(Moves, TakeNoStep)
             const int calls = int(random() % 4);
             for (int i = 0; i < calls; ++i)
                 story += host.act(random);
-            // Three tones, of which each call may turn the loudest sum round; and their own slope.
+            // The tones' own slope, and a ramp for each call, which may at worst invert the sum of three tones.
             const float allowed = 0.01f + 2 * 3 * kLevel * float(calls + 1) / 64;
             for (const float sample : host.engine.renderBlocks(2).left())
                 ASSERT_LT(std::abs(sample - std::exchange(last, sample)), allowed)

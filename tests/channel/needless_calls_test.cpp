@@ -1,5 +1,5 @@
-// Two hosts do the same to a sound, but one of them also moves it through groups and units that pass it on, and sets
-// what is set already. They hear the same.
+// Two hosts do the same to a sound, but one of them also makes calls that must change nothing: it moves the sound
+// through groups and units that pass it on, and sets values that are set already. Both must hear the same.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -46,7 +46,7 @@ struct Host
     ZIRK::Channel *channel = nullptr;
 };
 
-// `a` is anything from 0 to 4095.
+// A call of the host; `a` is a random number from 0 to 4095.
 struct Call
 {
     const char *name;
@@ -96,7 +96,7 @@ TEST(NeedlessCalls, AreNotHeard)
 {
     struct Step
     {
-        const Call *call; // null: so many blocks
+        const Call *call; // null: render `a` blocks
         unsigned a;
     };
     Samples wave;
@@ -113,7 +113,7 @@ TEST(NeedlessCalls, AreNotHeard)
             const Call *const call = kind < 2   ? &kDeeds[random() % std::size(kDeeds)]
                                      : kind < 6 ? &kNeedless[random() % std::size(kNeedless)]
                                                 : nullptr;
-            // In one block with a needless move its fade would meet that one's, and be another.
+            // A needless move in the same block would merge with the fade of this move and change that fade.
             const bool movesFilter = call == std::end(kDeeds) - 1;
             if (movesFilter)
                 steps.push_back({nullptr, 1});

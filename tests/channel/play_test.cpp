@@ -93,7 +93,7 @@ TEST(Play, FrequencyAndPitchMultiplyAndNegativePlaysBackwards)
         ASSERT_EQ(back[i], sound.samples[2 * (1000 - i)]) << i;
 }
 
-// Its fader and the unit that makes the sound serve the next one.
+// The channel's fader and source unit are used again for the next sound, which must find them in their default state.
 TEST(Play, WhatAHostSetsOnTheUnitsOfAChannelEndsWithIt)
 {
     OfflineEngine engine;
@@ -142,7 +142,7 @@ TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
     ZIRK::Channel *second = engine.play(sound);
     EXPECT_EQ(first->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
     EXPECT_EQ(second->getVolume(&volume), ZIRK_OK);
-    ZIRK::Channel *third = engine.play(sound); // takes the only channel
+    ZIRK::Channel *third = engine.play(sound); // steals the only channel
     EXPECT_EQ(second->getVolume(&volume), ZIRK_ERR_CHANNEL_REUSED);
     EXPECT_EQ(third->getVolume(&volume), ZIRK_OK);
     ZIRK::Channel *any = nullptr;
@@ -205,7 +205,7 @@ TEST(Play, ASoundIsReadyAgainSoonAfterItsLastChannelStopped)
     engine.renderBlocks(2);
     EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING);
     channel->stop();
-    EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING); // the mixer may still read it
+    EXPECT_EQ(state(), ZIRK_OPENSTATE_PLAYING); // the mixer may still read the sound
     engine.renderBlocks(2);
     EXPECT_EQ(state(), ZIRK_OPENSTATE_READY);
 }
@@ -251,7 +251,7 @@ TEST(Play, AUnitOfAChainStaysInItWhenAChannelPlaysItToo)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// Counts its samples, in steps of 2^-18; half as loud on the right.
+// A generator unit that counts its samples in steps of 2^-18, with half the level on the right.
 static ZIRK::DSP *counter(OfflineEngine &engine)
 {
     ZIRK_DSP_DESCRIPTION description = {};
@@ -283,11 +283,12 @@ static ZIRK::DSP *counter(OfflineEngine &engine)
     return unit;
 }
 
-// One generator may be heard through units that are played, and in the mix itself.
+// One generator may feed several units that are played on channels, and the mix as well. It must run once in each
+// block.
 TEST(Play, WhatFeedsSeveralPlayedUnitsIsHeardOnceThroughEach)
 {
     for (const unsigned int block : {512u, 4u})
-        for (const int before : {0, 3}) // blocks that were mixed already
+        for (const int before : {0, 3}) // blocks that were mixed before
             for (const int played : {1, 2})
                 for (const bool inTheMix : {false, true})
                 {
@@ -355,7 +356,8 @@ TEST(Play, AUnitMayHearTheGroupInWhichItPlays)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// Its graph is mixed apart, in blocks that are numbered by all that was played before it.
+// A played unit is mixed in a graph of its own, whose block numbers count all units that were played before. It must
+// sound the same inside a group.
 TEST(Play, AUnitSoundsTheSameInTheGroupThatItStandsInHoweverManyWerePlayed)
 {
     constexpr float kLevel = 0.125f;
@@ -382,7 +384,7 @@ TEST(Play, AUnitSoundsTheSameInTheGroupThatItStandsInHoweverManyWerePlayed)
     }
 }
 
-// --- Callbacks may call the engine.
+// --- Callbacks that call the engine.
 
 struct Chain
 {
@@ -416,7 +418,7 @@ TEST(Play, AnEndCallbackPlaysOnTheSlotThatHasJustEnded)
     EXPECT_EQ(gChain.ends, 1);
     EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
     engine.renderBlocks(4);
-    EXPECT_EQ(gChain.ends, 1); // nobody asked to hear of the end of the second one
+    EXPECT_EQ(gChain.ends, 1); // the second channel has no callback for its end
 }
 
 TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
@@ -431,7 +433,7 @@ TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
     }
     gChain.victim = channels[1];
     engine.renderBlocks(4);
-    EXPECT_EQ(gChain.ends, 8); // with the one that was stopped inside a callback
+    EXPECT_EQ(gChain.ends, 8); // including the channel that was stopped inside a callback
     engine.renderBlocks(4);
     int playing = -1;
     engine->getChannelsPlaying(&playing);
@@ -444,7 +446,7 @@ ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
     if (type != ZIRK_CHANNELCONTROL_CALLBACK_END)
         return ZIRK_OK;
     EXPECT_EQ(gChain.sound->release(), ZIRK_OK);
-    EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // would need the sound
+    EXPECT_EQ(channel->setPan(0), ZIRK_ERR_BAD_HANDLE); // this call would need the released sound
     return ZIRK_OK;
 }
 
@@ -463,7 +465,7 @@ TEST(Play, AnEndCallbackReleasesTheSoundThatHasEnded)
     }
 }
 
-// What the host's callback plays again while the engine stops it.
+// The host's callback plays this unit again while the engine stops it.
 ZIRK::DSP *gUnit;
 ZIRK_RESULT playAgain(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
                       void *)
@@ -577,7 +579,7 @@ TEST(Play, AHandleNeverBecomesThatOfAnotherSound)
     EXPECT_EQ(gChain.next->setVolume(1), ZIRK_OK);
 }
 
-// A busy channel has as many in a week.
+// A busy channel starts that many sounds within a week.
 TEST(Play, AHandleStaysDeadAfterAnyNumberOfPlays)
 {
     OfflineEngine engine({.maxChannels = 1});
@@ -616,7 +618,7 @@ TEST(Play, PositionsConvertBetweenUnits)
         EXPECT_EQ(samples, c.samples) << c.position;
     }
 
-    EXPECT_EQ(sound->setDefaults(-24000, 128), ZIRK_OK); // backwards, but time is time
+    EXPECT_EQ(sound->setDefaults(-24000, 128), ZIRK_OK); // plays backwards, but times stay positive
     unsigned int ms = 0;
     EXPECT_EQ(channel->setPosition(500, ZIRK_TIMEUNIT_MS), ZIRK_OK);
     EXPECT_EQ(channel->getPosition(&ms, ZIRK_TIMEUNIT_MS), ZIRK_OK);
@@ -663,16 +665,17 @@ TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
     ZIRK::Channel *channel = engine.playPaused(sound);
     channel->setCallback(onSyncPoint);
     channel->setPaused(false);
-    engine.renderBlocks(2); // an update tells what the block before it has played
+    engine.renderBlocks(2); // an update reports what the block before it has played
     EXPECT_EQ(gPassed, (std::vector{0, 1}));
     engine.renderBlocks(1);
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2}));
-    engine.renderBlocks(3); // goes round
+    engine.renderBlocks(3); // passes the end of the loop
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1}));
-    channel->setPosition(1800, ZIRK_TIMEUNIT_PCM); // what the last block played was passed, what is jumped over was not
+    // Points in the last block played are reported, points that are jumped over are not.
+    channel->setPosition(1800, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1}));
-    channel->setFrequency(-48000); // turns round at 776, behind point 2
+    channel->setFrequency(-48000); // turns back at 776, behind point 2
     engine.renderBlocks(2);
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 2}));
 }
@@ -684,7 +687,8 @@ TEST(Play, SyncPointsAreToldWhereverALoopTurns)
                                               {ZIRK_LOOP_NORMAL, -1, 700},
                                               {ZIRK_LOOP_BIDIRECTIONAL, 1, 700},
                                               {ZIRK_LOOP_BIDIRECTIONAL, -1, 700},
-                                              {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}}) // turns where a block ends
+                                              // The loop turns where a block ends.
+                                              {ZIRK_LOOP_BIDIRECTIONAL, 1, 2 * kBlock}})
     {
         SCOPED_TRACE(testing::Message() << mode * start << ", " << length);
         const std::vector points{0, 1, 300, 650, length - 1};
@@ -720,7 +724,7 @@ TEST(Play, SyncPointsAreToldWhereverALoopTurns)
     }
 }
 
-// As a player does who has practised a part of a song.
+// For example a player who has practised a part of a song, and then leaves its loop.
 TEST(Play, SyncPointsBeyondALoopAreNotToldWhenItIsLeft)
 {
     OfflineEngine engine;
@@ -733,25 +737,25 @@ TEST(Play, SyncPointsBeyondALoopAreNotToldWhenItIsLeft)
     channel->setLoopPoints(4 * kBlock, ZIRK_TIMEUNIT_PCM, 4 * kBlock + 699, ZIRK_TIMEUNIT_PCM);
     channel->setPosition(4 * kBlock, ZIRK_TIMEUNIT_PCM);
     channel->setPaused(false);
-    engine.renderBlocks(2); // it has just gone round
+    engine.renderBlocks(2); // the loop has just begun again
     channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 40 * kBlock - 1, ZIRK_TIMEUNIT_PCM);
     engine.renderBlocks(2);
     EXPECT_EQ(gPassed, (std::vector{1, 2, 1, 2}));
 }
 
-// From behind a loop the sound jumps inside: what it leaves out was not passed.
+// A sound that is behind the new loop jumps into it. Sync points that it jumps over must not be reported.
 TEST(Play, SyncPointsAreToldOnceWhenTheLoopChanges)
 {
     struct Loop
     {
         ZIRK_MODE mode;
-        int start, end; // blocks
+        int start, end; // in blocks
     };
     const struct
     {
         const char *name;
-        Loop before, after;        // ten blocks
-        std::vector<int> expected; // in these and ten more
+        Loop before, after;        // the loop before, for ten blocks, and after
+        std::vector<int> expected; // points reported in these and ten more blocks
     } cases[] = {
         {"from behind", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_NORMAL, 1, 8}, {0, 1, 2, 1, 0, 1}},
         {"from behind one that turns", {ZIRK_LOOP_OFF, 0, 40}, {ZIRK_LOOP_BIDIRECTIONAL, 1, 9}, {0, 1, 2, 1, 0, 0}},
@@ -776,12 +780,12 @@ TEST(Play, SyncPointsAreToldOnceWhenTheLoopChanges)
                       ZIRK_OK);
             engine.renderBlocks(10);
         }
-        engine.renderBlocks(1); // an update tells what the block before it has played
+        engine.renderBlocks(1); // an update reports what the block before it has played
         EXPECT_EQ(gPassed, c.expected);
     }
 }
 
-// Updates leave out a virtual channel that has nothing to tell.
+// Updates skip a virtual channel that has nothing to report.
 TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
 {
     for (const bool isVirtual : {false, true})
@@ -812,7 +816,8 @@ TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
 }
 } // namespace
 
-// An analyser, a side chain or a send, which also wants the sound.
+// A unit is played on a channel, and is also the input of a compressor: as a standard input, as a side chain and as a
+// send.
 TEST(PlayedUnits, AreHeardWhileOthersListen)
 {
     for (const ZIRK_DSPCONNECTION_TYPE type :
@@ -827,7 +832,8 @@ TEST(PlayedUnits, AreHeardWhileOthersListen)
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &listener), ZIRK_OK);
         ASSERT_EQ(engine->createChannelGroup("listener", &group), ZIRK_OK);
         ASSERT_EQ(group->addDSP(0, listener), ZIRK_OK);
-        tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 375); // what comes a block later is in phase
+        // With this frequency a block's delay keeps the phase.
+        tone->setParameterFloat(ZIRK_DSP_OSCILLATOR_FREQUENCY, 375);
         ASSERT_EQ(engine->playDSP(tone, nullptr, false, &channel), ZIRK_OK);
         const float alone = rms(engine.renderBlocks(20).left(5120));
         EXPECT_GT(alone, 0.3f);

@@ -1,5 +1,5 @@
-// Loops, modes and places that change while a sound plays: each frame and each sync point is the one that comes next
-// when the sound is walked frame by frame.
+// Loops, modes and positions change while a sound plays. Each frame and each sync point must be the one that a simple
+// walk through the sound, frame by frame, gives.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -12,14 +12,14 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// What a sound does at the mixer's rate.
+// A model that plays a sound at the mixer's rate, frame by frame.
 struct Walk
 {
     int length;
-    std::vector<int> points; // in order
+    std::vector<int> points; // sync points in ascending order
     ZIRK_MODE mode = ZIRK_LOOP_OFF;
     int start = 0, end = 0, count = -1, at = 0;
-    bool isBack = false, hasTurned = false; // hears the last frame once more
+    bool isBack = false, hasTurned = false; // plays backwards; has just turned, and repeats the last frame
     std::vector<int> passed = {};
 
     bool loops() const { return mode != ZIRK_LOOP_OFF && count != 0; }
@@ -36,10 +36,10 @@ struct Walk
         at = start + (behind - start) % (end - start);
         count -= count > 0;
     }
-    // The frame that is heard now, or `length` when it has ended.
+    // Returns the frame that is heard now, or `length` when the sound has ended.
     int next()
     {
-        if (loops() && !isBack && at >= end) // from behind the loop
+        if (loops() && !isBack && at >= end) // enters the loop from behind it
             goBackFrom(at);
         if (at >= length && !hasTurned)
             return length;
@@ -93,7 +93,7 @@ TEST(RandomLoops, AreWalkedFrameByFrame)
         channel->setPaused(false);
 
         std::string calls;
-        int unsure = 0; // blocks in which its level changes
+        int unsure = 0; // number of blocks with a level change, which aren't compared
         bool isLoud = true;
         for (int block = 0; block < 300 && (walk.at < walk.length || walk.hasTurned); ++block)
         {
@@ -132,7 +132,8 @@ TEST(RandomLoops, AreWalkedFrameByFrame)
                 ASSERT_EQ(channel->setVolume(isLoud), ZIRK_OK);
             }
             SCOPED_TRACE(calls);
-            const Samples out = engine.renderBlocks(1).left(); // tells what the block before it has played
+            // This update reports what the block before it has played.
+            const Samples out = engine.renderBlocks(1).left();
             ASSERT_EQ(gTold, walk.passed);
             for (const float heard : out)
             {

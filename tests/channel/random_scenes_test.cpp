@@ -1,5 +1,6 @@
-// Random scenes, each played in two ways that must sound the same: in other blocks, later, elsewhere in the world, or
-// with the same settings made by other calls. No model says what is right, so a scene may have anything in it.
+// Random scenes, each played in two ways that must sound the same: in other block lengths, later, elsewhere in the
+// world, or with the same settings made by other calls. There is no model of the right output, so a scene may contain
+// anything.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -9,7 +10,7 @@
 
 namespace
 {
-constexpr int kFrame = 2048, kFrames = 30; // of the game: a whole number of blocks in each way
+constexpr int kFrame = 2048, kFrames = 30; // a frame of the game, in samples: a whole number of blocks in each way
 
 struct Effect
 {
@@ -17,7 +18,7 @@ struct Effect
     int parameter;
     float value;
 };
-// What swings by itself does so from the block on in which its sound begins.
+// No effects with an oscillator of their own, as that starts with the block in which the sound begins.
 constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_FREQ, 900},
                                {ZIRK_DSP_TYPE_HIGHPASS, ZIRK_DSP_HIGHPASS_CUTOFF_FREQ, 600},
                                {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_ECHO_DELAY, 130},
@@ -25,20 +26,20 @@ constexpr Effect kEffects[] = {{ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_LOWPASS_CUTOFF_F
 
 struct Voice
 {
-    int rate, length, loops; // of its sound
-    int begin, delay;        // in frames of the game, and then in samples
+    int rate, length, loops; // of the voice's sound
+    int begin, delay;        // start: in frames of the game, and then in samples
     float volume, pitch, pan;
-    int fadeEnd; // in samples; 0: it begins at once
+    int fadeEnd; // end of the fade-in, in samples; 0: no fade
     ZIRK_VECTOR place;
     bool is3D;
-    const Effect *effect; // or null
+    const Effect *effect; // null: none
     enum
     {
         Nothing,
         Stop,
         Pause,
         Seek
-    } act; // in the middle
+    } act; // happens in the frame `actFrame`
     int actFrame;
 };
 
@@ -56,9 +57,9 @@ struct Way
     const char *name;
     unsigned blockLength = 512;
     int idleFrames = 0;      // before the scene begins
-    float shift = 0;         // of the whole world
-    bool usesGroups = false; // which have the volumes
-    bool hasPitches = true;  // else the channel has another frequency
+    float shift = 0;         // moves the whole world
+    bool usesGroups = false; // the groups have the volumes
+    bool hasPitches = true;  // false: the channel's frequency is changed instead
 };
 
 std::vector<Voice> makeScene(uint32_t seed)
@@ -75,7 +76,7 @@ std::vector<Voice> makeScene(uint32_t seed)
                  .begin = upTo(8),
                  .delay = upTo(1) * upTo(9000),
                  .volume = between(0.2f, 1),
-                 .pitch = upTo(1) ? 1 : float(4 + upTo(12)) / 8, // exact in each way
+                 .pitch = upTo(1) ? 1 : float(4 + upTo(12)) / 8, // pitches that are exact in each way
                  .pan = between(-1, 1),
                  .fadeEnd = upTo(1) * upTo(20000),
                  .place = {between(-10, 10), 0, between(-10, 10)},
@@ -92,7 +93,7 @@ ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Way &way)
     ZIRK::Sound *sound = engine.sound(
         mono(tone), voice.rate, (voice.loops ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF) | (voice.is3D ? ZIRK_3D : ZIRK_2D));
     ZIRK::Channel *channel = engine.playPaused(sound);
-    ZIRK::ChannelGroup *group = nullptr; // its effect rings out behind the sound
+    ZIRK::ChannelGroup *group = nullptr; // a group of its own, so that its effect rings out after the sound
     EXPECT_EQ(engine->createChannelGroup("own", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
     EXPECT_EQ(way.usesGroups ? group->setVolume(voice.volume) : channel->setVolume(voice.volume), ZIRK_OK);
@@ -137,7 +138,7 @@ Signal play(const std::vector<Voice> &voices, const Way &way)
             const Voice &voice = voices[i];
             if (voice.begin == frame)
                 channels[i] = begin(engine, voice, way);
-            if (voice.actFrame != frame || voice.act == Voice::Nothing) // it may have ended
+            if (voice.actFrame != frame || voice.act == Voice::Nothing) // the channel may have ended
                 continue;
             voice.act == Voice::Stop    ? channels[i]->stop()
             : voice.act == Voice::Pause ? channels[i]->setPaused(true)

@@ -1,5 +1,5 @@
-// Sounds and groups inside each other, in 2D and 3D, change at random: each speaker gets what follows from the places,
-// distances and volumes alone.
+// Sounds and groups inside each other, in 2D and 3D, change at random. Each speaker must get the level that follows
+// from positions, distances and volumes alone.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -67,7 +67,8 @@ public:
             sound.parent = parent;
             break;
         case 5:
-            if (mGroups[parent].group->addGroup(mGroups[group].group) == ZIRK_OK) // not into itself
+            // Refused if the group would contain itself.
+            if (mGroups[parent].group->addGroup(mGroups[group].group) == ZIRK_OK)
                 mGroups[group].parent = parent;
             break;
         default:
@@ -91,7 +92,7 @@ public:
             Stereo now =
                 heardFrom(sound, (1 - flat) * (left + right),
                           {flat * (isMono ? left * kHalfPower : left), flat * (isMono ? left * kHalfPower : right)});
-            // Into a 3D group goes one signal. The outermost one says where it comes from.
+            // A 3D group takes a mono signal. The outermost 3D group decides where it comes from.
             double one = gainOf(sound) * (left + right) * (1 - flat + flat * (isMono ? 1 : kHalfPower));
             for (int i = sound.parent; i > 0; i = mGroups[i].parent)
             {
@@ -136,7 +137,7 @@ private:
         const double rolloff = 1 / std::max(distanceOf(place), 1.0);
         return place.volume * (place.is3D ? rolloff * place.level + 1 - place.level : 1);
     }
-    // One signal between the two speakers, with equal power, and what is not placed.
+    // A mono signal, panned between two speakers with equal power, plus the part that is not 3D.
     Stereo heardFrom(const Place &place, double signal, const Stereo &flat) const
     {
         const double distance = distanceOf(place), gain = gainOf(place);

@@ -1,4 +1,4 @@
-// A stream on a moving emitter sounds in each sample like the same sound from memory on the same path.
+// A stream on a moving emitter must sound the same in each sample as the same sound from memory on the same path.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -17,7 +17,7 @@ Samples tone(int number, int frames)
     return out;
 }
 
-// Does the same with its sounds as any other of the same seed, wherever they lie.
+// Makes the same calls as any other world with the same seed, whether its sounds are streams or samples.
 class World
 {
 public:
@@ -31,7 +31,7 @@ public:
         for (int i = 0; i < kSounds; ++i)
         {
             const int frames = below(3) ? 40000 + below(40000) : 3000 + below(9000), rate = below(2) ? 48000 : 24000;
-            mTones[i] = mono(tone(i, frames)); // streams read on there
+            mTones[i] = mono(tone(i, frames)); // streams read the host's memory while they play
             mSounds[i] = mEngine.sound(mTones[i], rate, kind | ZIRK_3D | ZIRK_LOOP_NORMAL);
             mChannels[i] = mEngine.play(mSounds[i]);
         }
@@ -63,7 +63,7 @@ private:
             EXPECT_EQ(channel->setPaused(frame % 2), ZIRK_OK);
         else if (what == 7)
             EXPECT_EQ(channel->setPosition(unsigned(frame), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        else if (what == 8) // unheard it is virtual
+        else if (what == 8) // a silent channel is virtual
             EXPECT_EQ(channel->setVolume(frame % 2 ? 0 : value), ZIRK_OK);
         else if (what == 9)
             EXPECT_EQ(channel->set3DMinMaxDistance(1 + 3 * value, 25), ZIRK_OK);

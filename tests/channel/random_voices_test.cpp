@@ -1,5 +1,5 @@
-// More sounds than voices, which get louder and softer, pause and fade at random: what is heard is the sum of those
-// that matter most.
+// More sounds than voices, which get louder and softer, pause and fade at random. The output must be the sum of the
+// most important ones.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -22,7 +22,7 @@ struct Sound
     int priority = 128;
     float volume = 1;
     bool isMuted = false, isPaused = false;
-    float from = 1, to = 1; // fades
+    float from = 1, to = 1; // volume at the start and end of the fade
     int faded = kFadeBlocks;
 
     float fadeAfter(int blocks) const
@@ -30,11 +30,12 @@ struct Sound
         return std::lerp(from, to, float(std::min(faded + blocks, kFadeBlocks)) / kFadeBlocks);
     }
     float levelAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * fadeAfter(blocks); }
-    // A fade-in counts as what it will reach.
+    // A fade-in counts with the volume that it leads to.
     float audibleAfter(int blocks) const { return isMuted || isPaused ? 0 : volume * std::max(fadeAfter(blocks), to); }
 };
 
-// After the act, when those are heard who mattered most so many blocks before. `favour` is for those that fade.
+// Level after `kActBlocks`, when the voices are with the sounds that were most important after `blocks`. The level of
+// fading sounds is multiplied by `favour` for that choice.
 float levelOf(std::vector<Sound> sounds, int blocks, float favour)
 {
     const auto rank = [&](const Sound &sound)
@@ -90,7 +91,8 @@ TEST(RandomVoices, AreThoseOfTheSoundsThatMatterMost)
 
             const float expected = levelOf(sounds, kActBlocks - 1, 1.01f);
             const bool isSure = std::abs(expected - levelOf(sounds, kActBlocks - 1, 0.99f)) < 1e-6f &&
-                                std::abs(expected - levelOf(sounds, 2, 1)) < 1e-6f; // else two have just changed places
+                                // Otherwise two sounds have just changed places.
+                                std::abs(expected - levelOf(sounds, 2, 1)) < 1e-6f;
             for (Sound &each : sounds)
                 each.faded += kActBlocks;
             if (isSure)

@@ -1,5 +1,5 @@
-// A wall, the listener, a group and a sound that starts all move in one frame, in any order, or one by one before its
-// planned start: from its first sample on the sound is as loud as the wall lets it be then.
+// A wall, the listener, a group and a sound that starts all move in one frame, in any order, or one by one before the
+// planned start. From its first sample on the sound must have the occlusion that follows from their positions then.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr float kPass = 0.25f; // what the wall lets through
+constexpr float kPass = 0.25f; // gain through the wall
 
 class RandomWall
 {
@@ -25,7 +25,7 @@ public:
         EXPECT_EQ(mEngine->createGeometry(1, 4, &mWall), ZIRK_OK);
         EXPECT_EQ(mWall->addPolygon(1 - kPass, 0, true, 4, corners, nullptr), ZIRK_OK);
         EXPECT_EQ(mEngine->createChannelGroup("", &mGroup), ZIRK_OK);
-        ZIRK::Channel *paused = nullptr; // nobody hears what is left of it
+        ZIRK::Channel *paused = nullptr; // a second sound in the group, which is not heard
         EXPECT_EQ(mEngine->playSound(mSound, mGroup, false, &paused), ZIRK_OK);
         mEngine.renderBlocks(1);
         EXPECT_EQ(paused->setPaused(true), ZIRK_OK);
@@ -52,7 +52,7 @@ public:
             if (step == 0)
             {
                 EXPECT_EQ(mEngine->playSound(mSound, mGroup, startsPaused, &channel), ZIRK_OK);
-                EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // as loud as near
+                EXPECT_EQ(channel->set3DMinMaxDistance(1e4f, 1e5f), ZIRK_OK); // full level at this distance
                 EXPECT_EQ(channel->set3DAttributes(&at, nullptr), ZIRK_OK);
                 sound = at.x;
                 uint64_t clock = 0;

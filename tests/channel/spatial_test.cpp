@@ -1,4 +1,4 @@
-// Sounds in the 3D world: loudness, speakers and pitch follow from where the source and the listener are.
+// Sounds in the 3D world: level, speakers and pitch follow from the positions of source and listener.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -44,7 +44,7 @@ TEST_F(Spatial3D, TheFirstFrameIsInItsPlace)
 {
     place(2, 0);
     const Signal out = engine.renderBlocks(1);
-    EXPECT_EQ(difference(out.right(), constant(0.5f, kBlock)), 0); // inverse: 1 / 2
+    EXPECT_EQ(difference(out.right(), constant(0.5f, kBlock)), 0); // inverse rolloff: 1 / 2
     EXPECT_NEAR(peak(out.left()), 0, 1e-6f);
 }
 
@@ -83,7 +83,7 @@ TEST_F(Spatial3D, SourcesMoveBetweenTheSpeakers)
         EXPECT_NEAR(now.left, c.left, 1e-4f) << c.x << ", " << c.z;
         EXPECT_NEAR(now.right, c.right, 1e-4f) << c.x << ", " << c.z;
     }
-    // Whoever turns round hears left and right exchanged.
+    // A listener that turns round hears left and right exchanged.
     const ZIRK_VECTOR right = {1, 0, 0}, back = {0, 0, -1}, up = {0, 1, 0};
     channel->set3DAttributes(&right, nullptr);
     engine->set3DListenerAttributes(0, nullptr, nullptr, &back, &up);
@@ -152,7 +152,8 @@ TEST_F(Spatial3D, AStillSoundFollowsTheSpeakersAndItsMatrix)
     expect(kHalfPower / 2, (kHalfPower + 1) / 2, "and changed");
 }
 
-// A helicopter crosses the room: it is as loud everywhere, also where it has no direction, and jumps nowhere.
+// A sound flies over the listener. Its power must stay the same, also overhead, where it has no direction, and no
+// speaker may jump.
 TEST(Spatial3DRoom, IsCrossedOverheadWithoutAJump)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
@@ -227,7 +228,7 @@ TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
             const Samples heard = engine.renderBlocks(1).samples;
             expected = expected.empty() ? heard : expected;
             EXPECT_LT(difference(heard, expected), 1e-5f) << mode;
-            EXPECT_EQ(motor->setPan(0.5f), ZIRK_OK); // leaves nothing behind
+            EXPECT_EQ(motor->setPan(0.5f), ZIRK_OK); // must leave nothing behind when the matrix is removed
             engine.renderBlocks(1);
             EXPECT_EQ(motor->setMixMatrix(nullptr, 0, 0), ZIRK_OK);
             engine.renderBlocks(2);
@@ -237,7 +238,7 @@ TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
     }
 }
 
-// From one frame to the next, with what plays in the groups below.
+// A group becomes 3D from one frame to the next, and all that plays in the groups below it must follow at once.
 TEST(Spatial3DRoom, TakesAGroupInWithThoseInItAsOne)
 {
     for (const int channels : {1, 2, 6})
@@ -285,7 +286,7 @@ TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
         {{1, 0, 0}, 0, 1, 0},
         {{half, 0, half}, 0, half, half},
         {{-half, 0, half}, half, 0, half},
-        {{0, 0, -1}, half, half, 0}, // the outer two stand in for those behind
+        {{0, 0, -1}, half, half, 0}, // the outer two replace the missing speakers at the back
     };
     for (const auto &c : cases)
     {
@@ -308,7 +309,8 @@ TEST(Spatial3DRoom, OfRawSpeakersIsTheHosts)
     EXPECT_EQ(channel->setMixMatrix(gains, 3, 1, 1), ZIRK_OK);
     const Signal out = engine.renderBlocks(3);
     for (int speaker = 0; speaker < 3; ++speaker)
-        EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker; // distance counts as always
+        // The rolloff by distance counts, too.
+        EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker;
 }
 
 TEST(Spatial3DRoom, KeepsItsSidesWhenAListenerMovesThatWasNeverTurned)
@@ -320,7 +322,7 @@ TEST(Spatial3DRoom, KeepsItsSidesWhenAListenerMovesThatWasNeverTurned)
     EXPECT_NEAR(engine.renderBlocks(3).right().back(), 0.5f, 1e-4f);
     EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
     EXPECT_NEAR(engine.renderBlocks(3).right().back(), 1, 1e-4f);
-    // In a right-handed world who looks along z has x at the left.
+    // In a right-handed world a listener who looks along z has x at the left.
     EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &ahead, &up), ZIRK_OK);
     EXPECT_NEAR(engine.renderBlocks(3).left().back(), 1, 1e-4f);
 }
@@ -334,7 +336,7 @@ TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
     expect(kHalfPower, kHalfPower, "towards the listener");
     channel->set3DConeOrientation(&away);
     expect(kHalfPower / 2, kHalfPower / 2, "away");
-    channel->set3DConeOrientation(&aside); // 180 of the full angle: half of the way
+    channel->set3DConeOrientation(&aside); // 180 of 360 degrees: half of the way to the outside volume
     expect(kHalfPower * 0.75f, kHalfPower * 0.75f, "aside");
     channel->set3DConeSettings(360, 360, 1);
     expect(kHalfPower, kHalfPower, "without a cone");
@@ -374,7 +376,7 @@ TEST_F(Spatial3D, ALevelOfZeroIsThe2DSoundAndThePanOfTheHost)
     channel->set3DLevel(0);
     expect(1, 0, "2D");
     channel->set3DLevel(0.5f);
-    // Half of the host's matrix, half of the place, at half of the loss that distance makes.
+    // Half of the host's matrix and half of the 3D position, and half of the loss by distance.
     expect(0.5f * (1 / 8.0f * 0.5f + 0.5f), 0.5f * (1 / 8.0f * 0.5f + 0.5f), "half");
     channel->setMode(ZIRK_2D);
     expect(1, 0, "no longer 3D");
@@ -439,16 +441,16 @@ TEST_F(Spatial3D, TheHostMayHaveACurveOfItsOwnForAll)
     expect(0, 0, "no number");
     EXPECT_EQ(engine->set3DRolloffCallback(nullptr), ZIRK_OK);
     expect(0.5f * kHalfPower, 0.5f * kHalfPower, "the usual curve");
-    EXPECT_EQ(engine->set3DSettings(1, 1, 3), ZIRK_OK); // 1 / (1 + 3 * 1)
+    EXPECT_EQ(engine->set3DSettings(1, 1, 3), ZIRK_OK); // rolloff scale 3: 1 / (1 + 3 * 1)
     expect(0.25f * kHalfPower, 0.25f * kHalfPower, "a steeper one");
 }
 
-// What the curve of the host does when it is asked for a distance beyond 3.
+// A rolloff callback of the host that stops one channel and plays another when it is asked for a distance beyond 3.
 struct Exchange
 {
     ZIRK::System *system;
     ZIRK::Sound *sound;
-    ZIRK::Channel *channel; // that plays it
+    ZIRK::Channel *channel; // the channel that plays it
 } gExchange;
 
 float exchange(ZIRK_CHANNELCONTROL *asked, float distance)
@@ -471,7 +473,7 @@ TEST_F(Spatial3D, ASoundThatTakesTheChannelDuringItsUpdateIsNotPlacedForTheOldOn
     channel->set3DAttributes(&far, nullptr);
     expect(1, 1, "a plain sound");
     EXPECT_EQ(gExchange.channel->stop(), ZIRK_OK);
-    place(4, 0); // at the start already
+    place(4, 0); // beyond 3 from the start on
     expect(1, 1, "again");
 }
 
@@ -483,7 +485,7 @@ TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
     ZIRK::ChannelGroup *group = nullptr;
     EXPECT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
-    EXPECT_EQ(channel->set3DOcclusion(7, -7), ZIRK_OK); // ends at 1 and 0
+    EXPECT_EQ(channel->set3DOcclusion(7, -7), ZIRK_OK); // clamped to 1 and 0
     expect(0, 0, "whole");
     EXPECT_EQ(channel->setMode(ZIRK_2D), ZIRK_OK);
     expect(kHalfPower, kHalfPower, "outside the 3D world");

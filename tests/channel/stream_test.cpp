@@ -1,4 +1,4 @@
-// Streams on channels: the ring behind them must never be heard.
+// Streams on channels: their ring buffer must never be heard as a gap, a repeat or old data.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -28,14 +28,14 @@ protected:
         return engine.sound(mSources.back(), 48000, ZIRK_MODE(mode | ZIRK_CREATESTREAM));
     }
     Samples render(int blocks) { return engine.renderBlocks(blocks).left(); }
-    // Mono is spread over both speakers: its gain there.
+    // Multiplied by the gain of a mono sound in each stereo speaker.
     static Samples heard(Samples samples)
     {
         for (float &sample : samples)
             sample *= kMonoGain;
         return samples;
     }
-    // For a stream that the host makes itself, of so many samples.
+    // The creation info of a stream that the host makes itself, of `length` samples.
     static ZIRK_CREATESOUNDEXINFO ownSound(unsigned length, ZIRK_SOUND_PCMREAD_CALLBACK make)
     {
         ZIRK_CREATESOUNDEXINFO info = {};
@@ -47,7 +47,7 @@ protected:
         info.pcmreadcallback = make;
         return info;
     }
-    // Takes the only voice until it stops.
+    // Takes the only voice until the returned channel stops.
     ZIRK::Channel *playSomethingMoreImportant()
     {
         const Samples none = silence(200 * kBlock);
@@ -66,16 +66,16 @@ protected:
 
     std::list<Signal> mSources;
     OfflineEngine engine{{.softwareChannels = 1}};
-    const Samples data = count(100000); // several times the ring
+    const Samples data = count(100000); // several times the length of the ring buffer
 };
 
 TEST_F(Streams, PlayAgainFromTheirBeginningHoweverTheyEnded)
 {
     ZIRK::Sound *sound = stream(data);
-    engine.play(sound)->setDelay(0, 100); // this clock stops it
+    engine.play(sound)->setDelay(0, 100); // the end time stops the channel
     render(2);
     engine.play(sound)->stop();
-    render(2); // the only source is free again
+    render(2); // until the only stream source is free again
     ZIRK::Channel *channel = engine.play(sound);
     EXPECT_LT(difference(render(100), heard(part(data, 0, 100 * kBlock))), 1e-6f);
     channel->stop();
@@ -106,7 +106,7 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
     EXPECT_EQ(channel->setPosition(100000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
 }
 
-// A loop in front of that place is entered where the sound would be in it.
+// With a loop in front of the initial position, the sound starts inside the loop, where it would be by then.
 TEST_F(Streams, StartWhereTheHostWantedWhateverTheirLoopIsNow)
 {
     const Signal source = mono(data);
@@ -121,7 +121,7 @@ TEST_F(Streams, StartWhereTheHostWantedWhateverTheirLoopIsNow)
         EXPECT_EQ(sound->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, unsigned(last), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(sound);
         EXPECT_EQ(position(channel), unsigned(start));
-        render(1); // it fades in
+        render(1); // the first block has a fade-in
         EXPECT_LT(difference(render(10), heard(part(data, start + kBlock, start + 11 * kBlock))), 1e-6f) << last;
         channel->stop();
         render(2);
@@ -145,7 +145,8 @@ TEST_F(Streams, StartAtTheirBeginningWhereTheWantedPlaceIsBehindTheirEnd)
     }
 }
 
-// The ring was filled from the beginning on. Where little of that is left, there is no time to bring more.
+// The ring buffer is filled from the beginning of the sound. For a start near the end of that data there is little time
+// to read more.
 TEST_F(Streams, StartAnywhereWithoutAGap)
 {
     for (const int start : {100, 9500, 10000, 19100, 19199, 19200, 50000})
@@ -159,13 +160,13 @@ TEST_F(Streams, StartAnywhereWithoutAGap)
                   1e-6f)
             << start;
         channel->stop();
-        render(2); // the only source is free again
+        render(2); // until the only stream source is free again
     }
 }
 
 TEST_F(Streams, LoopsRunOverTheRingsEnds)
 {
-    for (const int length : {1200, 30000}) // one fits into the ring
+    for (const int length : {1200, 30000}) // the shorter sound fits into the ring buffer
     {
         const Samples some = part(data, 0, length);
         ZIRK::Channel *channel = engine.playPaused(stream(some, ZIRK_LOOP_NORMAL));
@@ -187,7 +188,7 @@ TEST_F(Streams, LoopsRunOverTheRingsEnds)
     }
 }
 
-// Between two samples a spline looks at four. A straight line stays one, whatever loop is set further on.
+// A spline interpolates between four samples. A straight line must stay straight, whatever loop is set further on.
 TEST(Stream, ANewLoopLeavesNoTraceBeforeItIsReached)
 {
     const Signal line = stereo(count(100000), count(100000)); // streams read the host's memory while they play
@@ -205,7 +206,7 @@ TEST(Stream, ANewLoopLeavesNoTraceBeforeItIsReached)
         ASSERT_NEAR(heard[i], 0.75f * float(i) / 262144, 1e-6f) << i;
 }
 
-// A stream plays on one channel alone. What the host says of the sound holds for that too.
+// A stream can only play on one channel. Changes to the sound must apply to that channel, too.
 TEST_F(Streams, FollowTheLoopOfTheirSound)
 {
     const struct
@@ -215,12 +216,12 @@ TEST_F(Streams, FollowTheLoopOfTheirSound)
     } cases[] = {{"mode", [](ZIRK::Sound *sound) { return sound->setMode(ZIRK_LOOP_OFF); }},
                  {"count", [](ZIRK::Sound *sound) { return sound->setLoopCount(0); }}};
     for (const auto &c : cases)
-        for (const int length : {5000, 40000}) // as a whole in the ring, and not
+        for (const int length : {5000, 40000}) // one fits into the ring buffer as a whole, the other doesn't
         {
             SCOPED_TRACE(testing::Message() << c.name << ", " << length);
             ZIRK::Sound *sound = stream(part(data, 0, length), ZIRK_LOOP_NORMAL);
             ZIRK::Channel *channel = engine.play(sound);
-            const int blocks = length / kBlock + 4; // it is in its second pass
+            const int blocks = length / kBlock + 4; // until the sound is in its second pass
             Samples expected = part(data, 0, length), out = render(blocks);
             expected.insert(expected.end(), data.begin(), data.begin() + length);
             expected.resize(size_t(2 * blocks) * kBlock);
@@ -239,7 +240,7 @@ TEST_F(Streams, ASeekBehindTheLoopChangesNothing)
     ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));
     EXPECT_EQ(channel->setLoopPoints(4000, ZIRK_TIMEUNIT_PCM, 7999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->setLoopCount(1), ZIRK_OK);
-    for (const int to : {8000, 9000, 50000}) // the ring holds some of these
+    for (const int to : {8000, 9000, 50000}) // some of these positions are in the ring buffer
         EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
     channel->setPaused(false);
     Samples expected = part(data, 0, 8000);
@@ -255,7 +256,7 @@ TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
         EXPECT_EQ(channel->setLoopPoints(1000, ZIRK_TIMEUNIT_PCM, 1999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(channel->setLoopCount(2), ZIRK_OK);
         channel->setPaused(false);
-        render(10); // 4000 samples to the end of the last loop
+        render(10); // after 4000 samples the last loop has ended
         for (const int to : {50000, 0})
         {
             EXPECT_EQ(channel->setPosition(to, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -263,7 +264,7 @@ TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
             EXPECT_EQ(position(channel), unsigned(to + 20 * kBlock));
         }
         channel->stop();
-        render(2); // the only source is free again
+        render(2); // until the only stream source is free again
     }
 }
 
@@ -278,13 +279,13 @@ TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
     EXPECT_TRUE(isVirtual);
     EXPECT_NEAR(position(channel), 64 * kBlock, kBlock);
     other->stop();
-    render(6); // finds its place in the file first
+    render(6); // the stream first seeks in the file
     EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
     EXPECT_FALSE(isVirtual);
     EXPECT_LT(difference(render(40), heard(part(data, 70 * kBlock, 110 * kBlock))), 1e-6f);
 }
 
-// The ring still has what would have followed in the loop from before.
+// The ring buffer still has data from the old loop.
 TEST_F(Streams, ComeBackFromSilenceInTheLoopThatTheyHaveByThen)
 {
     const auto setLoop = [](ZIRK::Channel *channel, int start, int end)
@@ -299,16 +300,16 @@ TEST_F(Streams, ComeBackFromSilenceInTheLoopThatTheyHaveByThen)
     render(4);
     ZIRK::Channel *other = playSomethingMoreImportant();
     render(6);
-    setLoop(channel, 8, 13); // as long
+    setLoop(channel, 8, 13); // the new loop is as long as the old one
     render(20);
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     other->stop();
     render(6);
-    EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 blocks on, and four times round
+    EXPECT_EQ(position(channel), unsigned(16 * kBlock)); // 36 blocks later, after four passes of the loop
     EXPECT_LT(difference(render(40), heard(part(data, 16 * kBlock, 56 * kBlock))), 1e-6f);
 }
 
-// Its ring may hold the sound up to the end.
+// The ring buffer may hold the sound up to its end, beyond the new loop.
 TEST_F(Streams, GoRoundALoopThatIsSetWhileTheyAreSilent)
 {
     ZIRK::Channel *channel = engine.playPaused(stream(data));
@@ -322,7 +323,7 @@ TEST_F(Streams, GoRoundALoopThatIsSetWhileTheyAreSilent)
     render(40);
     other->stop();
     render(6);
-    EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 56 blocks on, and once round
+    EXPECT_EQ(position(channel), unsigned(136 * kBlock)); // 56 blocks later, after one pass of the loop
     EXPECT_LT(difference(render(40), heard(part(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
 }
 
@@ -349,7 +350,7 @@ void waitFor(ZIRK::Sound *sound)
     }
 }
 
-// No device sets the pace here, so the mixer waits for what the background reads.
+// This output runs without a device, so that the mixer waits for the background thread to read.
 TEST_F(Streams, ANonBlockingSeekIsHeardWithTheNextBlock)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING);
@@ -367,10 +368,10 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
 {
     ZIRK::Sound *sound = stream(data, ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
     waitFor(sound);
-    for (int round = 0; round < 50; ++round) // the background thread is somewhere between them
+    for (int round = 0; round < 50; ++round) // so that the background thread is at different points between the calls
     {
         ZIRK::Channel *channel = engine.play(sound);
-        waitFor(sound); // it goes back to its beginning
+        waitFor(sound); // the stream seeks back to its beginning
         render(2);
         const int start = 60000 + round * 10, end = start + 3000;
         const auto setLoop = [&]
@@ -379,7 +380,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
         EXPECT_EQ(round % 2 ? setLoop() : seek(), ZIRK_OK);
         EXPECT_EQ(round % 2 ? seek() : setLoop(), ZIRK_OK);
         waitFor(sound);
-        render(60); // all that was read with the old loop is over
+        render(60); // until all data that was read with the old loop has played
         const Samples out = render(20);
         const float first = count(start + 1).back() * kMonoGain, last = count(end).back() * kMonoGain;
         EXPECT_NEAR(*std::min_element(out.begin(), out.end()), first, 1e-6f) << round;
@@ -405,7 +406,7 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(seeks, 0);
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 90000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // ends far behind what was read already
+    EXPECT_EQ(channel->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK); // the loop ends far behind the data that was read
     EXPECT_EQ(channel->setMode(ZIRK_LOOP_OFF), ZIRK_OK);
     EXPECT_EQ(seeks, 0);
     EXPECT_EQ(channel->setLoopPoints(10, ZIRK_TIMEUNIT_PCM, 5000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -418,7 +419,8 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// What a host makes itself, such as a voice from the network, is heard from its first sample on and without a gap.
+// A stream that the host makes itself, such as a voice from the network, is heard from its first sample on and without
+// a gap.
 TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
 {
     static int made, seeks, last;
@@ -427,7 +429,7 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
         const char *name;
         unsigned decodeBuffer, length;
         ZIRK_MODE loop;
-        int last = INT_MAX; // no more calls bring sound once so much has come
+        int last = INT_MAX; // the host ends the sound after this many samples
     };
     for (const Case &c : {Case{"short blocks", 256, 100000, ZIRK_LOOP_OFF},
                           {"odd blocks", 301, 100000, ZIRK_LOOP_OFF},
@@ -466,7 +468,7 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
     }
 }
 
-// Speech that is cut off by the next words: nothing of the old ones is left.
+// Speech that is cut off by the next words: nothing of the old words may be heard.
 TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
 {
     static float word;
@@ -487,7 +489,8 @@ TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// A slider leads into a part that is damaged, or that a server refuses; or the host can only begin anew.
+// The host seeks into a part that is damaged or that a server refuses, or its sound can only start again. The stream
+// must continue where it was.
 TEST_F(Streams, GoOnWhereTheyWereWhenASeekFails)
 {
     static int place;

@@ -1,5 +1,5 @@
-// Sounds of any width in 2D and 3D groups, while their effects come and go and the host moves their levels: in how many
-// channels each part of the way works changes, and nobody hears that.
+// Sounds of any width in 2D and 3D groups, while effects come and go and the host changes levels. That changes the
+// number of channels in parts of the signal path, which must not be heard.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -11,8 +11,8 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// A slow tone that is never below 0, so that its channels can't cancel out; each is a little softer than the one
-// before.
+// A slow tone that is never below 0, so that its channels can't cancel each other. Each channel is a little softer than
+// the one before.
 Signal wave(int channels)
 {
     Signal out{{}, channels};
@@ -22,7 +22,7 @@ Signal wave(int channels)
     return out;
 }
 
-// Of the highest sample: by how much the sound bends within one. The engine's fades take 64.
+// The largest bend between three samples, relative to the highest sample. The engine's fades take 64 samples.
 float largestBend(const Signal &signal)
 {
     float bend = 0, top = 0;
@@ -47,7 +47,7 @@ constexpr Place kPlaces[] = {{"a 2D group", false, false, false},
                              {"a 2D group in a 3D group", true, true, false},
                              {"a 3D group in a 3D group", true, true, true}};
 
-// A sound that plays in such a place.
+// A sound that plays in groups as `place` describes.
 struct Scene
 {
     Scene(ZIRK_SPEAKERMODE mode, const Place &place, int channels, bool is3D) : engine({.speakermode = mode})
@@ -85,7 +85,7 @@ struct Scene
         ASSERT_EQ(engine->createDSPByType(type, &unit), ZIRK_OK);
         EXPECT_EQ(control(isGroup)->addDSP(place, unit), ZIRK_OK);
     }
-    // The change comes after some blocks.
+    // The largest bend when `change` is made after some blocks.
     float bendOf(const std::function<void()> &change)
     {
         Signal out = engine.renderBlocks(4);
@@ -124,7 +124,7 @@ TEST(SurroundScene, EffectsComeAndGoWithoutAStep)
                         }
 }
 
-// Before and behind an effect that remembers what it has heard, and without one.
+// Without an effect, and with one that has a memory, before and after the fader.
 TEST(SurroundScene, LevelsMoveWithoutAStep)
 {
     using Control = ZIRK::ChannelControl;
@@ -149,7 +149,7 @@ TEST(SurroundScene, LevelsMoveWithoutAStep)
                         }
 }
 
-// The group alone says from which side all of it comes.
+// The position of the group alone decides where its sounds come from.
 TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
@@ -161,15 +161,16 @@ TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
                     const ZIRK_VECTOR there = {0.9f * std::sin(angle), 0, 0.9f * std::cos(angle)};
                     EXPECT_EQ(scene.channel->set3DAttributes(&there, nullptr), ZIRK_OK);
                     scene.engine.renderBlocks(1);
-                    const Signal heard = scene.engine.renderBlocks(15); // whole periods
+                    const Signal heard = scene.engine.renderBlocks(15); // whole periods of the wave
                     const float power = rms(heard.samples) * std::sqrt(float(heard.channels));
-                    const float all = float(width) * (1 - 0.025f * float(width - 1)); // channels of the wave
+                    // Sum over the channels of the wave.
+                    const float all = float(width) * (1 - 0.025f * float(width - 1));
                     EXPECT_NEAR(power, all * rms(wave(1).samples), 1e-4f * all)
                         << mode << " " << place.name << " " << width << " channels " << angle;
                 }
 }
 
-// As all sounds send to reverbs: beside their group, which hears them in other channels then.
+// Reverb sends go past the group. When the group becomes 3D, it takes its sounds in another number of channels.
 TEST(SurroundScene, AGroupBecomes3DWithoutAStepInWhatItsSoundsSend)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
@@ -186,7 +187,7 @@ TEST(SurroundScene, AGroupBecomes3DWithoutAStepInWhatItsSoundsSend)
                 EXPECT_EQ(scene.unit->addInput(fader, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND), ZIRK_OK);
                 for (const ZIRK_MODE now : {ZIRK_3D, ZIRK_2D})
                 {
-                    scene.engine.renderBlocks(3); // to where the wave is loud
+                    scene.engine.renderBlocks(3); // until the wave is loud
                     EXPECT_LT(scene.bendOf([&] { scene.group->setMode(now); }), kStep)
                         << mode << " " << width << " channels " << is3D << " to " << now;
                 }

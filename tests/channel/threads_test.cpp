@@ -1,4 +1,4 @@
-// Host threads that play and move channels while another updates, with far more channels than voices.
+// Several threads of the host play and change channels while another one updates, with far more channels than voices.
 #include "bank_writer/signal.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -27,7 +27,7 @@ ZIRK_RESULT count(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELC
     return ZIRK_OK;
 }
 
-// Channels end and are stolen at any time; nothing else may go wrong.
+// Channels may end or be stolen at any time. Any other error is a failure.
 bool isAlive(ZIRK_RESULT result, int line)
 {
     const bool gone = result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_CHANNEL_REUSED;
@@ -53,9 +53,9 @@ void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sh
         uint64_t clock = 0, parent = 0;
         ALIVE(channel->setCallback(count));
         ALIVE(channel->set3DAttributes(&position, &velocity));
-        if (random() % 2) // goes on, virtual for most of the time, until it is stolen
+        if (random() % 2) // this channel loops, virtual most of the time, until it is stolen
             ALIVE(channel->setMode(ZIRK_LOOP_NORMAL));
-        // Waits for nobody: a channel that stops has no group already.
+        // Doesn't wait for the channel: when it stops, it has no group any more.
         else if (channel->getDSPClock(&clock, &parent) == ZIRK_OK)
         {
             ALIVE(channel->setDelay(parent + random() % 500, random() % 2 ? parent + 2000 : 0, random() % 2));
@@ -124,11 +124,11 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     EXPECT_EQ(quiet.text(), "");
 }
 
-// Each thread has a stream of its own, which ends, is sought and paused while other threads fill it.
+// Each thread has its own stream, which ends, seeks and pauses while other threads fill it.
 void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::time_point end)
 {
     std::mt19937 random(seed);
-    const Signal signal = mono(sine(440, 48000, 40000, 0.1f)); // the stream reads from it
+    const Signal signal = mono(sine(440, 48000, 40000, 0.1f)); // the stream reads this memory while it plays
     ZIRK::Sound *stream = makeSound(system, signal, ZIRK_CREATESTREAM | mode);
     ZIRK::Channel *channel = nullptr;
     while (Clock::now() < end)
@@ -137,7 +137,8 @@ void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::
         if (!channel || channel->isPlaying(&playing) != ZIRK_OK || random() % 64 == 0)
         {
             const ZIRK_RESULT result = system->playSound(stream, nullptr, random() % 2, &channel);
-            EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_NOT_YET_READY) << result; // it seeks in the background
+            // Not ready while the stream seeks in the background.
+            EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_NOT_YET_READY) << result;
         }
         if (!channel)
             continue;
@@ -173,9 +174,9 @@ TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
     EXPECT_EQ(quiet.text(), "");
 }
 
-// The sound is silenced by a unit that goes to and fro: a block without that would be heard at 1. What fades out of its
-// old place and into the new one at the same time is t (1 - t) at most, and a little more where it moves again
-// meanwhile.
+// A unit that silences the sound moves to and fro. A block without that unit would be heard at level 1. While the unit
+// fades out of its old place and into the new one, the level is t (1 - t) at most, and a little more if the unit moves
+// again meanwhile.
 TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
 {
     ZIRK::System *system = nullptr;
@@ -221,7 +222,7 @@ TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
         EXPECT_LE(peak(), 0.35f);
     }
     EXPECT_EQ(group->removeDSP(silencer), ZIRK_OK);
-    while (peak() == 0) // it did play
+    while (peak() == 0) // until the sound is heard, to prove that it plays
     {
     }
     EXPECT_EQ(silencer->release(), ZIRK_OK);

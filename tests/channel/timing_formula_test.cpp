@@ -1,4 +1,5 @@
-// Whatever hosts plan on the mixer's clock, pause, mute and stretch: each sample is as loud as the formula says.
+// Delays, fades, pauses, mutes and pitches, planned at random on the mixer's clock: each sample must have the level of
+// the formula.
 #include "support/offline_engine.h"
 #include "support/stress.h"
 
@@ -9,25 +10,25 @@
 
 namespace
 {
-constexpr int64_t kSample = 1 << 20; // of a clock
+constexpr int64_t kSample = 1 << 20; // clocks count in steps of 2^-20 samples
 
-// A channel or group, and what the mixer should make of it.
+// A channel or group, and the state in which the mixer should have it.
 struct Timed
 {
     ZIRK::ChannelControl *control;
-    Timed *parent; // the master group's times are on its own clock
+    Timed *parent; // null for the master group, whose times are on its own clock
     std::map<int64_t, double> points = {};
-    bool isReset = false; // back to full volume with the next block
+    bool isReset = false; // returns to full volume with the next block
     int64_t pitch = kSample, delayStart = 0, delayEnd = 0;
     bool isPaused = false, isMuted = false;
 
-    int64_t clock = 0, increment = kSample; // at the end of the last block
-    double volume = 1;                      // of the envelope there
+    int64_t clock = 0, increment = kSample; // clock and its step for each frame, at the end of the last block
+    double volume = 1;                      // of the envelope, at the end of the last block
 
-    // The block in which it is heard from frame `first` up to `last`, which is at `time`.
+    // In the current block frames from `first` up to `last` are heard; `time` is the parent's clock at `first`.
     int first = 0, last = 0;
     int64_t startClock = 0, time = 0, timeStep = kSample;
-    int rising = 0; // frames in which it comes back to full volume
+    int rising = 0; // frames that the return to full volume still takes
 
     int64_t timeNow() const { return parent ? parent->clock : clock; }
     int framesTo(int64_t when) const { return int((when - time) / timeStep); } // rounded towards 0
@@ -53,12 +54,13 @@ struct Timed
         if (!parent)
             startClock += (first - from) * increment;
         clock += (parent ? last - first : length) * increment;
-        time = std::max(parent ? time : startClock, delayStart); // the master's clock has run on to its first frame
+        // The master group's clock has moved on to its first frame.
+        time = std::max(parent ? time : startClock, delayStart);
         if (first < last)
             forgetPassedPoints();
     }
 
-    // The last one before now stays while another follows: the volume is on its way between them.
+    // The last point in the past stays while another one follows, as the volume moves between the two.
     void forgetPassedPoints()
     {
         if (std::exchange(isReset, false))

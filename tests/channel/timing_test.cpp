@@ -67,7 +67,8 @@ TEST_F(Timing, AWindowThatDoesNotStopIsAPause)
     ZIRK::Channel *channel = playOnes();
     channel->setChannelGroup(group);
     channel->setPaused(false);
-    EXPECT_EQ(group->setDelay(clockOf(group) + 100, 0, true), ZIRK_OK); // would stop at its end, but has none
+    // No delay end is set, so that the stop has no effect.
+    EXPECT_EQ(group->setDelay(clockOf(group) + 100, 0, true), ZIRK_OK);
     EXPECT_EQ(render(1).back(), 1);
     EXPECT_EQ(group->setDelay(0, clockOf(group) + 200, false), ZIRK_OK);
     const Samples out = render(3);
@@ -96,7 +97,7 @@ TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
             EXPECT_EQ(render(3), expected) << onGroup << " " << gap;
             EXPECT_EQ(channel->stop(), ZIRK_OK);
             EXPECT_EQ(group->release(), ZIRK_OK);
-            render(1); // in which the group fades out
+            render(1); // the group fades out in this block
         }
 }
 
@@ -153,7 +154,7 @@ TEST_F(Timing, ADelayEndsWhatAnEffectStillHasToSay)
             EXPECT_EQ(control->setDelay(0, clockOf(control) + 100, stops), ZIRK_OK);
             const Samples out = render(4);
             EXPECT_GT(out[99], 1);
-            // The sound ends on its sample, its echo within 64 more.
+            // The sound ends exactly on its sample, and its echo within 64 more.
             EXPECT_NEAR(out[100], 1, 0.01f) << onGroup << stops;
             EXPECT_EQ(Samples(out.begin() + 164, out.end()), silence(int(out.size()) - 164)) << onGroup << stops;
             EXPECT_EQ(group->stop(), ZIRK_OK);
@@ -162,7 +163,7 @@ TEST_F(Timing, ADelayEndsWhatAnEffectStillHasToSay)
         }
 }
 
-// Straight lines between the points, held after the last.
+// Volume at a frame: straight lines between the points, constant after the last one.
 float envelope(const std::vector<std::pair<int, float>> &points, int frame)
 {
     for (size_t i = 1; i < points.size(); ++i)
@@ -275,7 +276,7 @@ TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
         ASSERT_NEAR(out[i], envelope({{136, 1.0f}, {200, 0.0f}}, std::max(i, 136)), 2e-4f) << i;
 }
 
-// A fade over 20 blocks is given up half-way.
+// A fade over 20 blocks is cancelled half-way.
 TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
 {
     using Control = ZIRK::ChannelControl;
@@ -283,7 +284,7 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
     {
         const char *what;
         std::function<void(Control *, uint64_t now)> then;
-        float middle, end; // after 2 and 6 blocks
+        float middle, end; // volume 2 and 6 blocks later
     };
     const Case cases[] = {
         {"nothing more", [](Control *, uint64_t) {}, 0.5f, 0.5f},
@@ -312,7 +313,7 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
                 EXPECT_EQ(fades->removeFadePoints(now, UINT64_MAX), ZIRK_OK);
                 test.then(fades, now);
                 const Samples out = render(7);
-                if (heard) // else the channel's volume comes back
+                if (heard) // otherwise the channel's own volume ramps up here
                 {
                     EXPECT_NEAR(out[0], 0.5f, 1e-4f);
                 }
@@ -323,7 +324,7 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
             }
 }
 
-// The time of the group that it comes from is ahead.
+// The clock of the old group runs faster and is ahead of the new one.
 TEST_F(Timing, AFadeThatIsPlannedAnewAfterAMoveIsTheOnlyOne)
 {
     ZIRK::ChannelGroup *fast = nullptr;
@@ -388,7 +389,7 @@ TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
     const uint64_t now = clockOf(channel);
     channel->addFadePoint(now, 0.1f);
     channel->addFadePoint(now + 4 * kBlock, 1);
-    channel->addFadePoint(now + 4 * kBlock, 0.2f); // in place of the other
+    channel->addFadePoint(now + 4 * kBlock, 0.2f); // replaces the point at the same time
     channel->setPaused(false);
     EXPECT_EQ(audibility(), 0.2f);
     render(4);
@@ -414,7 +415,7 @@ TEST_F(Timing, AFadeOutIsOnlyAsAudibleAsWhatIsLeft)
         for (int block = 0; block < 10; ++block)
         {
             float audible = -1;
-            render(1); // behind an update
+            render(1); // audibility changes with an update
             EXPECT_EQ(channel->getAudibility(&audible), ZIRK_OK);
             EXPECT_NEAR(audible, 1 - float(block) / 10, 1e-6f);
         }
@@ -423,7 +424,8 @@ TEST_F(Timing, AFadeOutIsOnlyAsAudibleAsWhatIsLeft)
     }
 }
 
-// Its group has faded out, and is released or used again before the next block.
+// The group has faded out, and is released or reused before the next block. The sound that ended with it must not be
+// heard again.
 TEST_F(Timing, WhatHasEndedWithItsGroupIsOverWhateverComesOfThat)
 {
     using Fate = void (*)(ZIRK::ChannelGroup *);
@@ -483,7 +485,7 @@ TEST_F(Timing, WhatEndsInTheLastBlockBeforeItsGroupStandsStillIsOver)
             }
 }
 
-// A game's time scale goes to 0 and back.
+// A game sets its time scale to 0 and back.
 TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
 {
     ZIRK::ChannelGroup *group = nullptr;
@@ -540,7 +542,7 @@ TEST_F(Timing, WhatStartsWhileTimeStopsWaitsWithItsAttack)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
-// It has no last value to fade from.
+// The group was paused when its pitch went to 0: there is no last value to fade out from.
 TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
 {
     ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
@@ -560,7 +562,7 @@ TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
         ASSERT_EQ(sample, 0);
 }
 
-// A phrase that is put together from pieces, in a replay that changes its speed.
+// A phrase that is joined from pieces, in a replay that changes its speed.
 TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
 {
     constexpr int kLength = 1000;
@@ -585,7 +587,7 @@ TEST_F(Timing, SoundsJoinWithoutAGapAtAnySpeed)
                 EXPECT_EQ(channel->setFrequency(float(-rate)), ZIRK_OK);
                 EXPECT_EQ(channel->setPosition(kLength - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             }
-            else // a part of a sample, for a join between two: it still begins at its start
+            else // a fraction of a sample, for a join between two samples: the piece still begins at its start
                 EXPECT_EQ(channel->setPosition(1 << 28, ZIRK_TIMEUNIT_PCMFRACTION), ZIRK_OK);
             EXPECT_EQ(channel->setDelay(from, to, true), ZIRK_OK);
             EXPECT_EQ(channel->setPaused(false), ZIRK_OK);

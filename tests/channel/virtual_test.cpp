@@ -1,4 +1,4 @@
-// More channels than the mixer mixes: who is heard, and what the others do meanwhile.
+// More channels than voices: which channels are heard, and what the virtual ones do meanwhile.
 #include "bank_writer/bytes.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -58,7 +58,7 @@ TEST_F(VirtualVoices, TheMostImportantChannelIsHeardAndTheOtherGoesOnWhereItWoul
     second->stop();
     const Samples heard = engine.renderBlocks(1).left();
     EXPECT_FALSE(isVirtual(first));
-    // It fades in over 64 samples, on the place that it would have reached.
+    // The channel fades in over 64 samples, from the position that it would have reached.
     for (int i = 64; i < kBlock; ++i)
         ASSERT_EQ(heard[i], long_[8 * kBlock + i]) << i;
     for (int i = 1; i < 64; ++i)
@@ -68,7 +68,7 @@ TEST_F(VirtualVoices, TheMostImportantChannelIsHeardAndTheOtherGoesOnWhereItWoul
 TEST_F(VirtualVoices, GoingVirtualFadesOutFirst)
 {
     ZIRK::Sound *one = engine.sound(mono(constant(1.0f, kBlock)), 48000, ZIRK_LOOP_NORMAL);
-    for (const bool hasRamp : {true, false}) // for what the host sets
+    for (const bool hasRamp : {true, false}) // volume changes by the host are ramped, or not
     {
         ZIRK::Channel *first = engine.play(one);
         EXPECT_EQ(first->setVolumeRamp(hasRamp), ZIRK_OK);
@@ -147,11 +147,12 @@ TEST_F(VirtualVoices, WhatIsSetAsTheVoiceReturnsHolds)
     const unsigned int before = position(first);
     engine.renderBlocks(4);
     EXPECT_EQ(position(first), before - kBlock);
-    engine.renderBlocks(12); // once round
+    engine.renderBlocks(12); // one pass of the loop
     EXPECT_EQ(position(first), before);
 }
 
-// Else it would be taken for one that has begun, and start in mid-wave when the host moves it at once.
+// A new sound on the same channel must start with its clock at 0. Otherwise it would count as started, and a seek right
+// after would begin in the middle of a wave without a fade-in.
 TEST(VirtualVoice, LeavesNoTimeToTheNextSoundOfItsChannel)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_VOL0_VIRTUAL}};
@@ -180,7 +181,7 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
     ZIRK::Channel *silent = engine.play(engine.sound(stereo(some, some)));
     gCalls.clear();
     silent->setCallback(record);
-    EXPECT_TRUE(isVirtual(silent)); // no source was free
+    EXPECT_TRUE(isVirtual(silent)); // no source unit was free
     engine.renderBlocks(10);
     EXPECT_EQ(position(silent), 10u * kBlock);
     EXPECT_TRUE(gCalls.empty());
@@ -189,7 +190,8 @@ TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
     EXPECT_EQ(gCalls[0].first, ZIRK_CHANNELCONTROL_CALLBACK_END);
 }
 
-// Sounds that start while others have all voices. They matter more, so nothing of them is lost.
+// Sounds that start while others have all voices. The new sounds are more important, so that nothing of them may be
+// lost.
 class BusyVoices : public testing::Test
 {
 protected:
@@ -217,7 +219,7 @@ protected:
 
     OfflineEngine engine{{.maxChannels = 16, .softwareChannels = kVoices}};
     const Samples half = constant(0.5f, kShort), none = silence(100 * kBlock);
-    const Signal blip = stereo(half, half); // a stream reads it while it plays
+    const Signal blip = stereo(half, half); // a stream reads this memory while it plays
     ZIRK::Sound *loop = engine.sound(stereo(none, none), 48000, ZIRK_LOOP_NORMAL);
     ZIRK::Sound *brief = engine.sound(blip);
 };
@@ -233,7 +235,8 @@ TEST_F(BusyVoices, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
         float level;
     } kinds[] = {{"a sample", ZIRK_DEFAULT, 0.5f},
                  {"a stream", ZIRK_CREATESTREAM, 0.5f},
-                 {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}}; // both sides on each speaker, equal power
+                 // Both sides are panned to each speaker with equal power.
+                 {"around the listener", ZIRK_3D, 0.5f * std::sqrt(2.0f)}};
     for (const auto &[what, mode, level] : kinds)
         for (int again = 0; again < 3; ++again)
             expectWhole(prepare(engine.sound(blip, 48000, mode), 0), what, level);
@@ -254,7 +257,7 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirMoment)
         expectWhole(channel, "paused until now");
 }
 
-// A sequencer's notes, each planned before the last one has ended.
+// The notes of a sequencer, each started before the last one has ended.
 TEST_F(BusyVoices, ServeUntilThePlannedSoundsBegin)
 {
     constexpr uint64_t kNext = 6 * kBlock + 100, kEnd = 12 * kBlock;
@@ -317,7 +320,7 @@ TEST_F(BusyVoices, AreBackWithTheNextBlockOfWhatIsHeardAgain)
     EXPECT_EQ(kind->release(), ZIRK_OK);
 }
 
-// Notes that are planned ahead leave the voices to what plays now, and have their attack nevertheless.
+// Notes that are planned ahead need no voice until they begin, and must still have their full attack.
 TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
 {
     constexpr int kNotes = 10, kApart = 12 * kBlock;
@@ -328,7 +331,7 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
     uint64_t now = 0;
     ASSERT_EQ(song->getDSPClock(nullptr, &now), ZIRK_OK);
     Samples expected(size_t(kNotes + 1) * kApart, 0.25f);
-    ZIRK::ChannelGroup *held = nullptr; // some wait in a group whose time has not come
+    ZIRK::ChannelGroup *held = nullptr; // some notes wait in a group whose start time is still to come
     ASSERT_EQ(engine->createChannelGroup("held", &held), ZIRK_OK);
     const uint64_t whenHeld = now + kNotes * kApart;
     ASSERT_EQ(held->setDelay(whenHeld, 0, false), ZIRK_OK);
@@ -350,7 +353,7 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
     EXPECT_EQ(held->release(), ZIRK_OK);
 }
 
-// Whatever else the host sets in the same frame.
+// Also when the host changes volumes in the same frame.
 TEST_F(BusyVoices, AreBackWhenTheTimeOfAGroupGoesOn)
 {
     ZIRK::ChannelGroup *group = nullptr;
@@ -419,7 +422,7 @@ TEST_F(BusyVoices, AreLostAndFoundWithOneWordToTheHost)
         engine.renderBlocks(blocksAway);
         channel->setVolume(1);
         engine.renderBlocks(4);
-        if (blocksAway < 3) // it had not even faded out
+        if (blocksAway < 3) // the channel had not even faded out
         {
             EXPECT_TRUE(gCalls.empty()) << blocksAway;
             continue;
@@ -438,7 +441,7 @@ TEST_F(BusyVoices, StartAtOnceInThePlaceOfAStolenChannel)
         expectWhole(prepare(brief, 0), "all channels were in use");
 }
 
-// Sounds of 1.5 blocks, which matter alike, in each second block.
+// Equally important sounds of 1.5 blocks, which start every two blocks.
 TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
 {
     for (int again = 0; again < 3; ++again)
@@ -449,7 +452,8 @@ TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
     }
 }
 
-// In a pause all are silent: those that matter more, those that are soft, and those that were heard.
+// In a pause all channels are silent: the more important ones, the soft ones and those that were heard. Afterwards the
+// voices must be with the same channels again.
 TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
 {
     constexpr int kVoices = 4;
@@ -458,7 +462,7 @@ TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
         const char *what;
         ZIRK_INITFLAGS flags;
         bool isReleased;
-        bool isPausedAbove; // by the group that it is in
+        bool isPausedAbove; // the pause is that of the outer group
     } ways[] = {{"goes on", ZIRK_INIT_NORMAL, false, false},
                 {"goes on, and silence takes no voice", ZIRK_INIT_VOL0_VIRTUAL, false, false},
                 {"is released", ZIRK_INIT_NORMAL, true, false},
@@ -496,7 +500,7 @@ TEST(VoicesInABurst, AreThoseOfTheLoudest)
     OfflineEngine engine{{.maxChannels = 2 * kSounds, .softwareChannels = kVoices}};
     ZIRK::Sound *sound = engine.sound(stereo(constant(0.1f, 40 * kBlock), constant(0.1f, 40 * kBlock)));
     float loudest = 0;
-    for (int i = 1; i <= kSounds; ++i) // each takes a voice from those before it
+    for (int i = 1; i <= kSounds; ++i) // each sound takes a voice from an earlier one
     {
         const float volume = float(i) / kSounds;
         ZIRK::Channel *channel = engine.playPaused(sound);
@@ -534,7 +538,8 @@ TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
     EXPECT_EQ(game->release(), ZIRK_OK);
 }
 
-// What has faded out with the time of its group is not there to be cut when that goes on, though others end then.
+// A channel that has faded out, as its group's pitch is 0, loses its voice without a click. It must also come back
+// without one when time goes on, even if other sounds end in the same frame.
 TEST_F(BusyVoices, AreLostWithoutAClickWhileTimeStandsStill)
 {
     ZIRK::ChannelGroup *master = nullptr, *game = nullptr, *menu = nullptr;
@@ -588,7 +593,7 @@ TEST_F(BusyVoices, AreBackWithTheNextBlockOfAPausedStream)
 
 TEST(BusyDecoders, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
 {
-    constexpr int kDecoders = 32; // unless the host asks for others
+    constexpr int kDecoders = 32; // default number of decoders
     OfflineEngine engine{{.maxChannels = 2 * kDecoders}};
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &sound),
@@ -652,7 +657,7 @@ TEST(NoVoices, LetALoopEndOnItsWayBackWhenThereIsOneAgain)
     EXPECT_EQ(after, before + kBlock) << "forwards";
 }
 
-// In slow time its first frame lasts until then.
+// At half speed the sound's first frame lasts until that end.
 TEST(NoVoices, LetASoundEndBackwardsShortlyBeforeItsPlannedEnd)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
@@ -689,7 +694,7 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
     {
         float volume;
         bool isVirtual;
-    } cases[] = {{0, false}, {0, true}, {1, false}}; // by priority; 0 keeps a voice that is left
+    } cases[] = {{0, false}, {0, true}, {1, false}}; // priority 0 keeps the voice that is left
     ZIRK::Channel *channels[std::size(cases)];
     for (size_t i = 0; i < std::size(cases); ++i)
     {
@@ -739,7 +744,7 @@ TEST_F(VirtualVoices, ReturnForASoundThatStartsSoftlyInItsMidst)
     engine.renderBlocks(4);
     last->stop();
     engine.renderBlocks(4);
-    ZIRK::Channel *planned = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D)); // on the same channel
+    ZIRK::Channel *planned = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D)); // uses the same channel
     uint64_t now = 0;
     EXPECT_EQ(planned->getDSPClock(nullptr, &now), ZIRK_OK);
     EXPECT_EQ(planned->setDelay(now + 20 * kBlock, 0), ZIRK_OK);
@@ -755,7 +760,7 @@ TEST_F(VirtualVoices, ReturnForASoundThatStartsSoftlyInItsMidst)
         ASSERT_NEAR(heard[i], heard.back() * float(i) / 64, 0.02f) << i;
 }
 
-// Its 3D level brings it on to the speakers, but not through the wall.
+// The wall occludes the sound fully, at any 3D level. So the sound must not keep a voice.
 TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
 {
     const Samples one = constant(1, 40 * kBlock);
@@ -779,7 +784,7 @@ TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
     }
 }
 
-// A radio that plays on a unit of the host while its room is silent.
+// A radio's room is muted, but the radio also sends to a unit of the host.
 TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
@@ -795,7 +800,7 @@ TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &elsewhere), ZIRK_OK);
     ASSERT_EQ(radio->getDSP(ZIRK_CHANNELCONTROL_DSP_FADER, &fader), ZIRK_OK);
     ASSERT_EQ(elsewhere->addInput(fader, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND), ZIRK_OK);
-    for (const float volume : {1.0f, 0.0f, 0.5f}) // of the radio
+    for (const float volume : {1.0f, 0.0f, 0.5f}) // volume of the radio
     {
         ASSERT_EQ(radio->setVolume(volume), ZIRK_OK);
         engine.renderBlocks(6);
@@ -808,10 +813,11 @@ TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
     EXPECT_EQ(elsewhere->release(), ZIRK_OK);
 }
 
-// A machine is out of earshot; what its group sends on before the fader isn't.
+// A machine is too far away to be heard, but its group sends to a radio before the fader.
 TEST(SilentChannels, KeepTheirVoicesForASendBeforeTheFaderOfAGroup)
 {
-    for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD}) // before the fader, and behind
+    // Before the fader, and after it.
+    for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
     {
         OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
         ZIRK::ChannelGroup *machine = nullptr, *radio = nullptr;
@@ -850,7 +856,7 @@ TEST(SilentChannels, KeepTheirVoicesForASendBeforeTheFaderOfAGroup)
     }
 }
 
-// Its sound group is full, but it matters more than the sound that holds the place.
+// The sound group is full, but the new sound is louder than the one that holds the place.
 TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
 {
     for (const ZIRK_INITFLAGS flags : {0, ZIRK_INIT_VOL0_VIRTUAL})
@@ -871,7 +877,7 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
     }
 }
 
-// However much it matters.
+// Also if the paused sound is more important.
 TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
 {
     for (const bool isGroupPaused : {false, true})
@@ -894,7 +900,7 @@ TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
     }
 }
 
-// It would fade out from its full level.
+// Otherwise the softer sound would fade out from its full level.
 TEST(VoicesOfAFullSoundGroup, AreNotJoinedByASofterSoundThatPausedAsItStarted)
 {
     OfflineEngine engine;
@@ -916,7 +922,7 @@ TEST(VoicesOfAFullSoundGroup, AreNotJoinedByASofterSoundThatPausedAsItStarted)
     EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock));
 }
 
-// Between two updates, too: a device plays on there.
+// Also between two updates, as a device keeps playing then.
 TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
 {
     ZIRK::ChannelGroup *game = nullptr;
@@ -943,7 +949,7 @@ TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
         }
 }
 
-// The mixer of a device goes on between two updates.
+// The mixer of a device renders several blocks between two updates.
 TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -952,7 +958,8 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
     ASSERT_EQ(system->createSoundGroup("shots", &shots), ZIRK_OK);
     EXPECT_EQ(shots->setMaxAudible(1), ZIRK_OK);
     EXPECT_EQ(shots->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
-    for (const auto &[level, volume] : {std::pair{0.0f, 0.5f}, {1.0f, 1.0f}, {0.25f, 0.25f}}) // the last one waits
+    // The last sound has no place in the group.
+    for (const auto &[level, volume] : {std::pair{0.0f, 0.5f}, {1.0f, 1.0f}, {0.25f, 0.25f}})
     {
         const Samples shot = constant(level, 1000 * kBlock);
         ZIRK::Sound *played = sound(stereo(shot, shot));
@@ -963,7 +970,7 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         playOn(8 * kBlock);
     }
-    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     const Samples heard = device.played.left();
     const auto first = std::find_if(heard.begin(), heard.end(), [](float sample) { return sample != 0; });
     ASSERT_GE(heard.end() - first, 12 * kBlock);
@@ -971,7 +978,7 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
     EXPECT_EQ(shots->release(), ZIRK_OK);
 }
 
-// Behind a wall only its reverb would be heard, but nothing gets there.
+// Behind a wall only the reverb of this sound is heard, but the sound is silent before that.
 TEST_F(VirtualVoices, AreNotKeptForTheReverbOfASoundThatIsSilent)
 {
     const ZIRK_REVERB_PROPERTIES room = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
@@ -1005,7 +1012,7 @@ TEST_F(VirtualVoices, AreNotKeptForTheReverbOfASoundThatIsSilent)
     expectOtherVirtual(false, "out of reach");
 }
 
-// What a host can tell of a channel, whether it is heard or not.
+// What a host can observe of a channel, whether that is virtual or not.
 struct Course
 {
     struct Event
@@ -1015,23 +1022,23 @@ struct Course
         intptr_t data;
         bool operator==(const Event &) const = default;
     };
-    std::vector<unsigned int> positions; // after each block
+    std::vector<unsigned int> positions; // position after each block
     std::vector<Event> events;
-    Samples heard; // from kAllReal on
+    Samples heard; // output from the block kAllReal on
 };
 constexpr int kAllReal = 24;
-constexpr int kChange = 6; // the block before which the host does something
+constexpr int kChange = 6; // the host makes its change before this block
 
 using Act = void (*)(ZIRK::Channel *);
 struct Deed
 {
     const char *name;
     ZIRK_MODE mode;
-    Act before; // it starts
+    Act before; // called before the channel starts
     Act later;
 };
 
-// The only voice belongs to another, from one block to another.
+// Another channel has the only voice between these two blocks.
 struct Absence
 {
     int from, to;
@@ -1041,7 +1048,7 @@ Course follow(const Deed &deed, ZIRK_MODE kind, const Absence &absence)
 {
     OfflineEngine engine({.softwareChannels = 1});
     const Samples some = count(kind & ZIRK_CREATESTREAM ? 30000 : 15000), none = silence(100 * kBlock);
-    const Signal signal = stereo(some, some); // a stream reads it while it plays
+    const Signal signal = stereo(some, some); // a stream reads this memory while it plays
     ZIRK::Sound *silent = engine.sound(stereo(none, none));
     ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(deed.mode | kind));
     ZIRK_SYNCPOINT *point = nullptr;
@@ -1074,7 +1081,7 @@ Course follow(const Deed &deed, ZIRK_MODE kind, const Absence &absence)
         const Samples out = engine.renderBlocks(1).left();
         if (block >= kAllReal)
             course.heard.insert(course.heard.end(), out.begin(), out.end());
-        unsigned int position = UINT32_MAX; // has ended
+        unsigned int position = UINT32_MAX; // UINT32_MAX: the channel has ended
         if (channel)
             channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
         course.positions.push_back(position);
@@ -1086,7 +1093,7 @@ Course follow(const Deed &deed, ZIRK_MODE kind, const Absence &absence)
     return course;
 }
 
-// In samples from now on.
+// Start and end are in samples from now on.
 void delay(ZIRK::Channel *channel, int start, int end, bool stop)
 {
     uint64_t own = 0, parent = 0;
@@ -1132,7 +1139,7 @@ const Deed kDeeds[] = {
 
 TEST(VirtualCourse, IsThatOfARealChannel)
 {
-    // Before, while and after the voice goes and comes back, the host changes something.
+    // The host makes its change before, while and after the voice is lost and regained.
     constexpr Absence absences[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
                                     {-1, 4},  {-1, 5}, {-1, 6}, {-1, 7}, {2, 4},  {3, 5},  {4, 6}};
     for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
@@ -1154,7 +1161,7 @@ TEST(VirtualCourse, IsThatOfARealChannel)
 
 } // namespace
 
-// Who mixes ahead of time hears no difference.
+// With an offline output a virtual stream must return as soon as a virtual sample.
 TEST(VirtualStream, ReturnsInTheBlockInWhichASampleDoes)
 {
     const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
@@ -1184,7 +1191,7 @@ TEST(VirtualStream, ReturnsInTheBlockInWhichASampleDoes)
     EXPECT_LT(difference(heard[0], heard[1]), 1e-4f);
 }
 
-// IMA ADPCM, silent. Its decoder needs memory for one block.
+// A silent IMA ADPCM file of one block. The decoder needs memory for a whole block.
 std::string imaFile(int blockBytes)
 {
     const int frames = (blockBytes - 4) * 2 + 1;
@@ -1194,7 +1201,7 @@ std::string imaFile(int blockBytes)
                  chunk("data", std::string(size_t(blockBytes), '\0')));
 }
 
-// Each update tries again to give it a decoder.
+// Each update tries again to get a decoder for the virtual channel.
 TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
 {
     static std::atomic<bool> isScarce;
@@ -1232,7 +1239,7 @@ TEST(VirtualVoice, ReturnsWhenThereIsMemoryAgain)
         };
         engine.renderBlocks(10);
         EXPECT_EQ(first->stop(), ZIRK_OK);
-        playFirst(sounds[1]); // has the decoder that the song had
+        playFirst(sounds[1]); // takes over the decoder that the song had
         engine.renderBlocks(10);
         isScarce = true;
         EXPECT_EQ(second->stop(), ZIRK_OK);

@@ -1,4 +1,5 @@
-// A virtual channel and a real one play the same sound, and the host does the same to both: they stay in step.
+// A virtual channel and a real one play the same sound, and the host makes the same calls on both. Their positions must
+// stay the same.
 #include "support/offline_engine.h"
 
 #include <functional>
@@ -132,7 +133,7 @@ TEST_F(VirtualTwins, EndInOneBlockWhenTheTimeOfTheirGroupIsUp)
 TEST_F(VirtualTwins, FollowTheirGroupWhenItsUnitsGo)
 {
     const Twin twins[] = {play(0), play(128)};
-    ZIRK::Channel *third = nullptr; // the unit has more than one input
+    ZIRK::Channel *third = nullptr; // gives the unit more than one input
     ASSERT_EQ(engine->playSound(sound, twins[1].group, true, &third), ZIRK_OK);
     engine.renderBlocks(6);
     ZIRK::DSP *units[2] = {};
@@ -145,7 +146,7 @@ TEST_F(VirtualTwins, FollowTheirGroupWhenItsUnitsGo)
     for (const Twin &twin : twins)
         twin.channel->setPitch(0.5f);
     engine.renderBlocks(1);
-    for (int i = 0; i < 2; ++i) // just when the silent one comes to rest again
+    for (int i = 0; i < 2; ++i) // just when the silent group goes idle again
     {
         ASSERT_EQ(twins[i].group->removeDSP(units[i]), ZIRK_OK);
         ASSERT_EQ(units[i]->release(), ZIRK_OK);
