@@ -1,4 +1,4 @@
-// The default and the spatial output, on devices that come and go.
+// The default output and the spatial output, on devices that come and go.
 #include "runtime/os.h"
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
@@ -45,7 +45,8 @@ protected:
         EXPECT_EQ(system->getOutput(&type), ZIRK_OK);
         return type;
     }
-    // The mixer must see first that the old one has gone. Who looks for another opens it before the engine plays there.
+    // The mixer must first notice that the old device has gone. The search for a new device opens it once before the
+    // engine plays there.
     bool movesTo(const FakeDevice &device)
     {
         return happens(
@@ -57,11 +58,12 @@ protected:
                 return plays;
             });
     }
-    // A change counts when the list has been quiet for a second.
+    // A change of the device list takes effect when there was no other change for a second.
     void waitForNews()
     {
         ZIRK_OS_Time_Sleep(1100);
-        for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10)) // the devices are looked for meanwhile
+        // Time for the search for devices, which runs on another thread.
+        for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
             EXPECT_EQ(system->update(), ZIRK_OK);
     }
 
@@ -105,7 +107,7 @@ TEST_F(SoundDevice, PlaysEachChannelOnItsOwnSpeaker)
         ZIRK_SPEAKERMODE mode;
         Samples levels;
     } cases[] = {
-        // In the order of the device: the back pair comes before the side pair.
+        // In the device's channel order, the back pair comes before the side pair.
         {ZIRK_SPEAKERMODE_7POINT1, {0.1f, 0.2f, 0.3f, 0.4f, 0.7f, 0.8f, 0.5f, 0.6f}},
         {ZIRK_SPEAKERMODE_RAW, {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f, 0.7f, 0.8f}},
     };
@@ -152,14 +154,14 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
 TEST_F(SoundDevice, HoldsNoUpdateUpWhenTheLastOneGoes)
 {
     constexpr uint32_t kSoonMs = 50;
-    uint32_t shortest = UINT32_MAX; // the machine may have other work now and then
+    uint32_t shortest = UINT32_MAX; // the shortest of several tries, as the machine may be busy
     for (int i = 0; i < 30 && shortest >= kSoonMs; ++i)
     {
         FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
         init();
         audio.run(3000);
         audio.unplug(speakers);
-        ZIRK_OS_Time_Sleep(16); // until the next frame of the game
+        ZIRK_OS_Time_Sleep(16); // until the game's next frame
         uint32_t longest = 0;
         while (output() != ZIRK_OUTPUTTYPE_NOSOUND)
         {
@@ -183,7 +185,7 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
     EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE) << "the device is tried again";
 }
 
-// A sound server that starts slowly, or hangs for a moment, tells nobody when it is ready.
+// A sound server that starts slowly, or hangs for a moment, sends no notification when it is ready.
 TEST_F(SoundDevice, ThatAnswersLateIsFoundWithoutNews)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -210,7 +212,7 @@ TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
     play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
     audio.keepsWaiting = true;
     ZIRK_OS_DeviceListChanged();
-    waitForNews(); // a listing in the host's call would not come back
+    waitForNews(); // a search for devices on the host's thread would hang here
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "nor does the host wait until somebody does";
@@ -221,7 +223,7 @@ TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
     EXPECT_NE(speakers.stream, nullptr);
 }
 
-// The host asks for microphones as soon as it starts, when a sound server may have no time for it.
+// The host asks for microphones right after the start, when a sound server may not answer yet.
 TEST_F(SoundDevice, HasItsMicrophonesOnceABusyServerAnswers)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -341,7 +343,7 @@ TEST_F(SoundDevice, ThatRanOutOfSoundIsToldOf)
     EXPECT_EQ(told, 1);
 }
 
-// As on a machine that has too much to do.
+// For example on a machine that is overloaded.
 TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -362,7 +364,8 @@ TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
     clock.join();
 }
 
-// A sound server that hangs says which devices there are when it goes on. Who asks waits alone.
+// A sound server hangs, and answers the search for devices only when it continues. Only the call that needs the answer
+// may wait.
 TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
 {
     const FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -427,7 +430,8 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
     }
 }
 
-// While one thread waits for a microphone, another may do anything. That counts as if it had come after the start.
+// While one thread waits for a microphone to open, other threads may make any call. Such a call counts as if it came
+// after the start of the recording.
 TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToRecord)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
@@ -539,7 +543,7 @@ TEST_F(SoundDevice, RecordsIntoASoundThatPlaysMeanwhile)
     EXPECT_EQ(recorded, microphone.signal.left(0, 30000)) << "the device's buffer has wrapped several times";
     target->unlock(data, none, length, noLength);
 
-    // What was heard is what the microphone had heard, in the middle of two speakers.
+    // The speakers play what the microphone has recorded, panned to the middle.
     const Samples heard = speakers.signal.left(speakers.signal.frames() - 1000);
     EXPECT_NEAR((heard[999] - heard[0]) / 999, std::sqrt(0.5f) / 65536, 1e-7f);
 }
@@ -645,7 +649,7 @@ protected:
         speakers = &audio.plug({.id = "speakers", .format = {48000, 2}});
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WINSONIC), ZIRK_OK);
     }
-    // A tone that the output places by itself.
+    // Plays a tone that the output places as a 3D object.
     void playObject(const ZIRK_VECTOR &position)
     {
         ASSERT_EQ(system->createDSPByType(ZIRK_DSP_TYPE_OBJECTPAN, &unit), ZIRK_OK);
@@ -684,7 +688,7 @@ TEST_F(SpatialDevice, PlacesSoundsOnTheSpeakersThatThereAre)
     {
         int channels;
         ZIRK_VECTOR position;
-        int loud, silent; // in the order of the device
+        int loud, silent; // indices of speakers in the device's channel order
     } cases[] = {
         {2, {-1, 0, 0}, 0, 1}, {2, {1, 0, 0}, 1, 0}, {4, {1, 0, -1}, 3, 0}, {6, {0, 0, 1}, 2, 0}, {12, {1, 1, 1}, 9, 0},
     };
@@ -745,7 +749,7 @@ TEST_F(SpatialDevice, GivesEachGroupItsOwnPortBackOnAnotherDevice)
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
     ASSERT_EQ(attach(speech, ZIRK_PORT_TYPE_PASSTHROUGH), ZIRK_OK);
     ASSERT_EQ(system->detachChannelGroupFromPort(music), ZIRK_OK);
-    ASSERT_EQ(system->setDriver(1), ZIRK_OK); // the remaining port becomes its first
+    ASSERT_EQ(system->setDriver(1), ZIRK_OK); // the remaining port becomes the output's first one
 
     ASSERT_EQ(attach(music, ZIRK_PORT_TYPE_MUSIC), ZIRK_OK);
     ASSERT_EQ(system->playSound(sound(stereo(constant(0, 480), constant(0.5f, 480))), music, false, &channel), ZIRK_OK);

@@ -1,4 +1,4 @@
-// Voices with a place in space, between a device that takes a few of them and the speakers.
+// Voices of 3D objects, which a device with a few objects of its own takes over, or which are panned to the speakers.
 #include "dsp/object3d.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -7,7 +7,7 @@
 
 namespace
 {
-// Three voices with constant sound: their priorities, and the level at which each plays to the left speaker.
+// Three voices with a constant sound. Each has a priority, and the level at which it plays on the left speaker.
 class Object3DTest : public DeviceTest
 {
 protected:
@@ -28,11 +28,11 @@ protected:
 
     void TearDown() override
     {
-        core->setInternalCallback(0, nullptr, nullptr); // as long as it is there, the engine is its owner's to close
+        core->setInternalCallback(0, nullptr, nullptr); // while this callback is set, the engine must not be closed
         DeviceTest::TearDown();
     }
 
-    // What a unit does in each block.
+    // In each block each voice commits its sound, as an object pan unit does.
     static ZIRK_RESULT commitAll(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *test)
     {
         if (type == INTERNAL_MIXBLOCK)
@@ -77,7 +77,7 @@ TEST_F(Object3DTest, TheMostImportantVoicesGetObjectsAndTheOthersTheSpeakers)
     EXPECT_EQ(device.played.left(1024), constant(0.125f, 512));
     EXPECT_EQ(device.played.right(1024), silence(512));
 
-    // Who loses his object fades over to the speakers, and only then is there one for the next voice.
+    // A voice that loses its object is first faded over to the speakers. Only then does the next voice get the object.
     voices[1].priority = 1.0f;
     update(2);
     EXPECT_EQ(placed(), (std::set<float>{0.5f, 0.9f}));
@@ -111,7 +111,8 @@ TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
     EXPECT_TRUE(core->mObject3DList.isEmpty());
 }
 
-// A read of several blocks may hold the end of one sound and the begin of the next. One that breaks off fades out.
+// One read may cover several blocks, with the end of one sound and the start of the next. A sound that breaks off fades
+// out.
 TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -122,7 +123,7 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
     {
         auto &turns = *static_cast<Turns *>(data);
         const int turn = turns.blocks % 4;
-        if (type != INTERNAL_MIXBLOCK || turns.blocks++ % 2) // between the two sounds
+        if (type != INTERNAL_MIXBLOCK || turns.blocks++ % 2) // a silent block follows each sound
             return ZIRK_OK;
         Object3DSlot *slot = turns.voice->prepare();
         slot->mGain = 1;
@@ -141,7 +142,8 @@ TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
     ASSERT_GT(left.size(), begin + 512 * 16);
     for (size_t i = 0; i < 512 * 16; ++i)
     {
-        const float rest = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f; // of the fade
+        // 1 while a sound plays, falling to 0 in the fade-out behind it.
+        const float rest = i / 512 % 2 ? float(std::max(63 - int(i % 512), 0)) / 64 : 1.0f;
         const float heard = rest * rest * (3 - 2 * rest);
         ASSERT_NEAR(left[begin + i], i / 512 % 4 < 2 ? heard : 0, 1e-6f) << i;
         ASSERT_NEAR(right[begin + i], i / 512 % 4 < 2 ? 0 : heard, 1e-6f) << i;

@@ -1,4 +1,4 @@
-// The unit that leaves the placing to the output.
+// The object pan unit, which leaves the panning of a sound to the output.
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 
@@ -65,7 +65,7 @@ TEST_F(ObjectPan, GivesTheOutputAVoiceWithAPlace)
     EXPECT_EQ(object.position.x, 6);
     EXPECT_EQ(peak(device.played.left(1024)), 0) << "the speakers stay silent";
 
-    move({{0, 1, 0}}); // straight above, as loud as can be
+    move({{0, 1, 0}}); // straight above the listener, at full level
     update(3);
     EXPECT_NEAR(device.objects.begin()->second.priority, 0, 1e-6);
     EXPECT_FALSE(log.contains("assertion")) << log.text();
@@ -81,7 +81,7 @@ TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
 TEST_F(ObjectPan, StandsWhereTheNearerListenersHearIt)
 {
     device.maxObjects = 1;
-    play({{2, 0, 0}, {-30, 0, 0}}); // the second is out of reach
+    play({{2, 0, 0}, {-30, 0, 0}}); // the second listener is out of range
     EXPECT_EQ(device.objects.begin()->second.position.x, 2);
     move({{2, 0, 0}, {0, 0, 2}});
     update(3);
@@ -132,7 +132,7 @@ TEST(ObjectPanOnSpeakers, BeginsEachSoundAtItsPlace)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// The sound leaves its place, and is heard where it enters the group.
+// The unit leaves, or is bypassed: the sound fades over from its 3D position to the group that it is in.
 TEST(ObjectPanOnSpeakers, GoesWithoutAStep)
 {
     OfflineEngine engine;
@@ -158,7 +158,8 @@ TEST(ObjectPanOnSpeakers, GoesWithoutAStep)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// Wherever the unit stands: its voice leaves the graph before some of the faders, but is as loud as if it passed them.
+// The voice leaves the graph at the unit, before some of the faders. Its level must still be that of all faders,
+// wherever the unit stands.
 TEST(ObjectPanOnSpeakers, IsAsLoudAsTheFadersAroundItSay)
 {
     for (const bool onGroup : {false, true})
@@ -214,7 +215,7 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
     }
 }
 
-// The voice leaves the graph before the faders, whose points are at clocks.
+// The voice leaves the graph before the faders. Their fade points must still count at the right clock.
 TEST(ObjectPanOnSpeakers, FollowsTheFadesOfChannelsAndGroups)
 {
     constexpr int kFade = 2048;

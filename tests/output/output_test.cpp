@@ -1,4 +1,4 @@
-// How mixed blocks reach an output, and the outputs without a device.
+// How mixed blocks reach an output, and the outputs that need no device.
 #include "output/blockoutput.h"
 #include "output/scripted_device.h"
 #include "support/happens.h"
@@ -14,7 +14,7 @@
 
 namespace
 {
-// A sound that tells each of its frames apart; floats hold these exactly.
+// A sound in which each frame has another value, exact in floats.
 Signal ramp(int frames)
 {
     Samples values;
@@ -23,7 +23,7 @@ Signal ramp(int frames)
     return stereo(values, values);
 }
 
-// All of it, without a gap, behind any silence.
+// Expects the whole ramp without a gap, after any silence.
 void expectRamp(const Samples &played, int length)
 {
     const auto first = std::find_if(played.begin(), played.end(), [](float sample) { return sample != 0; });
@@ -31,7 +31,7 @@ void expectRamp(const Samples &played, int length)
     EXPECT_EQ(Samples(first, first + length), ramp(length).left());
 }
 
-// The level at one frequency, and what is left of the signal without it.
+// Level of a signal at one frequency, and of the rest of the signal.
 struct Tone
 {
     float level;
@@ -81,7 +81,7 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     start();
     play(ramp(20000));
     playOn(24000);
-    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     expectRamp(device.played.left(), 20000);
     EXPECT_FALSE(log.contains("starvation")) << log.text();
 }
@@ -98,11 +98,12 @@ TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
     update(1);
     EXPECT_FALSE(core->mOutput->mResetRequested);
     playOn(24000);
-    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // the device has stopped
+    ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK); // stops the device
     expectRamp(device.played.left(), 20000);
 }
 
-// In the update that starts the output anew, or in the one within that, before the output stops.
+// The callback comes in the update that restarts the output, or in the one that this update makes before the output
+// stops.
 TEST_F(DeviceTest, RestsWhenACallbackSuspendsTheMixerBeforeItStartsAnew)
 {
     static int callsBefore = 0;
@@ -157,7 +158,7 @@ TEST_F(DeviceTest, ADeviceWithMoreSpeakersGetsStereoInFront)
         EXPECT_EQ(device.played.channel(channel, 512, 1024), constant(expected[channel], 512)) << channel;
 }
 
-// There sounds would have no place of their own.
+// On an odd number of speakers sounds could not be placed.
 TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereoUnlessTheHostWantsItRaw)
 {
     LogCapture log;
@@ -202,7 +203,7 @@ TEST_F(DeviceTest, AUnitThatFailsBesideTheMixDoesNotSilenceIt)
     EXPECT_TRUE(log.contains("Error during mix.  ZIRK_RESULT = 28")) << log.text();
 }
 
-// The device stands still, and the sound goes on where it was.
+// The device gets no blocks in this time, and the sound then continues where it was.
 TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
 {
     LogCapture log;
@@ -217,7 +218,7 @@ TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
     EXPECT_EQ(device.played.left(0, 4000), ramp(4000).left());
 }
 
-// Whoever stops an output waits for its thread, and holds what calls of the engine wait for.
+// The thread that stops an output waits for the output's thread. It holds locks for which calls of the engine wait.
 TEST(HostOutput, MayCallTheEngineBetweenTwoBlocks)
 {
     LogCapture log;
@@ -277,7 +278,7 @@ TEST(WavWriter, WritesEachFormat)
         std::string frame;
     } cases[] = {
         {0, std::string("\x00\x40\x00\xC0", 4)},
-        {1, std::string("\xC0\x40", 2)}, // without sign, around 0x80
+        {1, std::string("\xC0\x40", 2)}, // unsigned, with 0x80 as zero
         {2, std::string("\x00\x00\x40\x00\x00\xC0", 6)},
         {3, std::string("\x00\x00\x00\x40\x00\x00\x00\xC0", 8)},
         {4, std::string("\x00\x00\x00\x3F\x00\x00\x00\xBF", 8)},
@@ -313,7 +314,7 @@ TEST(WavWriter, WritesEachFormat)
     }
 }
 
-// Each frame is its own number. The disk takes no more in the midst of a block, and has room again some blocks later.
+// Each frame has another value. The disk is full from the middle of a block on, and has room again some blocks later.
 TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
 {
     LogCapture log;
@@ -343,7 +344,7 @@ TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
     const WavFile file = readWav(name);
     EXPECT_TRUE(file.complete);
     const Samples heard = file.signal.left(), all = ramp(20 * 512).left();
-    ASSERT_GE(heard.size(), all.size()); // the release mixes on
+    ASSERT_GE(heard.size(), all.size()); // the release mixes some more blocks
     EXPECT_TRUE(std::equal(all.begin(), all.begin() + 5 * 512, heard.begin()));
     EXPECT_TRUE(std::equal(all.begin() + 9 * 512, all.end(), heard.begin() + 9 * 512));
     EXPECT_EQ(peak(Samples(heard.begin() + 6 * 512, heard.begin() + 9 * 512)), 0);
@@ -437,7 +438,7 @@ TEST(NoSound, KeepsTimeWithTheClock)
     EXPECT_LE(blocks, int(end - start) / 10 + 1) << "never ahead";
 }
 
-// A millisecond is 44.1, 22.05 or 11.025 frames: what is left over counts too.
+// A millisecond is 44.1, 22.05 or 11.025 frames: the fractions must add up.
 TEST(NoSound, LosesNoTimeAtRatesThatAMillisecondDoesNotDivide)
 {
     for (const int each : {44100, 22050, 11025})
@@ -469,7 +470,7 @@ TEST(NoSound, DropsTheTimeOfAStallAndGoesOn)
     const OutputDescription &output = *getNoSoundOutputDescription();
     ASSERT_EQ(output.init(&state, 0, 0, &rate, &mode, &channels, &format, 480, nullptr, nullptr, nullptr), ZIRK_OK);
     auto &device = *static_cast<BlockOutput *>(state.plugindata);
-    uint32_t now = UINT32_MAX - 2000; // ms: it wraps on the way
+    uint32_t now = UINT32_MAX - 2000; // in ms; wraps around during the test
     const auto blocksIn = [&](int looks, uint32_t pause)
     {
         int blocks = 0;

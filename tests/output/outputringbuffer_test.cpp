@@ -1,4 +1,4 @@
-// The ring between the mixer and a device with a pace of its own.
+// The ring buffer between the mixer and a device that reads at its own pace.
 #include "output/outputringbuffer.h"
 #include "support/log_capture.h"
 
@@ -9,10 +9,10 @@
 
 namespace
 {
-constexpr uint32_t kBlock = 4; // frames of one 32-bit sample
+constexpr uint32_t kBlock = 4; // in frames, each one 32-bit sample
 using Frames = std::vector<uint32_t>;
 
-// Numbers each frame that is written.
+// A ring buffer in which each written frame has the next number.
 struct Ring : OutputRingBuffer
 {
     explicit Ring(uint32_t blocks, uint32_t additional = 0) { EXPECT_EQ(init(kBlock, blocks, 4, additional), ZIRK_OK); }
@@ -32,7 +32,7 @@ struct Ring : OutputRingBuffer
     }
 
     uint32_t mWritten = 0;
-    uint32_t mData = 0; // frames of the last read that were data
+    uint32_t mData = 0; // frames of the last read that were data, not silence
 };
 } // namespace
 

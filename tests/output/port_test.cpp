@@ -1,4 +1,4 @@
-// Groups on a further way out of the device, such as a controller's speaker.
+// Ports: groups that play on another output of the device, such as a controller's speaker.
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
 
@@ -10,7 +10,7 @@ namespace
 class PortTest : public DeviceTest
 {
 protected:
-    // A group that feeds the device's port, with a constant sound on it.
+    // Plays a constant sound in a group that is attached to the device's port.
     void playOnPort(bool passThrough)
     {
         device.port.channels = 2;
@@ -20,7 +20,7 @@ protected:
         play(stereo(constant(0.5f, 48000), constant(0.25f, 48000)), group);
     }
 
-    // A sound that passes through reaches a buffered device and its port at the same time.
+    // Checks that a sound in both the main mix and the port reaches a buffered device and its port at the same time.
     void staysInStep(int rate)
     {
         LogCapture log;
@@ -38,7 +38,7 @@ protected:
         EXPECT_FALSE(log.contains("starvation")) << log.text();
     }
 
-    // The device takes so many frames at once, of the main mix and of its port.
+    // Rates, and frames per read, of the main mix and of the port.
     struct Pace
     {
         int rate, frames, portRate, portFrames;
@@ -112,7 +112,7 @@ TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
 TEST_F(PortTest, ADeviceThatFailsToCloseItLeavesNothingBehind)
 {
     LogCapture log;
-    device.portRate = 24000; // through a resampler
+    device.portRate = 24000; // so that the port has a resampler
     playOnPort(false);
     device.portCloseAnswer = ZIRK_ERR_PLUGIN_OTHER;
     EXPECT_EQ(system->detachChannelGroupFromPort(group), ZIRK_ERR_PLUGIN_OTHER);
@@ -153,7 +153,7 @@ TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// As when the player takes a radio into his hand.
+// For example a radio that the player picks up.
 TEST_F(PortTest, WhatPlaysFadesOverAndWhatBeginsThereKeepsItsAttack)
 {
     start();
@@ -205,7 +205,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheRingMayGrow)
 {
     device.additionalBlocks = 3;
-    device.mixed += 3 * 512; // a new ring is full
+    device.mixed += 3 * 512; // a new ring buffer is full
     staysInStep(48000);
 }
 
@@ -214,7 +214,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
     staysInStep(44100);
 }
 
-// The mixer is held up when its latest block is in the port already, but not in the main mix.
+// The mixer is delayed when its latest block is already in the port, but not yet in the main mix.
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
 {
     LogCapture log;
@@ -237,7 +237,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
         device.mixed += 512;
         if (holdsUp.exchange(false))
         {
-            device.mixed += device.framesPerRead; // it reads once more than it should
+            device.mixed += device.framesPerRead; // lets the device read one block too early
             while (device.mixed >= device.read + device.framesPerRead)
                 ZIRK_OS_Time_Sleep(1);
             device.mixed -= device.framesPerRead;
@@ -253,7 +253,7 @@ TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
     EXPECT_EQ(port, Samples(main.begin() + device.portStart, main.begin() + device.portStart + port.size()));
 }
 
-// Each sample of a sine follows from the two before it. A hole breaks the rule.
+// In a sine each sample follows from the two before it. Returns the largest deviation from that, which shows a gap.
 static float largestBreak(const Samples &samples, double frequency, int rate)
 {
     const double next = 2 * std::cos(2 * M_PI * frequency / rate);
@@ -281,7 +281,8 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
         new (&device) ScriptedDevice;
         device.method = c.method;
         startAt({c.rate, c.frames, c.portRate, c.portFrames});
-        // A buffered device doesn't wait for this thread: what ends might have ended before it has its port.
+        // A buffered device doesn't wait for this thread. The sound loops, as it might otherwise end before the group
+        // has its port.
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 96000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
         if (c.method == ZIRK_OUTPUT_METHOD_DIRECT)
@@ -294,7 +295,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
         ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);
         const Samples all = device.port.left();
         const auto first = std::find_if(all.begin(), all.end(), [](float sample) { return std::abs(sample) > 0.01f; });
-        constexpr int kFade = 132; // into the port
+        constexpr int kFade = 132; // fade-in on the port, in samples
         ASSERT_GT(all.end() - first, c.portRate / 2 + kFade);
         const Samples heard(first + kFade, first + kFade + c.portRate / 2);
         EXPECT_NEAR(periods(heard), 100, 1) << "in half a second";
@@ -309,19 +310,19 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
     }
 }
 
-// The device plays while a group comes to its port: it may be between its two reads.
+// The group is attached while the device plays, possibly between its reads of the main mix and of the port.
 TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
 {
     const Pace cases[] = {{44100, 441, 48000, 480},
-                          {12000, 300, 48000, 1200}, // takes up to three blocks of the mixer at once
-                          {22050, 235, 44100, 470}}; // where the block is new, its port wants the next one first
+                          {12000, 300, 48000, 1200}, // one read may take up to three blocks of the mixer
+                          {22050, 235, 44100, 470}}; // when a new block is due, the port needs it before the main mix
     for (const Pace &c : cases)
     {
         LogCapture log;
         startAt(c);
         sounds.push_back(makeSound(system, mono(sine(200, 48000, 48000, 0.5f)), ZIRK_LOOP_NORMAL));
         ASSERT_EQ(system->playSound(sounds.back(), group, false, nullptr), ZIRK_OK);
-        for (int time = 0; time < 20; ++time) // a block has another rest each time
+        for (int time = 0; time < 20; ++time) // each time another part of the current block is left
         {
             device.beforePortIsRead = [&]
             {
@@ -365,7 +366,7 @@ TEST_F(PortTest, FadesOutWhereItsDevicePlaysOnUntilItIsClosed)
     EXPECT_EQ(heard.back(), 0);
 }
 
-// A controller may take its time.
+// A controller may need time to open its port.
 TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -373,7 +374,7 @@ TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
     playOnPort(true);
 }
 
-// A device's own thread asks for a port as soon as it is open, and the next port opens when that thread has its sound.
+// The device's own thread reads a port as soon as it is open. The second port opens while that read is still waiting.
 TEST_F(PortTest, TwoPortsOpenOneRightBehindTheOtherWhileTheFirstIsRead)
 {
     device.port.channels = 2;
@@ -457,7 +458,7 @@ TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
     }
 }
 
-// A controller that is off when the machine wakes, and on again after the next sleep.
+// The controller is off when the machine wakes, and on again after the next sleep.
 TEST_F(PortTest, HasNothingOldWhenItsDeviceComesBack)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -477,15 +478,15 @@ TEST_F(PortTest, HasNothingOldWhenItsDeviceComesBack)
     EXPECT_EQ(peak(device.port.left()), 0);
 }
 
-// A controller has one speaker. A sound is as loud there from one speaker of the mixer as from all of them, however
-// many there are, and from its first sample on; a low tone shows that nothing pumps.
+// A controller has one speaker. A sound must have the same level there whether it comes from one speaker of the mixer
+// or from all of them, and from its first sample on. A low tone shows whether the level moves.
 TEST_F(PortTest, ASingleSpeakerKeepsTheLevelOfEachSound)
 {
     const Samples tone = sine(50, 48000, 48000, 0.5f);
     const struct
     {
         ZIRK_SPEAKERMODE mode;
-        int channels, heard; // without the low frequencies
+        int channels, heard; // all channels; those without the low frequencies
     } cases[] = {{ZIRK_SPEAKERMODE_STEREO, 2, 2}, {ZIRK_SPEAKERMODE_5POINT1, 6, 5}, {ZIRK_SPEAKERMODE_7POINT1, 8, 7}};
     for (const auto &c : cases)
         for (const bool fromAll : {false, true})

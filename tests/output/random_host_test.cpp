@@ -1,5 +1,5 @@
-// A host that changes outputs, drivers, ports and recordings at any moment, inside its system callbacks too, while the
-// devices come, go, stall, fail and change their format. In the end a sound must be heard again.
+// A host changes outputs, drivers, ports and recordings at random, also inside its system callbacks, while devices
+// come, go, stall, fail and change their format. At the end a sound must be heard again.
 #include "core/speakers.h"
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
@@ -18,7 +18,7 @@ constexpr int kSlots = 5;
 constexpr int kMaxChannels = 12;
 constexpr int kMaxFrames = 4096;
 
-// Each thread has chances of its own.
+// Each thread has its own random numbers.
 std::atomic<unsigned> gNextSeed;
 thread_local std::mt19937 gRandom{gNextSeed++};
 
@@ -35,7 +35,7 @@ template <class T> T pick(std::initializer_list<T> values)
     return values.begin()[below(int(values.size()))];
 }
 
-// An output of the host's own.
+// An output plugin of the host.
 class HostOutput
 {
 public:
@@ -172,7 +172,7 @@ private:
     std::atomic<bool> mStop = false;
 };
 
-// Objects that any thread may use or replace; some have gone already.
+// Objects that any thread may use or replace. Some of them may be released already.
 template <class T> class Slots
 {
 public:
@@ -220,7 +220,7 @@ public:
             if (below(150) == 0)
             {
                 releaseAll();
-                while (mSystem->close() != ZIRK_OK) // a callback has suspended it
+                while (mSystem->close() != ZIRK_OK) // fails after a callback has suspended the mixer
                     mSystem->mixerResume();
                 start();
             }
@@ -230,7 +230,8 @@ public:
     void finish()
     {
         mActsInCallbacks = false;
-        while (mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT) != ZIRK_OK) // ends the last callbacks of a mixer thread
+        // Also waits for the last callbacks on a mixer thread.
+        while (mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT) != ZIRK_OK)
             EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
         EXPECT_EQ(mSystem->mixerResume(), ZIRK_OK);
         listen();
@@ -244,7 +245,7 @@ public:
     }
 
 private:
-    static constexpr int kDevices = 4; // two to play, two to record
+    static constexpr int kDevices = 4; // two for playback, two for recording
 
     void releaseAll()
     {
@@ -253,7 +254,7 @@ private:
         mUnits.clear();
     }
 
-    // Whatever was before: a constant sound is heard on a device that works.
+    // Whatever came before, a constant sound must now be heard on a device that works.
     void listen()
     {
         for (int i = 0; i < 4; ++i)
@@ -280,7 +281,7 @@ private:
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 
-    // A new life of the system, with other settings.
+    // Starts the system again, with other settings.
     void start()
     {
         for (int tries = 0;; ++tries)
@@ -330,8 +331,8 @@ private:
             ++depth;
             sHost->act();
             const ZIRK_RESULT refused = system->close();
-            EXPECT_TRUE(refused == ZIRK_ERR_WRONG_THREAD || refused == ZIRK_ERR_NOT_INITIALISED) // it closes already
-                << refused;
+            // The system may be closing already.
+            EXPECT_TRUE(refused == ZIRK_ERR_WRONG_THREAD || refused == ZIRK_ERR_NOT_INITIALISED) << refused;
             --depth;
         }
         return ZIRK_OK;
@@ -362,9 +363,9 @@ private:
             mAudio.unplug(device);
             break;
         case 2:
-            ZIRK_OS_DeviceListChanged(2000); // quiet for long enough
+            ZIRK_OS_DeviceListChanged(2000); // as if the last change was 2 s ago
             break;
-        default: // another device, maybe
+        default: // perhaps replaced by another device
             mAudio.unplug(device);
             mAudio.change(
                 [&]
@@ -432,7 +433,7 @@ private:
                 const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 96, 0};
                 s.setReverbProperties(below(4), below(3) ? &hall : nullptr);
             },
-            // On one thread alone: what a host releases, it must not use elsewhere.
+            // Only on one thread: a host must not use elsewhere what it releases.
             [](RandomHost &h, ZIRK::System &) { h.mSounds.put(h.createSound()); },
             [](RandomHost &h, ZIRK::System &) { h.mGroups.put(h.createGroup()); },
             [](RandomHost &h, ZIRK::System &s)
@@ -471,7 +472,7 @@ private:
 
 TEST(Outputs, MayChangeAtAnyMoment)
 {
-    std::filesystem::current_path(testing::TempDir()); // there are files that the host does not name
+    std::filesystem::current_path(testing::TempDir()); // some outputs write files that the host has not named
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
@@ -490,7 +491,7 @@ TEST(Outputs, MayChangeAtAnyMoment)
                 ++found;
             return found;
         };
-        // A callback that comes of another is left out.
+        // The only assertion that may fail here is that against a callback inside another one.
         EXPECT_EQ(count("assertion"), count("assertion: 'mUserCallbackThreadId == 0'")) << quiet.text();
     }
 }

@@ -1,4 +1,4 @@
-// What a microphone hears, in a sound.
+// Recording from a microphone into a sound.
 #include "output/output.h"
 #include "output/scripted_device.h"
 #include "support/log_capture.h"
@@ -91,7 +91,7 @@ TEST_F(RecordTest, GoesOnWhenTheHostChoosesAnotherPitchForTheSound)
     update(2);
     ASSERT_EQ(target->setDefaults(96000, 128), ZIRK_OK);
     update(2);
-    core->mOutput->mResetRequested = true; // the device starts anew
+    core->mOutput->mResetRequested = true; // restarts the device
     update(10);
     const Samples recorded = contents(target, 5000);
     const int before = int(std::is_sorted_until(recorded.begin(), recorded.end()) - recorded.begin());
@@ -110,7 +110,7 @@ TEST_F(RecordTest, RefusesWhatCannotRecord)
     EXPECT_EQ(system->recordStart(1, sound(mono(silence(10))), false), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(log.contains("SystemI::recordStart: Invalid driver ID.\n"));
     EXPECT_EQ(system->recordStart(0, nullptr, false), ZIRK_ERR_BAD_ARGUMENT);
-    ZIRK::Sound *compressed = nullptr; // samples would take the place of its packets
+    ZIRK::Sound *compressed = nullptr; // recorded samples would overwrite the compressed data
     ASSERT_EQ(system->createSound(ZIRK_TEST_DATA "/ima_mono.wav", ZIRK_CREATECOMPRESSEDSAMPLE, nullptr, &compressed),
               ZIRK_OK);
     sounds.push_back(compressed);

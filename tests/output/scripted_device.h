@@ -1,5 +1,5 @@
-// An output device whose format, ports, inputs and spatial objects a test chooses. It plays in each update, and keeps
-// what it played; a buffered one is driven by its own thread.
+// An output device for tests, which choose its format, ports, inputs and spatial objects. It plays in each update and
+// keeps what it has played. A buffered device has its own thread.
 #pragma once
 #include "output/output_description.h"
 #include "support/happens.h"
@@ -17,46 +17,46 @@
 
 struct ScriptedDevice
 {
-    // What it has; 0 takes what the mixer offers.
+    // The device's format; 0: as the mixer offers.
     int rate = 0;
     int channels = 0;
     ZIRK_OUTPUT_METHOD method = ZIRK_OUTPUT_METHOD_DIRECT;
     int framesPerRead = 512;
-    int additionalBlocks = 0;     // room for the ring to grow
-    ZIRK_RESULT answer = ZIRK_OK; // of the mixer
+    int additionalBlocks = 0;     // blocks by which the ring buffer may grow
+    ZIRK_RESULT answer = ZIRK_OK; // last result of reading from the mixer
 
     Signal played;
 
-    // One port, read beside the main sound.
+    // The device has one port, which is read after the main mix.
     int portRate = 48000;
-    int portFramesPerRead = 0; // 0: as many as of the main sound
+    int portFramesPerRead = 0; // 0: as many as of the main mix
     Signal port;
-    int portStart = 0; // the first frame of `played` that it goes with
+    int portStart = 0; // frame of `played` at which the port begins
     ZIRK_RESULT portOpenAnswer = ZIRK_OK;
     ZIRK_RESULT portCloseAnswer = ZIRK_OK;
-    bool readsPortToItsEnd = false;         // a buffered one, before it closes it
-    int framesWhilePortOpens = 0;           // that a buffered one plays meanwhile
-    std::function<void()> beforePortIsRead; // after the main sound
+    bool readsPortToItsEnd = false;         // a buffered device reads the port to its end before closing it
+    int framesWhilePortOpens = 0;           // frames that a buffered device plays meanwhile
+    std::function<void()> beforePortIsRead; // called after the main mix was read
     std::function<void(ZIRK_OUTPUT_STATE *, int id)> whilePortOpens;
 
-    // One input: `input` is what its microphone hears from the start of a recording on.
+    // The device has one input. `input` is the signal of its microphone from the start of a recording on.
     int inputRate = 48000;
     Signal input;
     int framesPerUpdate = 512;
-    int heard = 0; // frames so far
+    int heard = 0; // frames recorded so far
     std::vector<float> ring;
 
-    // Spatial objects: what was last asked of each, and all that each has played.
+    // Spatial objects: the last update of each one, and all that it has played.
     int maxObjects = 0;
     std::map<void *, ZIRK_OUTPUT_OBJECT3DINFO> objects;
     std::map<void *, Samples> objectSounds;
     char objectNames[8] = {};
 
-    // Buffered: what the mixer has put into the ring at least, and what was read from it.
+    // For buffered devices: frames that the mixer has written at least, and frames that were read.
     std::atomic<int> mixed = 2048 - 512;
     std::atomic<int> read = 0;
 
-    // Resamplers read whole blocks, a little ahead.
+    // Plays if the mixer has enough frames ready. Resamplers read whole blocks, and a little ahead.
     void playWhatIsThere(ZIRK_OUTPUT_STATE *state)
     {
         int needed = read + framesPerRead;
@@ -97,7 +97,7 @@ struct ScriptedDevice
     std::atomic<bool> portOpen = false;
 };
 
-// The engine with such a device. The mixer runs at 48000 Hz in blocks of 512 frames.
+// An engine with such a device. The mixer runs at 48000 Hz in blocks of 512 frames.
 class DeviceTest : public testing::Test
 {
 protected:
@@ -109,7 +109,8 @@ protected:
         ASSERT_EQ(SystemI::validate(system, &inside, nullptr), ZIRK_OK);
         core = inside;
         int plugins = 0;
-        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, &plugins), ZIRK_OK); // makes the factory
+        // This call creates the plugin factory.
+        ASSERT_EQ(system->getNumPlugins(ZIRK_PLUGINTYPE_OUTPUT, &plugins), ZIRK_OK);
         const OutputDescription description = describe();
         unsigned int handle = 0;
         ASSERT_EQ(core->mPluginFactory->registerOutput(&description, &handle), ZIRK_OK);
@@ -139,14 +140,14 @@ protected:
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
 
-    // Lets a buffered device play so many frames more.
+    // Lets a buffered device play this many more frames.
     void playOn(int frames)
     {
         for (const int end = device.mixed + frames; device.mixed < end;)
             ZIRK_OS_Time_Sleep(1);
     }
 
-    // A sample of floats.
+    // Creates a sample from floats.
     ZIRK::Sound *sound(const Signal &signal, int rate = 48000)
     {
         sounds.push_back(makeSound(system, signal, ZIRK_DEFAULT, rate));
@@ -165,7 +166,7 @@ protected:
     const int memoryBefore = memoryInUse();
 
 private:
-    static inline ScriptedDevice *sDevice = nullptr; // that the output finds when it opens
+    static inline ScriptedDevice *sDevice = nullptr; // the device that the output finds when it opens
     static ScriptedDevice &of(ZIRK_OUTPUT_STATE *state) { return *static_cast<ScriptedDevice *>(state->plugindata); }
 
     OutputDescription describe() const

@@ -1,4 +1,4 @@
-// The start of the WAV files that the engine writes.
+// The header of the WAV files that the engine writes.
 #include "output/wavheader.h"
 
 #include <fstream>
@@ -18,7 +18,7 @@ static std::string headerOf(ZIRK_SOUND_FORMAT format, int channels, int rate, ui
     return text.str();
 }
 
-// Field by field as the WAVE format gives them.
+// Each field as the WAVE format defines it.
 TEST(WavHeader, DescribesPlainAndExtensibleFormats)
 {
     using namespace std::string_literals;

@@ -74,7 +74,8 @@ TEST_F(AsyncSoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
     }
 }
 
-// The end callback of what plays it comes within the release. The thread in the background must not begin anything new.
+// The channel's end callback comes inside the release, and tries to play and seek the sound again. The background
+// thread must not start another seek.
 TEST_F(AsyncSoundTest, SeeksNoMoreOnceItIsReleased)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);

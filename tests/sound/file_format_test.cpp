@@ -1,4 +1,4 @@
-// Files of every format as a host plays them. AIFF files are SoX's, the others come from the encoders of their makers.
+// Files of every format, as a host plays them. The AIFF files are made by SoX, the others by the reference encoders.
 #include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/log_capture.h"
@@ -10,7 +10,7 @@
 
 namespace
 {
-// Of samples that 16 bits can hold.
+// A FLAC file; 16 bits must hold the samples exactly.
 std::string flacOf(const Signal &signal, const std::vector<std::string> &comments = {})
 {
     std::vector<int32_t> samples;
@@ -43,7 +43,7 @@ struct FileFormats : testing::Test
     ZIRK::Sound *open(OfflineEngine &on, const std::string &file, ZIRK_MODE mode,
                       ZIRK_CHANNELORDER order = ZIRK_CHANNELORDER_DEFAULT)
     {
-        const std::string path = testing::TempDir() + "formats.any"; // its name says nothing
+        const std::string path = testing::TempDir() + "formats.any"; // a name without a hint at the format
         std::ofstream(path, std::ios::binary) << file;
         ZIRK_CREATESOUNDEXINFO info = {};
         info.cbsize = sizeof(info);
@@ -89,7 +89,7 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
             for (int i = 0, at = kStart; i < out.frames(); ++i, at = at == kLoopEnd ? kLoopStart : at + 1)
                 for (const int side : {0, 1})
                     expected.samples.push_back(format.signal.samples[size_t(2 * at + side)]);
-            // Two decoders may round a value to different sides.
+            // Two decoders may round a value differently.
             const float allowed = format.type == ZIRK_SOUND_TYPE_OGGVORBIS ? 1.0f / 32768 : 0;
             constexpr int kFadeIn = 64; // after a seek
             EXPECT_LE(difference(out.left(kFadeIn), expected.left(kFadeIn)), allowed);
@@ -98,7 +98,7 @@ TEST_F(FileFormats, PlaySeekAndLoopOnTheExactSample)
         }
 }
 
-// A host may name any byte of the data; hardly ever does a block begin there.
+// A host may seek to any byte of the data, which is seldom the start of a block.
 TEST_F(FileFormats, SeekByBytesOfTheirData)
 {
     const Signal signal = in16Bits(stereo(sine(440, 48000, 90000, 0.6f), sine(1000, 48000, 90000, 0.4f)));
@@ -124,7 +124,7 @@ TEST_F(FileFormats, SeekByBytesOfTheirData)
         EXPECT_EQ(sound->getLength(&bytes, ZIRK_TIMEUNIT_RAWBYTES), ZIRK_OK);
         EXPECT_EQ(sound->getLength(&samples, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
-        engine.renderBlocks(1); // what is moved before it is heard rises from silence
+        engine.renderBlocks(1); // a seek before the first block would add a fade-in
         for (const unsigned quarter : {2, 1, 3})
         {
             unsigned reached = 0, byte = 0;
@@ -162,7 +162,6 @@ TEST_F(FileFormats, ShowTheirComments)
         }
 }
 
-// The engine has the surround pair first, files the back pair: each must come from its own speakers.
 TEST_F(FileFormats, OpenBehindATagThatNobodyWants)
 {
     const std::string title("TIT2\0\0\0\6\0\0\0Title", 16);
@@ -179,10 +178,11 @@ TEST_F(FileFormats, OpenBehindATagThatNobodyWants)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
+// The engine has the surround pair first, files have the back pair first. Each pair must be heard on its own speakers.
 TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
 {
     constexpr int kFrames = 24000;
-    // The level tells the speaker.
+    // Each speaker has another level.
     const auto levels = [](const std::vector<int> &speakers)
     {
         Signal signal{{}, int(speakers.size())};
@@ -247,7 +247,8 @@ TEST_F(FileFormats, PlayEachChannelOnItsOwnWhereChannelsHaveNoMeaning)
     }
 }
 
-// Decoded once and copied, or sought for each round: it sounds the same, and the rounds are counted.
+// The loop is decoded once and copied, or the file is sought for each pass. Both must sound the same and count the
+// passes.
 TEST_F(FileFormats, LoopOverAFewSamplesInEachMode)
 {
     for (const auto &[first, last, count] :

@@ -1,4 +1,4 @@
-// Sounds from a host's own file system, and what a host sees and holds up of the engine's files.
+// Sounds from a host's own file system, and how a host watches or holds up the engine's file access.
 #include "sound/sound_rig.h"
 #include "support/wav_file.h"
 
@@ -10,7 +10,7 @@ using HostFilesTest = SoundTest;
 
 namespace
 {
-// Keeps what the engine asks of a file system with one file.
+// File callbacks for a disk with one file, which note each call.
 struct HostDisk
 {
     static ZIRK_RESULT open(const char *name, unsigned *size, void **handle, void *user)
@@ -28,7 +28,7 @@ struct HostDisk
         const unsigned got = unsigned(std::min<size_t>(size, content.size() - position));
         bytes += got;
         if (!read)
-            return ZIRK_OK; // an observer
+            return ZIRK_OK; // called as an observer
         memcpy(buffer, content.data() + position, got);
         position += got;
         *read = got;
@@ -67,7 +67,8 @@ TEST_F(HostFilesTest, ComesFromTheHostsFileSystem)
     EXPECT_EQ(HostDisk::events, "open archive:drum; close; ");
     expectSamples(sound);
 
-    // Callbacks of one sound go before those of all, and a sound may ask for the disk in spite of both.
+    // Callbacks of one sound take precedence over those of the system, and a sound may ask for the real disk in spite
+    // of both.
     auto exinfo = info();
     exinfo.useropen = HostDisk::open;
     exinfo.userclose = HostDisk::close;
@@ -114,7 +115,7 @@ TEST_F(HostFilesTest, LetsTheHostWatchItsFiles)
     EXPECT_EQ(engine->attachFileSystem(nullptr, nullptr, nullptr, nullptr), ZIRK_OK);
 }
 
-// A game goes from one pack of files to the next while music still streams from the first.
+// A game changes to the next pack of files while music still streams from the old one.
 TEST_F(HostFilesTest, KeepTheCallbacksThatOpenedThem)
 {
     HostDisk::reset(makeWav(mono(ramp(30000)), 48000));
@@ -136,7 +137,7 @@ TEST_F(HostFilesTest, KeepTheCallbacksThatOpenedThem)
     EXPECT_EQ(watched, "open; close; ");
 }
 
-// While a host has the disk to itself, the engine's own threads wait for it.
+// While the host has the disk for itself, the engine's background threads wait.
 TEST_F(HostFilesTest, LeavesTheDiskToTheHost)
 {
     const TemporaryFile file("busy.wav", makeWav(mono(ramp(100)), 48000));
@@ -160,7 +161,8 @@ TEST_F(HostFilesTest, LeavesTheDiskToTheHost)
     EXPECT_EQ(here->release(), ZIRK_OK);
 }
 
-// It may do anything meanwhile: what it waits for does not wait for it.
+// With the disk marked as busy, the host may make any call. None of them may wait for the threads that wait for the
+// disk.
 TEST(BusyDisk, HoldsUpNoCallOfItsHost)
 {
     const TemporaryFile file("song.wav", makeWav(mono(ramp(480'000)), 48000));
@@ -199,7 +201,7 @@ TEST(BusyDisk, HoldsUpNoCallOfItsHost)
         engine.renderBlocks(20);
         ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
         ASSERT_EQ(engine->createSound(file.path.c_str(), ZIRK_NONBLOCKING, nullptr, &loading), ZIRK_OK);
-        engine.renderBlocks(80); // all that the streams have
+        engine.renderBlocks(80); // uses up all data that the streams have
         std::this_thread::sleep_for(std::chrono::milliseconds(30));
         c.call(engine, streams[7], channel);
         EXPECT_EQ(loading->release(), ZIRK_OK);

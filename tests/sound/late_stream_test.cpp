@@ -1,4 +1,4 @@
-// Streams whose data is late, in a running game: they pause, and they alone.
+// Streams whose data comes too late in a running game. They fall silent, but no other sound may be affected.
 #include "codec/codec.h"
 #include "file/file.h"
 #include "sound/player.h"
@@ -25,7 +25,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// A file in memory that a host reads, and that answers nothing while it sleeps.
+// A file in memory that a host reads. While it sleeps, no read returns.
 struct SleepyFile
 {
     explicit SleepyFile(float level, int seconds = 10)
@@ -122,25 +122,25 @@ struct SleepyFile
 
     const std::string bytes;
     std::atomic<unsigned int> position = 0;
-    std::atomic<int> slowness = 0; // ms for each read
+    std::atomic<int> slowness = 0; // ms that each read takes
     std::atomic<bool> isRead = false;
     std::atomic<int> reads = 0;
     std::atomic<bool> ejected = false;
-    std::atomic<ZIRK::System *> asked = nullptr; // with each read
+    std::atomic<ZIRK::System *> asked = nullptr; // system that each read calls, or null
     bool sleeps = false;
     std::mutex mutex;
     std::condition_variable awake;
     std::thread answering;
 };
 
-// Only the thread that updates streams asks it; this one does in its place.
+// Normally only the stream thread may call isStarving. This function takes that thread's lock.
 bool isStarving(SoundI &stream, uint32_t bytes)
 {
     const StreamCrit update(stream.mSystem, stream.streamLock());
     return stream.mCodec->mFile->isStarving(bytes);
 }
 
-// All levels that were heard for a while, without repeats: from one to the next a fade may lead.
+// All levels that were heard in some blocks, without repeats and without the fades between them.
 std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int blocks)
 {
     SoundI *inside = nullptr;
@@ -196,7 +196,8 @@ TEST(LateStream, HoldsUpNoOther)
     }
 }
 
-// A sound and its opposite are silent together as long as they are in step. No block of the file ends with a frame.
+// A stream and an inverted sample cancel each other as long as they are in step. The file's blocks don't end with whole
+// frames.
 TEST(LateStream, GoesOnWhereItWouldHaveBeen)
 {
     std::mt19937 random(1);
@@ -230,7 +231,8 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
                 {
                     EXPECT_TRUE(happens([&] { return !isStarving(*inside, UINT32_MAX); }));
                 }
-                static_cast<SystemI *>(inside->mSystem)->refillStreams(true); // the stream thread may be late
+                // The stream thread may be late on a busy machine.
+                static_cast<SystemI *>(inside->mSystem)->refillStreams(true);
                 loudest = std::max(loudest, peak(engine.renderBlocks(1).left()));
             }
             return loudest;
@@ -256,7 +258,8 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
     }
 }
 
-// Each read may take as long as a large one. What a decoder takes bit by bit comes in whole buffers of the file.
+// Each read may take long, whatever its size. Decoders that need a few bytes at a time must get them from a file
+// buffer.
 TEST(LateStream, IsOpenAfterFewReads)
 {
     std::mt19937 random(1);
@@ -272,7 +275,7 @@ TEST(LateStream, IsOpenAfterFewReads)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Its whole ring is due when the data are back, in a game whose memory is full just then.
+// The stream must refill its whole ring buffer when the data is back, while the game has no free memory.
 TEST(LateStream, NeedsNoMemoryToGoOn)
 {
     static std::atomic<bool> isScarce;
@@ -300,8 +303,9 @@ TEST(LateStream, NeedsNoMemoryToGoOn)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-// A loop that goes back to what nobody has read ahead: each time the stream waits for its file, for longer than any
-// ring lasts. What it has in time is right, the rest is silence, and others don't notice.
+// A loop jumps back to data that isn't in the file buffer, so that the stream waits for its file each time, longer than
+// any ring buffer lasts. What the stream plays in time must be right, the rest must be silence, and other streams must
+// play on.
 TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
 {
     std::mt19937 random(1);
@@ -385,7 +389,7 @@ TEST(LateStream, EndsInTime)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// All that comes from the disk is late then.
+// While the disk is busy, all streams from disk are late.
 TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
 {
     const std::string path = testing::TempDir() + "late.wav";
@@ -400,7 +404,8 @@ TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
     engine.play(fromHost);
     engine.renderBlocks(2);
     EXPECT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
-    // Whenever this thread waits for one of the engine's, that may read: the other stream may come back for a moment.
+    // Whenever this thread waits for a thread of the engine, that thread may read, so that the other stream may be
+    // heard for a moment.
     const std::vector<float> heard = levels(engine, fromHost, 200);
     EXPECT_EQ(heard.front(), 0.75f);
     EXPECT_EQ(*std::min_element(heard.begin(), heard.end()), 0.5f);
@@ -442,7 +447,7 @@ TEST(LateStream, IsNotWhatWaitsForALoad)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The thread that updates all events calls as a host does.
+// The update thread of the event runtime makes these calls as a host does.
 TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
 {
     SleepyFile file(0.25f);
@@ -482,7 +487,8 @@ TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// Who mixes ahead of time refills on the host's thread. While another seeks, the file is not its own.
+// With an offline output the host's thread refills the streams. It must not touch the file while another thread seeks
+// in it.
 TEST(LateStream, TakesANewLoopWhileItSeeks)
 {
     std::mt19937 random(1);
@@ -521,7 +527,7 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The host's update waits for the thread that refills the stream, and that for the host's file.
+// The host's update waits for the thread that refills the stream, and that thread waits for the host's file.
 TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
 {
     SleepyFile file(0.25f);
@@ -536,11 +542,12 @@ TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
     file.asked = engine.system();
     file.slowness = 20;
     int held = 0;
-    for (unsigned int end = 18000; end > 8000 && held < 3; end -= 400) // the ring already has what comes behind it
+    // The ring buffer already has data from behind the new end.
+    for (unsigned int end = 18000; end > 8000 && held < 3; end -= 400)
     {
         file.isRead = false;
         EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        for (int ms = 0; ms < 10 && !file.isRead; ++ms) // some of it still lies in the file's buffer
+        for (int ms = 0; ms < 10 && !file.isRead; ++ms) // no read if the data is still in the file's buffer
             ZIRK_OS_Time_Sleep(1);
         held += file.isRead;
         EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0.25f);
@@ -550,7 +557,8 @@ TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-// The first of two loops has its refill under way when the second one comes. Behind the second one it is louder.
+// The refill for the first loop is still running when the second loop is set. The sound is louder behind the end of the
+// second loop.
 TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 {
     constexpr unsigned int kEnd = kRate;
@@ -583,7 +591,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     const auto setLoop = [&](unsigned int end)
     { EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, end - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK); };
     const StreamVoice *const voice = reinterpret_cast<Stream *>(stream)->mVoice;
-    for (bool isInTime = false; !isInTime;) // else the machine is too busy
+    for (bool isInTime = false; !isInTime;) // repeated if the machine is too busy
     {
         setLoop(4 * kRate);
         ASSERT_TRUE(happens([&] { return position() < kEnd / 2; }));
@@ -611,7 +619,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// The layers of a song, each the opposite of the other: what is heard of them is what they are apart.
+// Two layers of a song, one the inverse of the other: what is heard shows how far they are apart.
 TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
 {
     std::mt19937 random(1);
@@ -704,7 +712,8 @@ TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
     play();
     ASSERT_TRUE(happens(arePlaying));
     for (const std::function<void()> &call : {std::function<void()>(playAgain), std::function<void()>(move)})
-        for (uint32_t ms = UINT32_MAX; ms > 300;) // they lose patience when the machine is too busy
+        // Repeated, as the layers don't wait for each other for ever on a busy machine.
+        for (uint32_t ms = UINT32_MAX; ms > 300;)
         {
             loudest = 0;
             const uint32_t start = nowMs();
@@ -717,7 +726,7 @@ TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// A line is said again in the frame in which the host prepares the next song, on a slow disk.
+// A line of dialogue is sought back in the frame in which the host prepares the next song, from a slow disk.
 TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
 {
     SleepyFile files[] = {SleepyFile(0.25f), SleepyFile(0.5f)};
@@ -742,7 +751,7 @@ TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
     ASSERT_EQ(system->playSound(song, nullptr, true, &songChannel), ZIRK_OK);
 
     uint32_t ms = UINT32_MAX;
-    for (int i = 0; i < 5 && ms > 400; ++i) // the machine may be busy
+    for (int i = 0; i < 5 && ms > 400; ++i) // repeated, as the machine may be busy
     {
         ASSERT_EQ(lineChannel->setPosition(2 * kRate, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         files[1].sleep(true);
@@ -790,7 +799,8 @@ TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
     for (unsigned int length = 0; !done; ++updates)
     {
         engine.renderBlocks(1);
-        EXPECT_EQ(played->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK); // calls of other sounds don't wait either
+        // Calls on other sounds must not wait, either.
+        EXPECT_EQ(played->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     }
     reader.join();
     EXPECT_GT(updates, 5);

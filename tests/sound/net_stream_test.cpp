@@ -1,4 +1,4 @@
-// Sounds from the network as a host has them. The servers are here, and some are not in the mood.
+// Sounds from the network, as a host plays them. The test runs its own servers, some of which misbehave.
 #include "channel/channelstream.h"
 #include "codec/codec.h"
 #include "file/file.h"
@@ -25,7 +25,7 @@ namespace
 {
 constexpr int kRate = 48000;
 
-// Two seconds in which no two places are alike.
+// Two seconds of sound in which each position has other values.
 const Signal &song()
 {
     static const Signal signal = []
@@ -41,14 +41,14 @@ const Signal &song()
     return signal;
 }
 
-// MPEG frames of many sizes. The first one has a table of contents.
+// MPEG frames of different sizes. The first frame has a table of contents.
 std::string variableSong()
 {
     std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
     return {std::istreambuf_iterator<char>(input), {}};
 }
 
-// With ranges, and a count of the bytes that the client has let come.
+// Serves a file with byte ranges, and counts the bytes that the client has taken.
 HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sent)
 {
     return [&](HttpConnection &client)
@@ -64,7 +64,7 @@ HttpAnswer serveCounted(const std::string &song, std::atomic<size_t> &sent)
 
 struct NetStream : testing::TestWithParam<ZIRK_MODE>
 {
-    // Opened and ready, or in its final state of error.
+    // Returns the sound when it is ready, or has failed with the expected error.
     ZIRK::Sound *open(const std::string &url, ZIRK_MODE mode, ZIRK_RESULT expected = ZIRK_OK)
     {
         ZIRK::Sound *sound = nullptr;
@@ -95,7 +95,8 @@ struct DeadServer : testing::TestWithParam<ZIRK_MODE>
 INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, DeadServer, testing::Values(0, ZIRK_NONBLOCKING));
 } // namespace
 
-// A picture, for example. This server knows no ranges: the file can only be read from its beginning on.
+// For example a picture in front of the sound. The server knows no ranges, so that the file can only be read from its
+// start.
 TEST_P(NetStream, PlaysAFileWithMuchInFrontOfTheSound)
 {
     std::string wav = makeWav(song(), kRate);
@@ -109,7 +110,7 @@ TEST_P(NetStream, PlaysAFileWithMuchInFrontOfTheSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The header of a live recording says nothing of its length, that of a broken download too much.
+// The header of a live recording has no length, and that of an incomplete download has one that is too long.
 TEST_P(NetStream, EndsWithItsData)
 {
     constexpr int kFrames = 30 * 512 + 100;
@@ -136,7 +137,7 @@ TEST_P(NetStream, EndsWithItsData)
     }
 }
 
-// This server can't send the beginning again. That must not cost the last samples.
+// The server can't send the beginning again. The last samples must still be heard.
 TEST_P(NetStream, PlaysALoopOnceWhereItCannotGoBack)
 {
     constexpr int kBlocks = 60;
@@ -152,7 +153,7 @@ TEST_P(NetStream, PlaysALoopOnceWhereItCannotGoBack)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Positions have 32 bits.
+// Positions in samples have 32 bits and wrap around.
 TEST_P(NetStream, PlaysAStationForMoreThanADay)
 {
     std::string wav = makeWav(song(), kRate);
@@ -217,13 +218,13 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
         for (ZIRK_OPENSTATE state = ZIRK_OPENSTATE_SETPOSITION; state == ZIRK_OPENSTATE_SETPOSITION;)
             sound->getOpenState(&state, nullptr, nullptr, nullptr);
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
-        engine.renderBlocks(1); // the first samples become louder bit by bit
+        engine.renderBlocks(1); // the seek is followed by a fade-in
         EXPECT_EQ(difference(engine.renderBlocks(60).left(), song().left(50'512, 50'512 + 60 * 512)), 0);
         EXPECT_EQ(sound->release(), ZIRK_OK);
     }
 }
 
-// A slider is moved, and the server refuses just then: the song goes on where it was.
+// The player moves the position while the server refuses requests: the song must continue where it was.
 TEST_P(NetStream, GoesOnWhenABusyServerRefusesASeek)
 {
     std::vector<int32_t> integers;
@@ -259,10 +260,10 @@ TEST_P(NetStream, GoesOnWhenABusyServerRefusesASeek)
     }
 }
 
-// Its frames have many sizes: only the table of contents says where the middle is without loading what comes before.
+// The frames have different sizes. Only the table of contents tells where a position is without loading all before it.
 TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
 {
-    constexpr int kTimes = 3000; // 39 MB: what a socket holds must not matter
+    constexpr int kTimes = 3000; // 39 MB, so that data in socket buffers doesn't matter
     const std::string part = variableSong();
     const size_t contents = part.find("Xing"), frames = part.find("\xFF\xFB", contents);
     std::string song = part.substr(0, frames);
@@ -290,7 +291,7 @@ TEST_P(NetStream, SeeksInALongSongWithoutLoadingAllBeforeIt)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// To know where it ends it would have to be loaded first. It shows when it gets there.
+// The length of the song is unknown until all of it is loaded. The loop must start playing without that.
 TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
 {
     std::string song;
@@ -318,7 +319,8 @@ TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
     EXPECT_EQ(difference(heard[0], heard[1]), 0);
 }
 
-// What a station has sent is gone. Then nothing is heard, in place of what happens to be left.
+// What a radio station has sent can't be requested again. A second play must be silent, and not play remains in the
+// buffer.
 TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
 {
     HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
@@ -333,7 +335,8 @@ TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
-// What was only prepared has lost nothing, on a server without ranges neither.
+// A channel that was stopped before it was heard has used no data, so that the sound still plays from its start, also
+// from a server without ranges.
 TEST_P(NetStream, PlaysAfterAStopBeforeItsFirstSound)
 {
     HttpServer server(respond("HTTP/1.1 200 OK", "", makeWav(song(), kRate)));
@@ -345,14 +348,14 @@ TEST_P(NetStream, PlaysAfterAStopBeforeItsFirstSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// It can't go where it would have been, so it goes on with what comes.
+// A live station can't seek to where it would be, so it continues with what arrives.
 TEST_P(NetStream, HearsAStationAgainAfterItsVoiceWasAway)
 {
     HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
     ZIRK::Sound *station = open(server.url("/"), ZIRK_CREATESTREAM | GetParam());
     ASSERT_TRUE(station);
     ZIRK::Channel *channel = engine.play(station);
-    EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK); // means nothing here, and harms nothing
+    EXPECT_EQ(channel->setLoopCount(3), ZIRK_OK); // has no effect on a station
     EXPECT_EQ(difference(engine.renderBlocks(10).left(), song().left(0, 10 * 512)), 0);
 
     const Samples none = silence(100 * 512);
@@ -396,7 +399,7 @@ TEST_P(NetStream, ListsAPlaylist)
     EXPECT_EQ(list->release(), ZIRK_OK);
 }
 
-// Whatever the server has said before it fell silent, and whoever waits for it.
+// Whatever the server has sent before it stops answering, and whichever thread waits for it.
 TEST_P(DeadServer, HoldsUpNoRelease)
 {
     const LogCapture quiet;
@@ -408,7 +411,7 @@ TEST_P(DeadServer, HoldsUpNoRelease)
             {
                 const bool plays = said.size() > 100'000;
                 if (!plays && !GetParam())
-                    continue; // createSound itself waits
+                    continue; // createSound itself would wait
                 HttpServer server(
                     [&](HttpConnection &client)
                     {
@@ -435,13 +438,13 @@ TEST_P(DeadServer, HoldsUpNoRelease)
                 if (plays && flags == ZIRK_INIT_NORMAL)
                 {
                     engine->play(sound);
-                    for (int i = 0; i < 120; ++i) // beyond what has come
+                    for (int i = 0; i < 120; ++i) // plays beyond the data that has arrived
                     {
                         engine->renderBlocks(1);
                         std::this_thread::sleep_for(std::chrono::milliseconds(2));
                     }
                 }
-                std::this_thread::sleep_for(std::chrono::milliseconds(20)); // now it waits for more
+                std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the stream to wait for more data
                 const auto start = std::chrono::steady_clock::now();
                 EXPECT_EQ(withSystem ? (*engine)->close() : ZIRK_OK, ZIRK_OK);
                 EXPECT_EQ(sound->release(), ZIRK_OK);
@@ -451,7 +454,7 @@ TEST_P(DeadServer, HoldsUpNoRelease)
             }
 }
 
-// Until all has come that the stream's file has asked the network for.
+// Waits until all data has arrived that the stream's file has requested.
 static void waitForData(ZIRK::Sound *stream)
 {
     SoundI *inside = nullptr;
@@ -459,12 +462,13 @@ static void waitForData(ZIRK::Sound *stream)
     EXPECT_TRUE(happens(
         [&]
         {
-            const StreamCrit update(inside->mSystem, inside->streamLock()); // as the thread that updates streams asks
+            // The lock of the thread that updates streams.
+            const StreamCrit update(inside->mSystem, inside->streamLock());
             return !inside->mCodec->mFile->isStarving(UINT32_MAX);
         }));
 }
 
-// A station that has nothing to say is silent for a while, and it alone.
+// A radio station that sends nothing falls silent for a while. Other streams must play on.
 TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
 {
     const std::string wav = makeWav(stereo(Samples(10 * kRate, 0.25f), Samples(10 * kRate, 0.25f)), kRate);
@@ -486,7 +490,7 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
     engine.play(song);
     engine.renderBlocks(2);
 
-    const auto levels = [&](int blocks) // without the fades between them
+    const auto levels = [&](int blocks) // all levels that were heard, without the fades between them
     {
         std::vector<float> found;
         for (int i = 0; i < blocks; ++i)
@@ -511,7 +515,7 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
-// However far the mixer gets while what came is decoded.
+// Also when the mixer runs far ahead while the data that has arrived is being decoded.
 TEST(SlowServer, LosesNoSound)
 {
     constexpr int kPeriod = 32000;
@@ -546,7 +550,7 @@ TEST(SlowServer, LosesNoSound)
         for (float sample : engine.renderBlocks(1).left())
         {
             if (std::exchange(before, sample) != sample - 1 / 32768.0f)
-                continue; // a fade, or silence
+                continue; // skips fades and silence
             const int place = int(sample * 32768), passed = (place + kPeriod - std::exchange(last, place)) % kPeriod;
             heard += passed;
             mostLost = std::max(mostLost, passed - 1);
@@ -558,8 +562,8 @@ TEST(SlowServer, LosesNoSound)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The server takes its time to send what follows a silence. Who asks for the place meanwhile changes nothing, and the
-// end comes when it was planned.
+// After a silence the server is slow to send the data for the new position. getPosition must stay right meanwhile, and
+// the sound must end when it would have ended.
 TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
 {
     constexpr int kPeriod = 32000;
@@ -615,7 +619,7 @@ TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The one that seeks waits for its server; the others play on, and go when the host wants it.
+// One stream seeks and waits for its server. The others must play on, and stop when the host wants it.
 TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
 {
     const std::string wav = makeWav(song(), kRate);
@@ -653,7 +657,7 @@ TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
     EXPECT_EQ(ZIRK_Net_SetTimeout(5000), ZIRK_OK);
 }
 
-// Tags, chunks or bytes that are nothing at all, for as long as somebody listens.
+// Tags, chunks or bytes without meaning, for as long as the client reads.
 TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
 {
     using namespace std::string_literals;
@@ -695,9 +699,10 @@ TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
 
 TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
 {
-    EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK); // it is the process's, and other tests want a short one
+    // A setting of the whole process: other tests use a short timeout.
+    EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);
     constexpr int kFrames = 2 * kRate;
-    Signal longer; // than the room that it gets at first
+    Signal longer; // more than the buffer's first size
     for (int i = 0; i < 12; ++i)
         longer.samples.insert(longer.samples.end(), song().samples.begin(), song().samples.end());
     longer.channels = 2;
@@ -717,7 +722,7 @@ TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
     EXPECT_EQ(difference(engine.renderBlocks(20).left(), song().left(512, 21 * 512)), 0);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
-    // An MPEG file has to be looked through for its length anyway.
+    // The length of an MPEG file is found by reading all of it.
     std::ifstream input(ZIRK_TEST_DATA "/variable.mp3", std::ios::binary);
     HttpServer mpeg(respond("HTTP/1.0 200 OK", "", {std::istreambuf_iterator<char>(input), {}}));
     ZIRK::Sound *local = nullptr;
@@ -731,7 +736,7 @@ TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
     EXPECT_EQ(local->release(), ZIRK_OK);
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
-    // A station never ends.
+    // A radio station never ends.
     HttpServer station(respond("ICY 200 OK", "icy-name:Radio Loopback\r\n", wav));
     LogCapture quiet;
     EXPECT_EQ(engine->createSound(station.url("/").c_str(), ZIRK_CREATESAMPLE, nullptr, &sound), ZIRK_ERR_NO_MEMORY);

@@ -1,6 +1,6 @@
-// A host that opens sounds of every format from every kind of source, some of which fail, end early, stall or lie, and
-// does anything with them in any order, inside its callbacks too. What fails are the engine's own checks, its count of
-// memory and open files, and the sanitizers where they are built in.
+// A host opens sounds of every format from every kind of source, some of which fail, end early, stall or give a wrong
+// size. It uses the sounds at random, also inside its callbacks. Faults are found by the engine's own checks, its count
+// of memory and open files, and the sanitizers where they are built in.
 #include "bank_writer/sample_bank.h"
 #include "support/flac_file.h"
 #include "support/http_server.h"
@@ -67,11 +67,11 @@ enum Mood
     ENDS_EARLY,
     FAILS,
     STALLS,
-    LIES, // of its size
+    LIES, // gives a wrong size
     MOODS
 };
 
-// The bytes of one sound, which stay where they are as long as anything may read them.
+// The bytes of one sound, which must stay in place as long as anything may read them.
 struct Source
 {
     std::vector<char> bytes;
@@ -82,13 +82,13 @@ struct Source
     std::atomic<int> open = 0;
 };
 
-// --- The host's heap, which sometimes has nothing left
+// --- The host's heap, which sometimes has no memory
 
 std::atomic<bool> gScarce;
 void *allocate(unsigned size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
-    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // one in 128
+    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // refuses one request in 128
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -145,7 +145,7 @@ ZIRK_RESULT seekInFile(void *handle, unsigned position, void *)
     return ZIRK_OK;
 }
 
-// Answers reads later, on a thread of its own.
+// Answers reads later, on its own thread.
 class SlowReader
 {
 public:
@@ -207,7 +207,7 @@ ZIRK_RESULT cancelRead(ZIRK_ASYNCREADINFO *request, void *)
     return ZIRK_OK;
 }
 
-// --- The server: its addresses are paths on the disk, behind the mood.
+// --- The server. An address is the source's mood and then a path on the disk.
 
 void answer(HttpConnection &client)
 {
@@ -253,11 +253,11 @@ public:
             if (below(6) == 0)
                 mEngine.renderBlocks(1 + below(3));
             if (below(50) == 0)
-                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // lets the engine's threads go on
+                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // time for the engine's threads
         }
     }
 
-    // All goes, whatever it is busy with.
+    // All sounds can be released, whatever they are doing.
     void finish()
     {
         while (!mSounds.empty())
@@ -330,13 +330,13 @@ private:
         std::string name = source.path;
         const char *data = nullptr;
         const int from = below(6);
-        if (from == 0) // memory
+        if (from == 0) // from memory
         {
             data = source.bytes.data();
             info.length = unsigned(source.bytes.size());
             mode |= below(2) ? ZIRK_OPENMEMORY : ZIRK_OPENMEMORY_POINT;
         }
-        else if (from == 1) // callbacks that make it
+        else if (from == 1) // from callbacks that make the sound
         {
             mode |= ZIRK_OPENUSER;
             info.pcmreadcallback = onRead;
@@ -365,7 +365,7 @@ private:
             std::ofstream(source.path, std::ios::binary).write(source.bytes.data(), long(source.bytes.size()));
         if (from == 5)
             name = mServer.url("/" + std::to_string(source.mood) + source.path);
-        if (from == 1 || below(8) == 0) // or a file without a header
+        if (from == 1 || below(8) == 0) // some files are read as raw data
         {
             mode |= from == 1 ? 0 : ZIRK_OPENRAW;
             info.numchannels = 1 + below(2);
@@ -380,7 +380,7 @@ private:
 
     void release(ZIRK::Sound *sound)
     {
-        // Within the release, callbacks still find it, and may try to release it too.
+        // Callbacks inside the release still find the sound, and may try to release it, too.
         const bool first = sound != mReleasing;
         ZIRK::Sound *const outer = std::exchange(mReleasing, sound);
         EXPECT_EQ(sound->release(), first ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE);
@@ -391,7 +391,7 @@ private:
 
     // --- Callbacks
 
-    // Those of the engine's own threads do without the host's chances.
+    // Callbacks on the engine's own threads must not use the host's random numbers.
     static ZIRK_RESULT onRead(ZIRK_SOUND *handle, void *data, unsigned size)
     {
         auto *const sound = reinterpret_cast<ZIRK::Sound *>(handle);
@@ -436,7 +436,7 @@ private:
         return ZIRK_OK;
     }
 
-    // --- What it does
+    // --- Random calls
 
     void play()
     {
@@ -516,14 +516,14 @@ private:
                 Sound *part = nullptr;
                 s.getSubSound(h.below(3), &part);
                 if (part && h.below(4) == 0)
-                    part->release(); // goes, or is the parent's for ever
+                    part->release(); // released, or kept by its parent
             },
         };
         static constexpr void (*channel[])(SoundHost &, Channel &) = {
             [](SoundHost &, Channel &c) { c.stop(); },
             [](SoundHost &h, Channel &c) { c.setPaused(h.below(2)); },
             [](SoundHost &, Channel &c) { c.setPaused(false); },
-            [](SoundHost &h, Channel &c) { c.setVolume(float(h.below(2))); }, // may make it virtual
+            [](SoundHost &h, Channel &c) { c.setVolume(float(h.below(2))); }, // may make the channel virtual
             [](SoundHost &h, Channel &c) { c.setPriority(h.below(257)); },
             [](SoundHost &h, Channel &c) { c.setFrequency(float(h.below(200000) - 50000)); },
             [](SoundHost &h, Channel &c) { c.setPosition(h.place(), h.unit()); },
@@ -558,13 +558,13 @@ private:
     static inline SoundHost *sHost = nullptr;
 
     std::mt19937 mRandom;
-    int mDepth = 0;             // of callbacks
-    std::list<Source> mSources; // the engine reads them until its end
+    int mDepth = 0;             // how deep callbacks are nested
+    std::list<Source> mSources; // the engine reads this memory until it ends
     HttpServer mServer{answer};
     OfflineEngine mEngine;
     std::vector<ZIRK::Sound *> mSounds;
     ZIRK::Sound *mReleasing = nullptr;
-    ZIRK::Channel *mPlayed[kChannels] = {}; // most have ended
+    ZIRK::Channel *mPlayed[kChannels] = {}; // most of these channels have ended
 };
 } // namespace
 
@@ -579,7 +579,7 @@ static void tryHosts(bool scarce)
         host.run(1000);
         gScarce = false;
         host.finish();
-        EXPECT_FALSE(log.contains("node->count()")); // nothing stands in two lists
+        EXPECT_FALSE(log.contains("node->count()")); // no node may stand in two lists
     }
 }
 

@@ -17,7 +17,7 @@ Signal tones(int frames, float frequency)
     return stereo(sine(frequency, 48000, frames, 0.4f), sine(frequency * 1.5f, 48000, frames, 0.3f));
 }
 
-// A bank in memory, opened by the engine.
+// Opens banks from memory.
 struct Banks : testing::Test
 {
     ZIRK::Sound *create(const std::string &file, ZIRK_MODE mode, ZIRK_RESULT expected = ZIRK_OK)
@@ -34,7 +34,7 @@ struct Banks : testing::Test
         EXPECT_EQ(bank->getSubSound(index, &sound), ZIRK_OK);
         return sound;
     }
-    // What plays from its start.
+    // Plays the sound from its start, and returns what is heard.
     Signal play(ZIRK::Sound *sound, int blocks)
     {
         ZIRK::Channel *const channel = engine.play(sound);
@@ -89,7 +89,7 @@ TEST_F(Banks, PlayEachFormatInEachMode)
                 EXPECT_STREQ(name, i ? "second" : "");
                 Signal expected = bank.sounds[i].decoded;
                 const Signal out = play(sound, 20);
-                expected.samples.resize(out.samples.size()); // and then silence
+                expected.samples.resize(out.samples.size()); // silence after the end
                 EXPECT_LT(difference(out.samples, expected.samples), 2e-5f) << "subsound " << i;
             }
             EXPECT_EQ(parent->release(), ZIRK_OK);
@@ -97,10 +97,10 @@ TEST_F(Banks, PlayEachFormatInEachMode)
     }
 }
 
-// The loop begins and ends inside the blocks that the decoder works in.
+// The loop begins and ends inside blocks of the decoder.
 TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
 {
-    constexpr uint32_t kStart = 1100, kEnd = 2900; // the last one that is heard
+    constexpr uint32_t kStart = 1100, kEnd = 2900; // kEnd is the last sample that is heard
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
     bank.sounds[0].chunks = {{3, bytesOf(kStart) + bytesOf(kEnd)}};
@@ -120,7 +120,7 @@ TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
     }
 }
 
-// The ring of a stream has room for much more than the shortest sound.
+// The ring buffer of a stream is much longer than the shortest sound.
 TEST_F(Banks, EndWhenTheirSoundDoes)
 {
     SampleBank bank{SampleBank::PCM16};
@@ -142,7 +142,7 @@ TEST_F(Banks, EndWhenTheirSoundDoes)
     }
 }
 
-// The mixer would go round in its loop for ever.
+// Otherwise the mixer would loop for ever.
 TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
 {
     SampleBank bank{SampleBank::ZADPCM};
@@ -154,7 +154,7 @@ TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-// They can't turn round in a loop.
+// Compressed samples can't play backwards, so that they end instead of looping.
 TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
 {
     SampleBank bank{SampleBank::ZADPCM};
@@ -169,7 +169,8 @@ TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(engine->playSound(subSound(parent, 0), group, false, &channel), ZIRK_OK);
         EXPECT_EQ(channel->setLoopPoints(0, ZIRK_TIMEUNIT_PCM, 99, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK); // which is no loop for them
+        // The bidirectional loop doesn't apply to compressed samples.
+        EXPECT_EQ(channel->setPosition(100, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         engine.renderBlocks(6);
         bool isVirtual = false;
         EXPECT_EQ(channel->isVirtual(&isVirtual), ZIRK_OK);
@@ -247,7 +248,8 @@ TEST_F(Banks, PlayMPEGAsTheFileItself)
     }
 }
 
-// Of a bank that is open already, another open reads neither headers nor names: here more than 300,000 bytes.
+// When a bank is open already, opening it again must read neither headers nor names: here they have more than 300,000
+// bytes.
 TEST_F(Banks, ShareTheirHeaders)
 {
     constexpr int kSounds = 10000;
@@ -279,7 +281,7 @@ TEST_F(Banks, ShareTheirHeaders)
     EXPECT_LT(after - before, 4 * 2048) << "a few blocks of the file";
     EXPECT_EQ(info.inclusionlist, &index) << "the host's record is its own";
 
-    EXPECT_EQ(whole->release(), ZIRK_OK); // the other one keeps the headers
+    EXPECT_EQ(whole->release(), ZIRK_OK); // the other sound still uses the headers
     int subSounds = 0;
     char name[16] = "";
     EXPECT_EQ(one->getNumSubSounds(&subSounds), ZIRK_OK);
@@ -293,7 +295,8 @@ TEST_F(Banks, ShareTheirHeaders)
     EXPECT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESAMPLE, &info, &one), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-// Headers and Vorbis setups are shared between the threads that open, and go with the last sound, on whatever thread.
+// Threads that open the same bank share its headers and Vorbis setups. These are freed with the last sound, on whatever
+// thread.
 TEST_F(Banks, OpenOnManyThreadsAtOnce)
 {
     SampleBank bank{SampleBank::VORBIS};
@@ -311,7 +314,7 @@ TEST_F(Banks, OpenOnManyThreadsAtOnce)
         for (int i = 0; i < 10; ++i)
         {
             ZIRK_OPENSTATE state = ZIRK_OPENSTATE_LOADING;
-            while (i % 2 && state != ZIRK_OPENSTATE_READY) // the others go while they open
+            while (i % 2 && state != ZIRK_OPENSTATE_READY) // the others are released while they open
                 ASSERT_EQ(sounds[i]->getOpenState(&state, nullptr, nullptr, nullptr), ZIRK_OK);
             EXPECT_EQ(sounds[i]->release(), ZIRK_OK);
         }
@@ -330,19 +333,19 @@ TEST_F(Banks, PointAtPlainSamplesAlone)
     EXPECT_EQ(data, plain.data() + plain.size() - bank.sounds[0].data.size());
     EXPECT_EQ(sound->release(), ZIRK_OK);
 
-    bank.flags = 1; // the other order of bytes
+    bank.flags = 1; // big-endian samples
     create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
     bank = {SampleBank::ZADPCM, {zadpcmBankSound(tones(512, 500), 48000)}};
     create(bank.bytes(), ZIRK_OPENMEMORY_POINT, ZIRK_ERR_POINT_NEEDS_PCM);
 }
 
-// By the bank's speaker map 2, and as the host says.
+// The channel order comes from speaker map 2 of the bank, or from the host.
 TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
 {
     const struct
     {
         ZIRK_CHANNELORDER host;
-        int speakers[6]; // of the data's channels
+        int speakers[6]; // speaker of each channel in the data
     } orders[] = {{ZIRK_CHANNELORDER_DEFAULT, {0, 2, 1, 4, 5, 3}}, {ZIRK_CHANNELORDER_CENTER_LAST, {0, 1, 4, 5, 2, 3}}};
     for (const auto &order : orders)
     {
@@ -375,12 +378,12 @@ TEST(SurroundBanks, PlayEachChannelOnItsSpeaker)
     }
 }
 
-// Their blocks have 64 samples, whatever the decoder has played before.
+// The blocks have 64 samples, whatever block size the decoder had before.
 TEST_F(Banks, LoopIMAOnTheExactSampleWhileCompressed)
 {
     constexpr uint32_t kStart = 1001, kEnd = 2000;
     BankSound steps = {1, 48000, 64 * 60};
-    for (int block = 0; block < 60; ++block) // each begins with a value of its own and stays there
+    for (int block = 0; block < 60; ++block) // each block begins with another value, and stays there
         steps.data += bytesOf(int16_t(500 * block)) + std::string(34, '\0');
     SampleBank bank{SampleBank::ADPCM};
     bank.sounds = {steps};

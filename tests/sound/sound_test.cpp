@@ -1,4 +1,4 @@
-// Sounds as a host handles them: made from anywhere, changed, read and released.
+// Sounds as a host handles them: created from any source, changed, read and released.
 #include "sound/sound_rig.h"
 #include "sound/stream.h"
 #include "support/flac_file.h"
@@ -11,7 +11,7 @@
 #include <sys/mman.h>
 #include <thread>
 
-// --- Making them
+// --- Creating sounds
 
 TEST_F(SoundTest, ComesFromADiskWithNameLengthAndFormat)
 {
@@ -50,11 +50,11 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
     const TemporaryFile text("no sound.wav", "This is no sound at all, whatever its name says.");
     auto raw = info(100), sized = info(wav.size()), empty = info();
     raw.format = ZIRK_SOUND_FORMAT_PCM16;
-    raw.numchannels = 1; // and no frequency
+    raw.numchannels = 1; // the frequency is missing
     auto endless = raw;
     endless.defaultfrequency = 48000;
     endless.length = 0;
-    auto bytes = info(100); // which the engine reads as unsigned
+    auto bytes = info(100); // 8-bit samples are read as unsigned
     bytes.format = ZIRK_SOUND_FORMAT_PCM8;
     bytes.numchannels = 1;
     bytes.defaultfrequency = 48000;
@@ -95,7 +95,7 @@ TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
 
 TEST_F(SoundTest, TakesItsNameFromATitleTag)
 {
-    // An ID3v2.3 tag in front of the file; the first byte of the text is its encoding.
+    // An ID3v2.3 tag in front of the file. The first byte of the text is its encoding.
     const auto tagged = [](const std::string &text)
     {
         const int size = 10 + int(text.size());
@@ -121,7 +121,7 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
     }
 }
 
-// The old tag at the end has room for 30 letters.
+// The ID3v1 tag at the end has room for 30 letters only.
 TEST_F(SoundTest, TrustsTheTitleOfItsFormatFirst)
 {
     const std::string title = "A title that is longer than thirty letters";
@@ -141,7 +141,7 @@ TEST_F(SoundTest, TrustsTheTitleOfItsFormatFirst)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Counts its samples, of which there may be fewer than it says.
+// A codec whose samples count up. It may hold fewer samples than it states.
 namespace counter
 {
 ZIRK_CODEC_WAVEFORMAT format;
@@ -173,11 +173,11 @@ void registerAt(OfflineEngine &engine, unsigned stated, unsigned samplesHeld)
 }
 } // namespace counter
 
-// All other callbacks may be null: then it reads once from its start to its end.
+// A codec needs no other callbacks. Then it is read once, from start to end.
 TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
 {
     counter::registerAt(engine, 30000, 30000);
-    counter::format.loopstart = 100; // and no end: up to the last sample
+    counter::format.loopstart = 100; // no end is set: the loop ends with the last sample
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL})
     {
         ZIRK::Sound *sound = fromMemory("1234", mode);
@@ -194,7 +194,7 @@ TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
     }
 }
 
-// Some files state more than they hold: a sample ends with its data, and so does its loop.
+// Some files state a greater length than they have data. The sample must end with the data, and so must its loop.
 TEST_F(SoundTest, EndsWithWhatTheCodecHolds)
 {
     counter::registerAt(engine, 30000, 29000);
@@ -226,7 +226,7 @@ TEST_F(SoundTest, KeepsCredentialsToItself)
     EXPECT_FALSE(log.contains("secret")) << log.text();
 }
 
-// The pages around the file's bytes can't be touched, and the bytes themselves not written.
+// The pages around the file's bytes can't be accessed, and the bytes themselves can't be written.
 TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
 {
     const Samples samples = ramp(2026); // header and data fill one page
@@ -243,7 +243,7 @@ TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
         auto exinfo = info(wav.size());
         ASSERT_EQ(engine->createSound(middle, ZIRK_OPENMEMORY_POINT | loop, &exinfo, &sound), ZIRK_OK);
         ZIRK::Channel *channel = engine.playPaused(sound);
-        EXPECT_EQ(channel->setFrequency(47000), ZIRK_OK); // between the samples, so that neighbours are read
+        EXPECT_EQ(channel->setFrequency(47000), ZIRK_OK); // so that the resampler also reads neighbouring samples
         EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
         engine.renderBlocks(12);
         EXPECT_EQ(sound->release(), ZIRK_OK);
@@ -276,7 +276,8 @@ TEST_F(SoundTest, ComesFromTheHostsOwnCallbacks)
         ASSERT_EQ(engine->createSound(nullptr, ZIRK_OPENUSER | ZIRK_LOOP_OFF | mode, &exinfo, &sound), ZIRK_OK);
         engine.play(sound);
         const Signal out = engine.renderBlocks(4);
-        EXPECT_EQ(difference(out.left(0, 2000), engine.renderBlocks(0).left()), INFINITY); // has a length
+        // Something was rendered: signals of unequal length have an infinite difference.
+        EXPECT_EQ(difference(out.left(0, 2000), engine.renderBlocks(0).left()), INFINITY);
         const float gain = out.left()[1000] / (1000 / 32768.0f);
         Samples expected = ramp(2000);
         for (float &sample : expected)
@@ -288,7 +289,7 @@ TEST_F(SoundTest, ComesFromTheHostsOwnCallbacks)
 
 // --- Streams
 
-// A stream must sound like the sample of the same file, wherever it is sent.
+// A stream must sound like a sample of the same file, for each loop and start position.
 TEST_F(SoundTest, StreamsLikeASample)
 {
     const TemporaryFile file("stream.wav", makeWav(stereo(ramp(30000), ramp(30000, -20000)), 48000));
@@ -334,7 +335,7 @@ TEST_F(SoundTest, StreamsLikeASample)
     }
 }
 
-// Encoders that write into a pipe can't go back to tell how much it was.
+// Encoders that write into a pipe can't go back to store the length.
 TEST_F(SoundTest, LoopsAStreamWhoseFileDoesNotKnowItsLength)
 {
     std::vector<int32_t> samples(30000);
@@ -366,7 +367,7 @@ TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
         threaded.play(sound);
     }
     threaded.renderBlocks(2);
-    for (int i = 0; i < 100; ++i) // a second at twice its speed
+    for (int i = 0; i < 100; ++i) // one second at double speed
     {
         const Samples block = threaded.renderBlocks(1).left();
         ASSERT_LT(difference(block, constant(block[0], int(block.size()))), 1e-6f) << "block " << i;
@@ -377,7 +378,7 @@ TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
         EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The voice of a player who leaves just then.
+// For example the voice chat of a player who leaves. The read callback must still be able to use the sound.
 TEST(StreamThread, AsksAHostThatKnowsTheSoundUntilItsReleaseReturns)
 {
     struct Voice
@@ -419,9 +420,10 @@ TEST(StreamThread, AsksAHostThatKnowsTheSoundUntilItsReleaseReturns)
     }
 }
 
-// --- Data, loops and points
+// --- Data, loops and sync points
 
-// A host may release a sound twice, and what the engine makes for itself may lie where that was.
+// The engine's own sounds are no valid handles. A host that releases a sound twice might otherwise hit one of these in
+// the same memory.
 TEST_F(SoundTest, OnlyWhatAHostGetsIsAHandle)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
@@ -469,7 +471,7 @@ TEST_F(SoundTest, GivesDecodedDataFromAnySample)
     }
 }
 
-// A host may look into a stream first. One that was opened without reading has nothing in its ring yet.
+// A host may read a stream by hand before playing it. A stream with ZIRK_OPENONLY has no data in its ring buffer yet.
 TEST_F(SoundTest, PlaysFromItsStartWhateverWasReadByHand)
 {
     const Samples samples = ramp(30000);
@@ -564,13 +566,13 @@ TEST_F(SoundTest, ListsSyncPointsInTheirOrder)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Events release their sounds when they end, while a tool may read what it has found playing.
+// Events release their sounds when they end, while a tool may still read a sound that it has found playing.
 TEST_F(SoundTest, IsReadOrRefusedWhileItGoes)
 {
     const std::string wav = makeWav(mono(ramp(5000)), 48000);
     for (int round = 0; round < 50; ++round)
     {
-        ZIRK::Sound *sounds[20]; // all at once: a new one may lie where an old one was
+        ZIRK::Sound *sounds[20]; // created together, so that a new sound may get the memory of an old one
         for (ZIRK::Sound *&sound : sounds)
             sound = fromMemory(wav, ZIRK_CREATESTREAM);
         std::atomic<ZIRK::Sound *> playing = sounds[0];
@@ -596,7 +598,7 @@ TEST_F(SoundTest, IsReadOrRefusedWhileItGoes)
     }
 }
 
-// A host may tidy up in any order.
+// A host may release sounds after it has closed the system.
 TEST_F(SoundTest, OutlivesTheClosedSystem)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
@@ -616,7 +618,7 @@ TEST_F(SoundTest, OutlivesTheClosedSystem)
     EXPECT_FALSE(log.contains("assertion")) << log.text();
 }
 
-// --- Compressed in memory
+// --- Compressed samples
 
 TEST_F(SoundTest, PlaysTheSameFromCompressedMemoryAndFromTheDisk)
 {
@@ -635,7 +637,7 @@ TEST_F(SoundTest, PlaysTheSameFromCompressedMemoryAndFromTheDisk)
                 EXPECT_EQ(format,
                           mode == ZIRK_CREATECOMPRESSEDSAMPLE ? ZIRK_SOUND_FORMAT_BITSTREAM : ZIRK_SOUND_FORMAT_PCM16);
                 ZIRK::Channel *channel = engine.playPaused(sound);
-                EXPECT_EQ(channel->setFrequency(48000), ZIRK_OK); // sample for sample
+                EXPECT_EQ(channel->setFrequency(48000), ZIRK_OK); // the mixer's rate, so that nothing is resampled
                 EXPECT_EQ(channel->setPosition(start, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
                 EXPECT_EQ(channel->setPaused(false), ZIRK_OK);
                 out.push_back(engine.renderBlocks(6));

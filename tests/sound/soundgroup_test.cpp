@@ -1,4 +1,4 @@
-// Sounds in groups: one volume for many, wherever they play.
+// Sound groups: one volume for many sounds, in whatever channel group they play.
 #include "sound/sound_rig.h"
 #include "support/wav_file.h"
 

@@ -16,7 +16,7 @@
 namespace
 {
 constexpr unsigned kLengths[] = {3000, 40, 5000};
-constexpr unsigned kBlock = 100; // samples that the codec gives at a time
+constexpr unsigned kBlock = 100; // samples that the codec decodes at a time
 
 // Sound i has the samples i * 10000 + 1, + 2, ...
 int16_t sampleOf(int subsound, unsigned position)
@@ -127,7 +127,7 @@ struct SubSounds : testing::Test
         EXPECT_EQ(engine->createSound(file.data(), mode | ZIRK_OPENMEMORY, &info, &sound), ZIRK_OK);
         return sound;
     }
-    // Plays it to its end: what came out must be this subsound from `first` on, and then silence.
+    // Plays the sound to its end, and expects this subsound from `first` on and then silence.
     void expectPlays(ZIRK::Sound *sound, int index, unsigned first = 0)
     {
         engine.play(sound);
@@ -184,7 +184,7 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
     EXPECT_EQ(effects->release(), ZIRK_OK);
 }
 
-// They share the codec, which stands where the last one was read.
+// The subsounds share the codec, whose position is that of the last read.
 TEST_F(SubSounds, GiveTheirOwnDataInAnyOrder)
 {
     ZIRK::Sound *parent = create(ZIRK_OPENONLY);
@@ -231,7 +231,7 @@ TEST_F(SubSounds, AreLoadedAsTheHostLists)
     info.inclusionlist = list;
     info.inclusionlistnum = 2;
     EXPECT_EQ(loaded(), "0-2");
-    // A single one may stand in the pointer itself.
+    // The index of a single subsound may be stored in the pointer itself, above a set bit 0.
     info.inclusionlist = reinterpret_cast<int *>(uintptr_t(1 << 1 | 1));
     info.inclusionlistnum = 0;
     EXPECT_EQ(loaded(), "-1-");
@@ -355,7 +355,7 @@ TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-// A stopped channel may leave work behind that waits for the thread in the background.
+// A stopped channel may leave a refill that still waits for the background thread.
 TEST_F(SubSounds, SwitchWhileARefillStillWaits)
 {
     info.decodebuffersize = 2400;
@@ -373,7 +373,7 @@ TEST_F(SubSounds, SwitchWhileARefillStillWaits)
     ZIRK::Channel *channel = engine.play(sound);
     engine.renderBlocks(2);
 
-    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // the thread waits for this one
+    ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK); // the background thread waits for this sound
     ASSERT_EQ(engine->createSound(ZIRK_TEST_DATA "/variable.mp3", ZIRK_NONBLOCKING, nullptr, &slow), ZIRK_OK);
     EXPECT_EQ(channel->setLoopPoints(2000, ZIRK_TIMEUNIT_PCM, 2999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
@@ -387,7 +387,7 @@ TEST_F(SubSounds, SwitchWhileARefillStillWaits)
     EXPECT_EQ(slow->release(), ZIRK_OK);
 }
 
-// To those inside that follow all sounds.
+// The engine's internal callback reports each new parent once, without its subsounds.
 TEST_F(SubSounds, AreAnnouncedWithTheirParentOnce)
 {
     SystemI *inside = nullptr;
@@ -440,4 +440,4 @@ TEST_F(SubSounds, LeaveNothingBehindWhenTheirCodecFailsToClose)
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
         EXPECT_EQ(create(mode)->release(), ZIRK_OK);
     closeResult = ZIRK_OK;
-} // the engine counts its memory
+} // the release of the engine finds leaks

@@ -1,5 +1,5 @@
-// A stream or a compressed sample plays the same sound as a sample, and the host does the same to both: they can't be
-// told apart.
+// A stream or compressed sample plays the same sound as a plain sample, and the host makes the same calls on both. They
+// must sound the same and have the same positions.
 #include "bank_writer/sample_bank.h"
 #include "codec/mpeg_files.h"
 #include "sound/soundi.h"
@@ -20,7 +20,7 @@ namespace
 {
 struct Twin
 {
-    // A file in memory, of which the first sound plays.
+    // Opens a file in memory and plays its first sound.
     Twin(const std::string &file, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO info = {}, ZIRK_INITFLAGS flags = 0)
         : engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | flags}}
     {
@@ -40,8 +40,9 @@ struct Twin
     ZIRK_RESULT playAgain(bool paused, unsigned loopStart, unsigned loopEnd)
     {
         channel->stop();
-        played->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF); // else a stream keeps what its channel had
-        loopStart = loopStart < loopEnd ? loopStart : 0;                 // a loop of one frame is refused
+        // Otherwise a stream keeps the mode that its channel had.
+        played->setMode(loopEnd % 2 ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF);
+        loopStart = loopStart < loopEnd ? loopStart : 0; // a loop of one frame is refused
         played->setLoopPoints(loopStart, ZIRK_TIMEUNIT_PCM, loopEnd, ZIRK_TIMEUNIT_PCM);
         played->setLoopCount(int(loopStart % 4) - 1);
         return engine->playSound(played, nullptr, paused, &channel);
@@ -75,11 +76,11 @@ struct Twin
 
     OfflineEngine engine;
     ZIRK::Sound *sound = nullptr;
-    ZIRK::Sound *played = nullptr; // or its first subsound
+    ZIRK::Sound *played = nullptr; // `sound`, or its first subsound
     ZIRK::Channel *channel = nullptr;
 };
 
-// What a host does, with numbers below the sound's length.
+// A call of the host, with random numbers below the sound's length.
 struct Deed
 {
     const char *name;
@@ -109,7 +110,7 @@ public:
 
     unsigned below(unsigned end) { return mRandom() % end; }
 
-    // The host does something every few blocks, up to the end of the sound.
+    // The host makes a call every few blocks, until the sound has ended.
     void live(Twin &twin, Twin &sample, unsigned length)
     {
         std::string done;
@@ -124,7 +125,7 @@ public:
             {
                 EXPECT_EQ(twin.position(), sample.position());
             }
-            if (&deed == &kSeek && below(2)) // and sets another loop while a stream still seeks
+            if (&deed == &kSeek && below(2)) // sets another loop while a stream still seeks
             {
                 const Deed &next = kLoopDeeds[below(std::size(kLoopDeeds))];
                 const unsigned c = below(length), d = below(length);
@@ -156,7 +157,8 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
     {
         SCOPED_TRACE(seed);
         Twins twins(seed);
-        const unsigned length = 300 + twins.below(twins.below(2) ? 2000 : 60000); // short ones lie in memory as a whole
+        // Short sounds are in memory as a whole.
+        const unsigned length = 300 + twins.below(twins.below(2) ? 2000 : 60000);
         const Samples frames = count(int(length));
         const std::string file(reinterpret_cast<const char *>(frames.data()), frames.size() * sizeof(float));
         ZIRK_CREATESOUNDEXINFO info = {};

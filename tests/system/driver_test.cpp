@@ -1,4 +1,5 @@
-// Outputs and devices: chosen, refused, lost and found again. The output is a plugin whose devices the test scripts.
+// How outputs and devices are chosen, refused, lost and found again. The output is a plugin with devices that the test
+// controls.
 #include "runtime/os.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
@@ -25,9 +26,9 @@ struct Device
     ZIRK_RESULT updateResult = ZIRK_OK;
     std::vector<int> drivers = {1, 2}; // their GUIDs
     int busy = -1;                     // the driver that another program uses
-    int started = -1;                  // the driver that plays
+    int started = -1;                  // index of the driver that plays; -1: none
     int starts = 0;
-    int openings = 0; // calls of init, less those of close
+    int openings = 0; // calls of init minus those of close
     ZIRK_OUTPUT_STATE *state = nullptr;
 };
 Device gDevice;
@@ -48,7 +49,7 @@ ZIRK_RESULT getDriverInfo(ZIRK_OUTPUT_STATE *, int id, char *name, int length, Z
 ZIRK_RESULT init(ZIRK_OUTPUT_STATE *state, int driver, ZIRK_INITFLAGS, int *rate, ZIRK_SPEAKERMODE *mode, int *channels,
                  ZIRK_SOUND_FORMAT *format, int, int *, int *, void *)
 {
-    state->plugindata = gDevice.state = state; // and closes without a word about it
+    state->plugindata = gDevice.state = state; // still set after close
     ++gDevice.openings;
     if (gDevice.initResult != ZIRK_OK)
         return gDevice.initResult;
@@ -114,7 +115,7 @@ protected:
         EXPECT_EQ(mSystem->getOutput(&type), ZIRK_OK);
         return type;
     }
-    // A change counts when the list has been quiet for a second.
+    // A change of the device list takes effect when there was no other change for a second.
     void changeDevices(std::vector<int> drivers)
     {
         gDevice.drivers = drivers;
@@ -127,7 +128,7 @@ protected:
     unsigned int mHandle = 0;
 };
 
-// As a headset that comes, or a console that wakes before its device.
+// For example a headset that is plugged in, or a console that wakes up before its device.
 TEST_F(Driver, AnOutputThatFailsOnceWhenItStartsAgainComesBack)
 {
     const LogCapture log;
@@ -208,7 +209,7 @@ TEST_F(Driver, AnOutputThatReportsNonsenseFailsInitAndMayBeTriedAgain)
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
 }
 
-// Only `init` is needed.
+// An output plugin needs no callback but `init`.
 TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -224,7 +225,7 @@ TEST_F(Driver, AnOutputThatListsNoDriversMayBeChosenWhileAnotherPlays)
     changeDevices({});
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_PLUGIN);
 
-    gDevice.rate = 0; // nonsense does not get into the mixer
+    gDevice.rate = 0; // a rate that the mixer must refuse
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
@@ -267,7 +268,7 @@ TEST_F(Driver, OneThatFailsToStopIsReplacedAllTheSame)
     EXPECT_EQ(gDevice.started, -1);
 }
 
-// As one that writes a file on a full disk.
+// For example an output that writes a file to a full disk.
 TEST_F(Driver, OneThatFailsInUpdatesHoldsUpNothingElse)
 {
     const LogCapture quiet;
@@ -291,7 +292,7 @@ TEST_F(Driver, OneThatFailsInUpdatesHoldsUpNothingElse)
     ASSERT_EQ(unit->release(), ZIRK_OK);
     int inputs = 0;
     ASSERT_EQ(master->getDSP(0, &unit), ZIRK_OK);
-    ASSERT_EQ(unit->getNumInputs(&inputs), ZIRK_OK); // by then it has left the graph
+    ASSERT_EQ(unit->getNumInputs(&inputs), ZIRK_OK); // this waits until the unit has left the graph
     EXPECT_EQ(mSystem->update(), ZIRK_ERR_DRIVER_FAILED);
     EXPECT_TRUE(isFreed);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -300,7 +301,7 @@ TEST_F(Driver, OneThatFailsInUpdatesHoldsUpNothingElse)
 
 TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)
 {
-    for (const int channels : {2, 6}) // and the mixer has the speakers of each device
+    for (const int channels : {2, 6}) // the mixer gets the speakers of each device
     {
         gDevice.channels = channels;
         gDevice.mode = channels == 2 ? ZIRK_SPEAKERMODE_STEREO : ZIRK_SPEAKERMODE_5POINT1;
@@ -309,7 +310,7 @@ TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
         EXPECT_EQ(mSystem->getSoftwareFormat(nullptr, &mode, nullptr), ZIRK_OK);
         EXPECT_EQ(mode, gDevice.mode);
-        ZIRK_DSP_DESCRIPTION unit = {}; // what else the host registers, it brings to each life
+        ZIRK_DSP_DESCRIPTION unit = {}; // all other plugins must be registered again after close
         unit.sdkversion = ZIRK_DSP_SDK_VERSION;
         snprintf(unit.name, sizeof unit.name, "Host's unit");
         EXPECT_EQ(mSystem->registerDSP(&unit, nullptr), ZIRK_OK);
@@ -332,7 +333,7 @@ TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
     EXPECT_TRUE(log.contains("No output sound devices found - switching output mode to ZIRK_OUTPUTTYPE_NOSOUND\n"));
 
-    // Any other failure is the host's to know.
+    // Any other failure is reported to the host.
     EXPECT_EQ(mSystem->close(), ZIRK_OK);
 }
 
@@ -359,13 +360,13 @@ TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
     EXPECT_EQ(gDevice.started, 1);
 
     const int startsBefore = gDevice.starts;
-    changeDevices({7, 1, 2}); // ours has moved, and plays on
+    changeDevices({7, 1, 2}); // the device that plays has moved in the list, and must play on
     int driver = -1;
     EXPECT_EQ(mSystem->getDriver(&driver), ZIRK_OK);
     EXPECT_EQ(driver, 2);
     EXPECT_EQ(gDevice.starts, startsBefore);
 
-    changeDevices({7, 1}); // it has gone: the first one takes over
+    changeDevices({7, 1}); // the device that played is gone, and the first one takes over
     EXPECT_EQ(gDevice.started, 0);
     changeDevices({});
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
@@ -412,7 +413,7 @@ TEST_F(Driver, OneWithoutThePortOfTheOldOnePlaysTheRest)
     EXPECT_EQ(mSystem->detachChannelGroupFromPort(group), ZIRK_OK);
 }
 
-// With a new start the speakers stand in their usual places again.
+// After a restart of the device the speakers are at their default positions again.
 TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
 {
     static ZIRK_OUTPUT_STATE *device;
@@ -478,7 +479,7 @@ TEST_F(Driver, AnUnknownOutputLeavesTheOldOneAtWork)
     EXPECT_EQ(mSystem->setOutputByPlugin(9999), ZIRK_ERR_PLUGIN_UNAVAILABLE);
     EXPECT_EQ(gDevice.started, 0);
     EXPECT_EQ(gDevice.starts, 1);
-    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK); // what plays already starts no second time
+    EXPECT_EQ(mSystem->setOutputByPlugin(mHandle), ZIRK_OK); // an output that plays already isn't started again
     EXPECT_EQ(gDevice.starts, 1);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
     EXPECT_EQ(gDevice.started, -1);

@@ -1,4 +1,4 @@
-// The whole road, as a host walks it: a WAV file plays on a channel into a WAV file.
+// The whole way of a sound, as a host uses the engine: a WAV file from disk plays on a channel into another WAV file.
 #include "support/wav_file.h"
 #include "zirk.hpp"
 
@@ -59,14 +59,14 @@ TEST_F(FirstSound, SilenceHasTheRightLengthUnderTheRightHeader)
     EXPECT_EQ(wav.bits, 16);
     EXPECT_EQ(wav.rate, 48000);
     EXPECT_EQ(wav.signal.channels, 2);
-    EXPECT_GE(wav.signal.frames(), 10 * kBlock); // closing updates the output a few times more
+    EXPECT_GE(wav.signal.frames(), 10 * kBlock); // closing mixes a few more blocks
     EXPECT_EQ(wav.signal.frames() % kBlock, 0);
     EXPECT_EQ(peak(wav.signal.samples), 0.0f);
 }
 
 TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
 {
-    // 16-bit values come back as they are: the mixer neither scales nor moves them.
+    // 16-bit values must come back unchanged: the mixer neither scales nor shifts them.
     Samples left, right;
     for (int i = 0; i < 3000; ++i)
     {
@@ -97,7 +97,7 @@ TEST_F(FirstSound, PlaysAWavFileFromDiskSampleForSample)
 }
 } // namespace
 
-// A file is written many times faster than it would be heard; streams must not fall behind.
+// A file is written many times faster than real time. Streams must keep up with that.
 TEST_F(FirstSound, AStreamKeepsUpWithAFastRender)
 {
     Samples ramp;

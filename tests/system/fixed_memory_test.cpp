@@ -1,10 +1,10 @@
-// A host that gives the engine one block of memory for all it does.
+// A host that gives the engine one fixed block of memory.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
 
-// A console's way: one block for everything, and nothing beside it.
+// As on consoles: the engine takes all its memory from that block.
 TEST(FixedMemory, AnEngineLivesInOneBlock)
 {
     constexpr int kSize = 16 << 20;

@@ -1,4 +1,4 @@
-// Systems come, work and go: in any order that a host may try, and whatever fails on the way.
+// Systems are created, initialised, closed and released, in any order that a host may try and with failures on the way.
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -144,7 +144,7 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_ERR_DEVICE_INIT);
     EXPECT_EQ(system->mixerResume(), ZIRK_OK);
 
-    // Once more, with the output that was chosen before.
+    // A second init uses the output that was chosen before.
     EXPECT_EQ(system->close(), ZIRK_OK);
     EXPECT_EQ(system->update(), ZIRK_ERR_NOT_INITIALISED);
     EXPECT_EQ(system->init(16, 0, nullptr), ZIRK_OK);
@@ -169,7 +169,7 @@ TEST(SystemLife, TellsOfAnOutputThatCannotBeOpenedAndOfNothingElse)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// While one thread closes its system again and again, others work with it, and with figures of the whole process.
+// One thread closes its system again and again, while others call it and read figures of the whole process.
 TEST(SystemLife, MayCloseWhileOtherThreadsCall)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
@@ -238,7 +238,7 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
     EXPECT_EQ(other->release(), ZIRK_OK);
 }
 
-// As the options of a game do, while its other threads go on.
+// For example the options menu of a game restarts the engine while other threads use it.
 TEST(SystemLife, MayBeginAnewWhileOtherThreadsCall)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
@@ -251,7 +251,7 @@ TEST(SystemLife, MayBeginAnewWhileOtherThreadsCall)
             [&]
             {
                 while (!end)
-                    system->setDriver(0); // refused while it closes
+                    system->setDriver(0); // refused while the system closes
             });
     for (int life = 0; life < 100; ++life)
     {
@@ -281,7 +281,7 @@ TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)
     EXPECT_EQ(memoryInUse(), before);
 }
 
-// The host's heap: refuses one request, or all from then on, and counts what is out.
+// The host's heap. It refuses one request, or all requests after that, and counts the blocks that are not freed.
 std::atomic<int> gRequestsLeft;
 std::atomic<bool> gHeapIsEmpty;
 std::atomic<int> gBlocksOut;
@@ -300,7 +300,7 @@ void countingFree(void *memory, ZIRK_MEMORY_TYPE, const char *)
     std::free(memory);
 }
 
-// Returns how many steps asked for memory.
+// Returns how many requests for memory there are: each of them has failed once.
 int failAtEachRequest(bool heapIsEmpty)
 {
     int failures = 0;
@@ -324,12 +324,13 @@ int failAtEachRequest(bool heapIsEmpty)
         EXPECT_EQ(result, succeeded ? ZIRK_OK : ZIRK_ERR_NO_MEMORY);
         if (system)
         {
-            // The failed one can be repaired, if there is memory.
+            // A failed init can be repeated when there is memory again.
             const ZIRK_RESULT repaired = heapIsEmpty && !succeeded ? ZIRK_ERR_NO_MEMORY : ZIRK_OK;
             EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), initialised ? ZIRK_ERR_AFTER_INIT : repaired);
             EXPECT_EQ(system->release(), ZIRK_OK);
         }
-        EXPECT_TRUE(happens([] { return gBlocksOut == 0; })); // a search for devices may end later, on its own thread
+        // A search for devices may end later, on a thread of its own.
+        EXPECT_TRUE(happens([] { return gBlocksOut == 0; }));
         if (testing::Test::HasFailure())
             break;
     }
@@ -364,7 +365,7 @@ TEST(Memory, ServesFromTheHostsBlockOrRefusesWhatMakesNoSense)
 }
 } // namespace
 
-// The thread that keeps the mixer from its next block can't wait for the mixer's end.
+// A thread that holds the DSP lock would wait for ever if it stopped the mixer.
 TEST(SystemLife, KeepsItsOutputWhileAHostKeepsTheMixer)
 {
     ZIRK::System *system = create();

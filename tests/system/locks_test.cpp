@@ -1,4 +1,4 @@
-// Who may call what from where while the engine works.
+// Which threads may call what while the engine works, and which calls wait.
 #include "support/offline_engine.h"
 #include "system/systemi.h"
 
@@ -41,7 +41,7 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
 
     ASSERT_EQ(system->enterUserCallback(false), ZIRK_OK);
     EXPECT_EQ(engine->update(), ZIRK_OK);
-    // A callback inside a callback is a fault, and must leave the lock as it was.
+    // A user callback inside another one is an error, and must leave the lock unchanged.
     EXPECT_EQ(system->enterUserCallback(false), ZIRK_ERR_INTERNAL_FAULT);
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
     EXPECT_EQ(onAnotherThread(
@@ -54,7 +54,7 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
               ZIRK_OK);
 }
 
-// A host that renders offline updates again and again, and has the lock nearly all the time.
+// An offline render updates without a pause, and holds the lock nearly all the time.
 TEST(SystemLocks, AHostThatNeverRestsLetsFileCallbacksIn)
 {
     OfflineEngine engine;
@@ -111,7 +111,7 @@ ZIRK_RESULT keepMixer(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, vo
     return system->unlockDSP();
 }
 
-// With an output that mixes in update the main thread is the mixer. Else it wants to keep the mixer too.
+// With an output that mixes in update the main thread is the mixer. Otherwise that thread also tries to lock the mixer.
 TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
 {
     for (const bool hasPace : {false, true})
@@ -125,7 +125,7 @@ TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
             {
                 EXPECT_EQ(engine->lockDSP(), ZIRK_OK);
                 keeps = true;
-                std::this_thread::sleep_for(std::chrono::milliseconds(20)); // the update has come to the lock
+                std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the update to reach the lock
                 EXPECT_EQ(channel->setVolume(0.5f), ZIRK_OK);
                 EXPECT_EQ(engine->unlockDSP(), ZIRK_OK);
             });
@@ -136,7 +136,7 @@ TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
     }
 }
 
-// The only slot is taken over and over: what the mixer has never seen need not leave it.
+// Each start steals the only channel. A sound that the mixer has never seen must not wait for the mixer to remove it.
 TEST(SystemLocks, ACrowdOfStartsDoesNotWaitForTheMixer)
 {
     OfflineEngine engine{{.maxChannels = 1, .softwareChannels = 0}};
@@ -157,7 +157,7 @@ TEST(SystemLocks, ACrowdOfStartsDoesNotWaitForTheMixer)
         engine.play(sound);
     haveStarted = true;
     mixer.join();
-    EXPECT_EQ(peak(engine.renderBlocks(4).left()), 0); // there is no voice for any
+    EXPECT_EQ(peak(engine.renderBlocks(4).left()), 0); // there is no voice for any sound
 }
 
 ZIRK::Sound *openInBackground(ZIRK::System *system)
@@ -177,7 +177,7 @@ ZIRK::Sound *openInBackground(ZIRK::System *system)
     return sound;
 }
 
-// The background thread that opened the sound may be about to tell of it.
+// The background thread that has opened the sound may still be about to report it.
 TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
 {
     static int released;
@@ -246,6 +246,6 @@ TEST(SystemLocks, NoCallbackMayEndItsSystem)
     EXPECT_EQ(engine->setCallback(endSystem, ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTUPDATE), ZIRK_OK);
     engine.renderBlocks(3);
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
-    EXPECT_EQ(gEnds, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // 7 callbacks
+    EXPECT_EQ(gEnds, std::vector<ZIRK_RESULT>(14, ZIRK_ERR_WRONG_THREAD)); // two results from each of 7 callbacks
 }
 } // namespace

@@ -1,4 +1,4 @@
-// What must hold for the mix as a whole, whatever plays.
+// Rules for the mix as a whole, whatever plays.
 #include "support/offline_engine.h"
 #include "zirk.h"
 
@@ -80,7 +80,8 @@ public:
     }
 
 private:
-    OfflineEngine mEngine{{.softwareChannels = 5}}; // fewer than play, so that voices come and go
+    // Fewer voices than sounds, so that channels become virtual and real again.
+    OfflineEngine mEngine{{.softwareChannels = 5}};
     ZIRK::ChannelGroup *mGroup[4] = {};
     ZIRK::DSP *mEffect[4] = {};
     ZIRK::Sound *mLoop = nullptr, *mShot = nullptr;
@@ -148,7 +149,7 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
     };
     float last = 0.25f;
     for (const Case &c : {Case{[=] { return channel->setVolume(1.0f); }, 1.0f},
-                          {[=] { return channel->setPan(0.5f); }, 0.5f}, // equal power
+                          {[=] { return channel->setPan(0.5f); }, 0.5f}, // pan with equal power
                           {[=] { return channel->setPan(-1.0f); }, 1.0f},
                           {[=] { return group->setPan(1.0f); }, 0.0f},
                           {[=] { return group->setPan(-1.0f); }, 1.0f}})
@@ -164,7 +165,7 @@ TEST(Mixing, StartsASoundAtItsVolumeAndChangesItWithoutAClick)
     }
 }
 
-// A constant tone shows the gains themselves: no sample may jump, at the edges of blocks neither.
+// A constant tone shows the gains themselves. No sample may jump, also not at the border of two blocks.
 TEST(Mixing, MovesASourceWithoutSteps)
 {
     OfflineEngine engine;
@@ -181,7 +182,7 @@ TEST(Mixing, MovesASourceWithoutSteps)
         const Signal block = engine.renderBlocks(1);
         out.samples.insert(out.samples.end(), block.samples.begin(), block.samples.end());
     }
-    const float gain = 1.0f / 3; // at that distance
+    const float gain = 1.0f / 3; // rolloff at that distance
     for (const Samples &side : {out.left(), out.right()})
         for (size_t i = 1; i < side.size(); ++i)
             ASSERT_LE(std::abs(side[i] - side[i - 1]), gain * 0.1f / 64 * 1.5f) << "frame " << i;

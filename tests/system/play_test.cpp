@@ -1,4 +1,4 @@
-// Who gets a channel when there are more sounds than channels, and what each update does with them.
+// Which sounds get a channel when there are more sounds than channels, and what each update does with them.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +39,7 @@ TEST(Playing, TheLeastImportantChannelGivesWay)
     ZIRK::Channel *idle = engine.play(sound);
     EXPECT_EQ(vital->setPriority(200), ZIRK_OK);
     EXPECT_EQ(idle->setPriority(10), ZIRK_OK);
-    engine.renderBlocks(1); // sorts them: 0 is the most important
+    engine.renderBlocks(1); // this update sorts the channels; priority 0 is the most important
     ZIRK::Channel *third = engine.play(sound);
     EXPECT_TRUE(isPlaying(idle));
     EXPECT_TRUE(isPlaying(third));
@@ -71,7 +71,7 @@ TEST(Playing, AChannelIsAsAudibleAsItsNewSound)
     engine.renderBlocks(1);
     EXPECT_EQ(quiet->stop(), ZIRK_OK);
     float audibility = 0;
-    EXPECT_EQ(engine.play(sound)->getAudibility(&audibility), ZIRK_OK); // full sound groups choose by it
+    EXPECT_EQ(engine.play(sound)->getAudibility(&audibility), ZIRK_OK); // full sound groups choose by audibility
     EXPECT_EQ(audibility, 1);
 }
 
@@ -105,13 +105,13 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
         const Samples out = engine.renderBlocks(1).left();
         for (int i = 0; i < 512; ++i)
         {
-            const float x = float(std::max(63 - i, 0)) / 64; // of a fade that begins and ends without a bend
+            const float x = float(std::max(63 - i, 0)) / 64; // fade curve that begins and ends with a slope of 0
             ASSERT_NEAR(out[size_t(i)], x * x * (3 - 2 * x), 1e-6f) << i;
         }
     }
 }
 
-// The end of a stolen channel may start the next sound at once, in the very slot that was meant for another.
+// The end callback of a stolen channel may start another sound, in the very channel that was meant for the new one.
 ZIRK::Sound *gEncore;
 ZIRK::System *gSystem;
 int gEnds;
@@ -160,10 +160,10 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE), ZIRK_OK);
     const float before = rms(engine.renderBlocks(1).left());
     ZIRK::Channel *muted = engine.playPaused(sound);
-    EXPECT_EQ(muted->setVolume(0.125f), ZIRK_OK); // the loudest are the ones that stay
+    EXPECT_EQ(muted->setVolume(0.125f), ZIRK_OK); // the loudest sounds keep playing
     EXPECT_EQ(muted->setPaused(false), ZIRK_OK);
     EXPECT_NEAR(rms(engine.renderBlocks(2).left()), before, 1e-6f);
-    EXPECT_EQ(quiet->stop(), ZIRK_OK); // makes room
+    EXPECT_EQ(quiet->stop(), ZIRK_OK); // makes room in the sound group
     engine.renderBlocks(2);
     const float loudAndMuted = 0.5f * (1 + 0.125f) * std::sqrt(0.5f); // a mono sound reaches each side at -3 dB
     EXPECT_NEAR(rms(engine.renderBlocks(1).left()), loudAndMuted, 1e-4f);
@@ -175,7 +175,7 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// Though no update has come since.
+// Also without an update since the sound has ended.
 TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
 {
     constexpr int kBlock = 512;
@@ -221,7 +221,7 @@ TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
     EXPECT_EQ(engine.renderBlocks(1).left(), constant(0.25f, kBlock));
 }
 
-// One channel plays, another waits for its start: a group reaches both, whatever came first.
+// One channel plays and another one waits for its start. Changes of the sound group must reach both, in any order.
 TEST(Playing, ASoundGroupHoldsForAllThatPlayItsSounds)
 {
     using Act = void (*)(ZIRK::SoundGroup *);
@@ -234,7 +234,7 @@ TEST(Playing, ASoundGroupHoldsForAllThatPlayItsSounds)
     const struct
     {
         const char *name;
-        Act before; // the second channel
+        Act before; // before the second channel plays
         Act after;
         float level;
     } cases[] = {
@@ -294,13 +294,14 @@ TEST(Playing, AMixerUnitPlaysWhatFeedsIt)
     ZIRK::Channel *channel = nullptr;
     EXPECT_EQ(engine->playDSP(mixer, nullptr, false, &channel), ZIRK_OK);
     engine.renderBlocks(1);
-    EXPECT_NEAR(peak(engine.renderBlocks(4).left()), 2 * 0.25f * std::sqrt(0.5f), 1e-3f); // equal sines, in the middle
+    // Two equal sines, panned to the middle.
+    EXPECT_NEAR(peak(engine.renderBlocks(4).left()), 2 * 0.25f * std::sqrt(0.5f), 1e-3f);
     EXPECT_EQ(channel->stop(), ZIRK_OK);
     for (ZIRK::DSP *unit : {mixer, tones[0], tones[1]})
         EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// A host is told of each end, and finds there what it needs, even when the end comes about inside another callback.
+// The host is told of each end, and finds there what it needs, also when the end comes inside another callback.
 struct Ends
 {
     std::vector<std::pair<void *, ZIRK::Sound *>> told;
@@ -366,7 +367,7 @@ TEST(Playing, TellsOfEndsThatComeAboutInACallback)
     play(0);
     gTold.onFirst = [&]
     {
-        for (int i = 1; i < 4; ++i) // each in the place of the last one
+        for (int i = 1; i < 4; ++i) // each start steals the channel of the last one
             play(i);
         engine.play(next);
     };
@@ -379,7 +380,8 @@ TEST(Playing, TellsOfEndsThatComeAboutInACallback)
     EXPECT_EQ(engine->getMasterChannelGroup(&all), ZIRK_OK);
     EXPECT_EQ(all->stop(), ZIRK_OK);
 
-    // Each ends another one: no call goes on for ever, and the last is told in an update.
+    // Each end callback stops the next channel. The calls must not nest without limit: the last end is reported in an
+    // update.
     playAll();
     int last = 0;
     std::function<void()> stopNext = [&]
@@ -411,7 +413,7 @@ TEST(Playing, AHandleFromBeforeACloseFitsNothing)
         EXPECT_TRUE(!before || before->stop() == ZIRK_ERR_BAD_HANDLE);
         EXPECT_TRUE(isPlaying(channel));
         before = channel;
-        if (life == 1) // the next system in the same place of the process's table
+        if (life == 1) // the next system takes the same entry in the process's table
         {
             EXPECT_EQ(system->release(), ZIRK_OK);
             ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);

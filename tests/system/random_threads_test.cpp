@@ -1,6 +1,6 @@
-// Four threads of a host that do anything at any time, in their callbacks too, while one updates, the mixer has a
-// thread of its own, and devices come and go. Nothing here is listened to: what fails are the engine's own checks, its
-// memory count and, where they are built in, the sanitizers. A deadlock never ends.
+// Four threads of a host make random calls, also in their callbacks, while another one updates, the mixer has its own
+// thread, and devices come and go. The output isn't checked. Faults are found by the engine's own checks, its memory
+// count and, where they are built in, the sanitizers. A deadlock shows as a test that never ends.
 #include "support/fake_audio.h"
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
@@ -20,11 +20,12 @@ using Clock = std::chrono::steady_clock;
 constexpr int kChannels = 12;
 constexpr int kThreads = 4;
 
-// What all threads share: an object, and how many calls use it now. A host must not release what is in use elsewhere.
+// An object that all threads share, with the number of calls that use it now. A host must not release an object that
+// another thread uses.
 template <class T> class Shared
 {
 public:
-    // Null where there is nothing to use.
+    // Keeps the object in use. Null if there is none, or if another thread owns it.
     class Use
     {
     public:
@@ -42,7 +43,7 @@ public:
         Shared *mShared;
     };
 
-    // Calls `change` with the object for itself alone, if no other thread has it.
+    // Calls `change` with the object if no other thread uses it.
     template <class Change> void own(Change change)
     {
         int nobody = 0;
@@ -82,7 +83,7 @@ struct World
     Shared<ZIRK::SoundGroup> teams[3];
     Shared<ZIRK::Geometry> walls[1];
     Shared<ZIRK::Reverb3D> zones[2];
-    std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most have ended
+    std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most of these channels have ended
     std::atomic<int> callbacks = 0;
 
     auto &all(ZIRK::Sound *) { return sounds; }
@@ -115,7 +116,7 @@ private:
     {
         return typename Shared<T>::Use(&all[below(N)]);
     }
-    // Makes what is missing, else releases it.
+    // Creates an object in an empty place, and releases the one in a full place.
     template <class T, size_t N, class Make> void change(Shared<T> (&all)[N], Make make)
     {
         all[below(N)].own(
@@ -123,12 +124,13 @@ private:
             {
                 if (!object)
                     make(&object);
-                else if (object->release() == ZIRK_OK) // a unit may be in use
+                else if (object->release() == ZIRK_OK) // release fails for a unit that is in use
                     object = nullptr;
             });
     }
 
-    // An argument of any type: a number, room for an answer, or an object that lives as long as the call.
+    // A random argument of any type: a number, memory for an answer, or an object that is in use for the time of the
+    // call.
     template <class Type> struct Argument
     {
         explicit Argument(Host &host) : value(host.number<Type>()) {}
@@ -163,11 +165,11 @@ private:
     template <class T> T number()
     {
         if constexpr (std::is_floating_point_v<T>)
-            return T(below(1001)) / 500; // no stream can follow a pitch of thousands
+            return T(below(1001)) / 500; // streams could not keep up with a pitch of thousands
         else
             return T(below(4)   ? below(11) - 3
                      : below(2) ? 1 << below(13)
-                                : below(8000)); // of which 32 rows fit into a room
+                                : below(8000)); // 32 rows of this length still fit into the memory for an answer
     }
 
     template <class T, class... Types> void call(T *object, ZIRK_RESULT (T::*method)(Types...))
@@ -214,7 +216,7 @@ private:
     void createUnit(ZIRK::DSP **unit);
     void play();
 
-    // On an engine's thread `sHost` is null.
+    // `sHost` is null on the engine's threads.
     static void callBack()
     {
         if (!sHost)
@@ -260,9 +262,9 @@ private:
 
     World &w;
     std::mt19937 mRandom;
-    int mDepth = 0; // of callbacks
+    int mDepth = 0; // how deep callbacks are nested
     static constexpr int kRooms = 10;
-    std::vector<float> mRooms[kRooms]; // for what calls read and write
+    std::vector<float> mRooms[kRooms]; // memory that calls read and write
     int mNextRoom = 0;
     std::vector<void (*)(Host &)> mCalls;
 };
@@ -273,7 +275,7 @@ void Host::callAnything()
     // clang-format off
     static const std::vector<Call> calls = []
     {
-        // Left out: what makes and releases objects, and points that the engine goes on reading.
+        // Left out are calls that create or release objects, and rolloff points, which the engine keeps reading.
         std::vector<Call> all = {
 #define CALL(type, method) {#type "::" #method, make<&ZIRK::type::method, ZIRK::type>}
 #include "support/every_call.h"
@@ -288,7 +290,7 @@ void Host::callAnything()
                       });
         return all;
     }();
-    // Each host knows only some of them: few together often find more than all at times.
+    // Each host uses only some of the calls: a few together often find more than all of them.
     if (mCalls.empty())
         for (int i = 0; i < 30; ++i)
             mCalls.push_back(calls[below(int(calls.size()))].make);
@@ -358,7 +360,7 @@ void Host::play()
     w.channels[below(kChannels)] = channel;
 }
 
-// Several changes for the same block.
+// Several changes that must take effect in the same block.
 void Host::keepMixer()
 {
     w.system->lockDSP();
@@ -403,7 +405,7 @@ void Host::act()
         [](Host &h)
         {
             constexpr ZIRK_OUTPUTTYPE kOutputs[] = {ZIRK_OUTPUTTYPE_NOSOUND, ZIRK_OUTPUTTYPE_WASAPI,
-                                                    ZIRK_OUTPUTTYPE_WINSONIC}; // which has ports
+                                                    ZIRK_OUTPUTTYPE_WINSONIC}; // this output has ports
             h.w.system->setOutput(kOutputs[h.below(3)]);
         },
         [](Host &h) { h.changeDevice(); },
@@ -439,12 +441,12 @@ template <class T, size_t N> void releaseAll(Shared<T> (&all)[N])
             });
 }
 
-// All that was created can go.
+// Checks that all created objects can be released.
 void clearWorld(World &world)
 {
     EXPECT_EQ(world.system->setCallback(nullptr, 0), ZIRK_OK);
     EXPECT_EQ(world.system->set3DRolloffCallback(nullptr), ZIRK_OK);
-    for (int i = 0; i < 2 * kChannels; ++i) // first no callbacks any more, then no sound
+    for (int i = 0; i < 2 * kChannels; ++i) // first the callbacks are removed, then the sounds stopped
     {
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(world.system->getChannel(i % kChannels, &channel), ZIRK_OK);
@@ -516,7 +518,7 @@ TEST(RandomThreads, OfOneHostAndTheMixerLiveTogether)
         isOver = true;
         clock.join();
         EXPECT_EQ(memoryInUse(), before);
-        EXPECT_FALSE(quiet.contains("node->count()")); // nothing stands in two lists
+        EXPECT_FALSE(quiet.contains("node->count()")); // no node may stand in two lists
     }
 }
 } // namespace

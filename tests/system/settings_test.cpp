@@ -1,4 +1,4 @@
-// What a host may set, and what it is told instead when a value makes no sense.
+// What a host may set, and which errors it gets for invalid values.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 
@@ -82,7 +82,7 @@ TEST_F(Settings, BlockLengthIsRoundedUpToFour)
 TEST_F(Settings, AShorterRecordIsReadAndWrittenWithinItsSizeAlone)
 {
     ZIRK_ADVANCEDSETTINGS before = current();
-    // A host built with the first version of the record: what lies behind it is not ours.
+    // A host that was built with the first version of the record: the engine must not touch the memory behind it.
     unsigned char old[sizeof(ZIRK_ADVANCEDSETTINGS)];
     memset(old, 0xAB, sizeof old);
     ZIRK_ADVANCEDSETTINGS &settings = reinterpret_cast<ZIRK_ADVANCEDSETTINGS &>(old);
@@ -91,7 +91,8 @@ TEST_F(Settings, AShorterRecordIsReadAndWrittenWithinItsSizeAlone)
     settings.cbSize = 88;
     settings.vol0virtualvol = 0.25f;
     EXPECT_EQ(mSystem->setAdvancedSettings(&settings), ZIRK_OK);
-    EXPECT_EQ(settings.defaultDecodeBufferSize, before.defaultDecodeBufferSize); // 0 keeps it, and says so
+    // 0 keeps the old value, and the record gets it.
+    EXPECT_EQ(settings.defaultDecodeBufferSize, before.defaultDecodeBufferSize);
     EXPECT_EQ(current().vol0virtualvol, 0.25f);
     EXPECT_EQ(current().randomSeed, before.randomSeed);
     EXPECT_EQ(current().maxConvolutionThreads, before.maxConvolutionThreads);
@@ -150,7 +151,7 @@ TEST(ResamplerMethod, CountsForSoundsThatPlayFromThenOn)
     EXPECT_EQ(render(2), render(4));
 }
 
-// What the listener of 3D sound accepts, and which vectors a refused call has stored already.
+// Which vectors the listener accepts, and what a refused call has stored by then.
 TEST_F(Settings, ListenerAttributes)
 {
     const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, place = {1, 2, 3};

@@ -1,4 +1,4 @@
-// Speaker modes, and the places of speakers.
+// Speaker modes and speaker positions.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 

@@ -1,4 +1,4 @@
-// Many threads of one host at work on one engine, while another updates it and the mixer has a thread of its own.
+// Many threads of one host use one engine, while another thread updates it and the mixer has a thread of its own.
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -21,14 +21,14 @@ namespace
 {
 using Clock = std::chrono::steady_clock;
 
-// A channel may be stolen or end at any time; every other failure is a fault.
+// Channels may be stolen or end at any time. Any other error is a failure.
 void expectAlive(ZIRK_RESULT result, const char *what)
 {
     if (result != ZIRK_OK && result != ZIRK_ERR_BAD_HANDLE && result != ZIRK_ERR_CHANNEL_REUSED)
         ADD_FAILURE() << what << " answers " << result;
 }
 
-// One host thread: makes a sound, a group and an effect, plays, changes and releases them, over and over.
+// One thread of the host: creates a sound, a group and an effect, uses and releases them, again and again.
 void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
 {
     std::mt19937 random(seed);
@@ -37,7 +37,8 @@ void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
     {
         const Signal signal = mono(sine(200.0f + random() % 800, 48000, 2000 + random() % 20000, 0.1f));
         const ZIRK_MODE kind = random() % 4 ? ZIRK_DEFAULT : ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL;
-        ZIRK::Sound *sound = makeSound(system, signal, kind, 24000 + int(random() % 48000)); // streams read from it
+        // Streams read the signal while they play.
+        ZIRK::Sound *sound = makeSound(system, signal, kind, 24000 + int(random() % 48000));
         ZIRK::ChannelGroup *group = nullptr;
         ZIRK::DSP *effect = nullptr;
         EXPECT_EQ(system->createChannelGroup("thread", &group), ZIRK_OK);
@@ -124,7 +125,8 @@ TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
             info.cbsize = sizeof info;
             info.length = unsigned(file.size());
             info.initialseekposition = 1;
-            info.initialseekpostype = ZIRK_TIMEUNIT_MS | ZIRK_TIMEUNIT_PCM; // no unit at all: the last step fails
+            // Not a valid unit, so that the last step of opening fails.
+            info.initialseekpostype = ZIRK_TIMEUNIT_MS | ZIRK_TIMEUNIT_PCM;
             while (!ended)
             {
                 ZIRK::Sound *sound = nullptr;
@@ -142,7 +144,7 @@ TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
     other.join();
 }
 
-// The mixer cuts a connection and frees it when it comes to that.
+// The mixer removes a connection and frees it some time after the call.
 TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
@@ -173,7 +175,7 @@ TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// The host may free what its callback uses as soon as it has taken that back.
+// A host may free what its callback uses as soon as setCallback(nullptr) has returned.
 TEST(Threads, ACallbackHasEndedWhenItIsTakenBack)
 {
     static std::atomic<bool> runs, mayEnd;
@@ -230,7 +232,7 @@ TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
     EXPECT_EQ(system->update(), ZIRK_OK);
     int playing = 0;
     EXPECT_EQ(system->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
-    EXPECT_EQ(playing, 0); // each sound took its channels with it
+    EXPECT_EQ(playing, 0); // the release of a sound stops its channels
     EXPECT_EQ(system->release(), ZIRK_OK);
     EXPECT_EQ(memoryInUse(), before);
     EXPECT_EQ(quiet.text(), "");

@@ -1,4 +1,4 @@
-// What units may ask of the engine.
+// The functions that the engine offers to units.
 #include "support/log_capture.h"
 #include "support/offline_engine.h"
 #include "zirk_dsp.h"
@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-// A host's unit that lends its state to the test.
+// Creates a unit of the host and keeps its state, through which the test calls the engine's functions.
 class UnitServices : public testing::Test
 {
 protected:

@@ -1,4 +1,4 @@
-// What each update tells the host, and what depends on it.
+// What each update reports to the host, and what else it does.
 #include "support/offline_engine.h"
 #include "zirk_os.h"
 
@@ -32,7 +32,7 @@ TEST(Update, TellsTheHostWhatItAskedForAroundEachPassAndBlock)
     EXPECT_EQ(engine->setCallback(nullptr, 0), ZIRK_OK);
 }
 
-// Without a stream thread the updates read on, and a long stream plays whole.
+// Without a stream thread the updates read the streams. A long stream must play in full.
 TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE});
@@ -44,8 +44,8 @@ TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
     EXPECT_EQ(peak(out.left(int(samples.size()))), 0.0f);
 }
 
-// Some take longer than others, and the stream thread works on them at the same time. Each block takes most of what
-// they have ready.
+// Some streams are slower to read than others, and the stream thread works on them at the same time. Each block uses
+// most of the data that the streams have ready.
 TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
 {
     constexpr int kStreams = 8, kSpeed = 8, kBlocks = 50;
@@ -77,7 +77,7 @@ TEST(Update, MixesNoBlockBeforeAllStreamsAreRefilled)
         EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Time passes with the mixed blocks on an output that mixes in each update, and with the clock on the others.
+// Outputs that mix in update count time in mixed blocks, the others by the clock.
 TEST(Update, FadesKeepTheirPaceWhenTheOutputChanges)
 {
     OfflineEngine engine;
@@ -98,7 +98,7 @@ TEST(Update, FadesKeepTheirPaceWhenTheOutputChanges)
     }
 }
 
-// A callback may release what the pass is about to visit.
+// A callback may release a group that the update pass is about to visit.
 ZIRK::ChannelGroup *gGroup;
 ZIRK::Channel *gOther;
 ZIRK_RESULT releaseOthers(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
@@ -129,7 +129,7 @@ TEST(Update, ACallbackMayStopTheNextChannelAndReleaseItsGroup)
     EXPECT_EQ(last->stop(), ZIRK_OK);
 }
 
-// A group that the pass is inside of, and what it lies in.
+// Groups to release while the update pass is inside them: the group itself and those above it.
 std::vector<ZIRK::ChannelGroup *> gToRelease;
 void releaseAll()
 {
