@@ -20,8 +20,8 @@ static float read(EffectRig &rig, int index)
     return value;
 }
 
-// A sine on a bin is one line in the spectrum, as high as its amplitude, whatever the window; its level is that over
-// the square root of two.
+// A sine on the frequency of a bin shows as one line in the spectrum, at its amplitude and with any window. Its RMS
+// level is the amplitude divided by the square root of two.
 TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
 {
     constexpr int kSize = 1024, kBin = 40;
@@ -55,7 +55,7 @@ TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
         float rms;
     } cases[] = {
         {0, 1000, -1, 0, 0.25f}, {1000, 22000, -1, 0, 0.5f}, {1000, 22000, 0, 0, 0},
-        {0, 22000, 1, 0, 0.5f},  {0, 22000, 3, 0, 0}, // no such channel
+        {0, 22000, 1, 0, 0.5f},  {0, 22000, 3, 0, 0}, // channel 3 doesn't exist
     };
     for (const auto &test : cases)
     {
@@ -174,7 +174,7 @@ TEST(LoudnessMeter, MeasuresTheSameAtEveryRate)
     }
 }
 
-// Both channels play the same: in a spectrum that the mixer is writing they would differ.
+// Both channels have the same sound. If the spectrum were read while the mixer writes it, they would differ.
 TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
 {
     EffectRig rig(ZIRK_DSP_TYPE_FFT);
@@ -208,7 +208,7 @@ TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
     EXPECT_GT(loudest, 0.5f);
 }
 
-// A group's sound ends, or the group is paused: what is shown is what is heard, then and later.
+// When the group's sound ends or the group is paused, the analysers must show silence, at once and later.
 TEST(Analysers, ShowSilence)
 {
     for (const bool paused : {false, true})
@@ -242,11 +242,11 @@ TEST(Analysers, ShowSilence)
         const Shown heard = show();
         EXPECT_GT(heard.momentary, -10);
         EXPECT_GT(heard.shortTerm, -10);
-        EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // of both channels
+        EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // RMS of both channels
         EXPECT_NEAR(heard.bin, 0.5f, 0.01f);
 
         EXPECT_EQ(paused ? group->setPaused(true) : channel->stop(), ZIRK_OK);
-        engine.renderBlocks(8); // as long as the window, the fade, and what is measured a block late
+        engine.renderBlocks(8); // the length of the window, the fade, and a block of latency
         EXPECT_EQ(show().rms, 0);
         EXPECT_EQ(show().bin, 0);
         engine.renderBlocks(392);
@@ -270,7 +270,8 @@ TEST(Analysers, ShowSilence)
     }
 }
 
-// A sound that goes on with its group is shown as if nothing had been between, or what follows its middle would jump.
+// A sound that continues after a pause is shown as if the pause had not been. Otherwise whatever follows the spectrum's
+// centroid would jump.
 TEST(Spectrum, GoesOnBehindAPause)
 {
     OfflineEngine engine;
@@ -293,7 +294,7 @@ TEST(Spectrum, GoesOnBehindAPause)
     group->setPaused(true);
     engine.renderBlocks(20);
     group->setPaused(false);
-    engine.renderBlocks(1); // what has changed meanwhile would settle in it
+    engine.renderBlocks(1); // any change from the pause would show in this block
     for (int block = 0; block < 8; ++block)
     {
         engine.renderBlocks(1);
@@ -304,12 +305,12 @@ TEST(Spectrum, GoesOnBehindAPause)
     EXPECT_EQ(spectrum->release(), ZIRK_OK);
 }
 
-// Cases 15 to 18: sines whose samples miss the peaks. Allowed are +0.2 and -0.4 dB.
+// Cases 15 to 18 of EBU Tech 3341: sines whose peaks lie between two samples. The tolerance is +0.2 and -0.4 dB.
 TEST(LoudnessMeter, FindsPeaksBetweenSamples)
 {
     const struct
     {
-        int period; // samples
+        int period; // in samples
         float degrees;
     } cases[] = {{4, 0}, {4, 45}, {6, 60}, {8, 67.5f}};
     for (const auto &test : cases)
@@ -334,7 +335,7 @@ TEST(LoudnessMeter, PausesResetsAndWeighs)
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);
     rig.play(stereo(tone, silence(int(tone.size()))));
     rig.render(4800 * 4);
-    EXPECT_EQ(loudness(rig).integratedloudness, -80); // the fifth block is the first that counts
+    EXPECT_EQ(loudness(rig).integratedloudness, -80); // the fifth block is the first one that counts
     rig.render(48000);
     EXPECT_NEAR(loudness(rig).integratedloudness, -3.01f, 0.05f);
 
@@ -355,5 +356,6 @@ TEST(LoudnessMeter, PausesResetsAndWeighs)
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, 64), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_LOUDNESS_METER_WEIGHTS, weights, sizeof weights), ZIRK_OK);
     rig.process(stereo(tone, quiet));
-    EXPECT_NEAR(loudness(rig).integratedloudness, -26.02f, 0.05f); // a tenth of the level, half of the power
+    // A tenth of the level on one channel, at half of the power.
+    EXPECT_NEAR(loudness(rig).integratedloudness, -26.02f, 0.05f);
 }

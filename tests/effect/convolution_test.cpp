@@ -1,4 +1,5 @@
-// Against the definition: every sample of the input, times the response, from its own place on.
+// Compares the convolution reverb with the definition: each input sample is multiplied by the whole response, from its
+// own position on.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
@@ -6,7 +7,8 @@
 #include <random>
 #include <thread>
 
-// A noise that dies away, as hosts bring it: 16-bit values, first the channel count.
+// An impulse response of decaying noise in the format that hosts use: 16-bit values, the first one being the number of
+// channels.
 static std::vector<int16_t> room(int channels, int frames)
 {
     std::mt19937 random(5);
@@ -46,8 +48,8 @@ static Samples expected(const std::vector<int16_t> &data, int channel, const std
     return out;
 }
 
-// Each channel has a room of its own. The lengths need one, two and three parts, and end within a block. Threads get
-// the time that they need, since no device sets the pace.
+// Each channel has an impulse response of its own. The lengths need one, two and three partitions, and end within a
+// block. The output is offline, so that the mixer waits for the threads.
 TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
 {
     constexpr int kFrames = 512 * 110;
@@ -74,7 +76,7 @@ TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
     }
 }
 
-// The room may be narrower than what passes, or wider: the dry sound is the same as without the unit.
+// The response may have fewer or more channels than the sound. The dry sound must stay as it is.
 TEST(ConvolutionReverb, LeavesTheDrySoundAsWideAsItIs)
 {
     for (const ZIRK_SPEAKERMODE speakers : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
@@ -93,7 +95,7 @@ TEST(ConvolutionReverb, LeavesTheDrySoundAsWideAsItIs)
             }
 }
 
-// The transforms that the last part would like are too long.
+// The best transform size for the last partition would be too long.
 TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
 {
     constexpr int kFrames = 4096 * 42;
@@ -110,7 +112,7 @@ TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
     }
 }
 
-// The transforms that the first part would like are too short.
+// The best transform size for the first partition would be too short.
 TEST(ConvolutionReverb, HearsResponsesInTheShortestBlocks)
 {
     constexpr int kFrames = 4096;
@@ -128,7 +130,7 @@ TEST(ConvolutionReverb, HearsResponsesInTheShortestBlocks)
         }
 }
 
-// The threads of job systems have small stacks.
+// Threads of job systems have small stacks.
 TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.convolutionThreads = 1});
@@ -147,7 +149,8 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
     pthread_attr_destroy(&attributes);
 }
 
-// Linked, both rooms hear the mix of the input; a change counts for what comes after it, also within a long block.
+// With linked channels both responses get the mix of the input. A change must apply to all input after it, also within
+// a long block.
 TEST(ConvolutionReverb, HearsOneSignalOrOneForEachChannel)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
@@ -164,7 +167,7 @@ TEST(ConvolutionReverb, HearsOneSignalOrOneForEachChannel)
         out.samples.insert(out.samples.end(), rest.samples.begin(), rest.samples.end());
         return out;
     };
-    const float mixed = run(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // a channel's share of the mix
+    const float mixed = run(true, {{0, 0, 1}}).left()[0] / (data[1] / 32768.0f); // share of one channel in the mix
     EXPECT_GT(mixed, 0.4f);
 
     const Click early = {kChange - 100, 0, 1}, late = {kChange + 100, 0, 0.5f};
@@ -192,7 +195,7 @@ TEST(ConvolutionReverb, RefusesDataThatHoldsNoResponse)
                   ZIRK_ERR_INTERNAL_FAULT)
             << test.length;
 
-    // The room from before is still there, until it is taken away.
+    // The old response stays until it is removed.
     const Samples ones = constant(0.1f, 4096);
     EXPECT_GT(peak(rig.process(ones)), 0.01f);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
@@ -209,7 +212,7 @@ TEST(ConvolutionReverb, RefusesARoomThatItCannotPlay)
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
 }
 
-// Also one with other channels, or none: the room before it fades out.
+// The new response may have another number of channels, or none. The old one must fade out.
 TEST(ConvolutionReverb, GoesFromRoomToRoomWithoutAStep)
 {
     for (const int channels : {1, 2, 0})
@@ -240,11 +243,12 @@ TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
     rig.play(clicks(512 * 80, {{0, 0, 1}, {512 * 8 + 5, 0, 1}}));
     EXPECT_GT(peak(rig.render(512 * 20).samples), 0.01f);
     rig->reset();
-    rig.render(512); // it fades out
+    rig.render(512); // the reverb fades out
     EXPECT_EQ(peak(rig.render(512 * 60).samples), 0);
 }
 
-// At a device's pace nobody waits: what comes too late is not heard, and leaves nothing behind.
+// On a device the mixer doesn't wait for the threads. What they finish too late is dropped, and must not be heard
+// later.
 TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.hasPace = true});
@@ -253,12 +257,12 @@ TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
     sound.samples.resize(512 * 600 * 2);
     rig.play(sound);
     EXPECT_GT(peak(rig.render(512 * 100).samples), 0.01f);
-    set(rig, room(2, 30000)); // a new room while the old one is at work
+    set(rig, room(2, 30000)); // a new response while the threads still work on the old one
     rig.render(512 * 200);
     EXPECT_LT(peak(rig.render(512 * 200).samples), 1e-6f);
 }
 
-// Only long responses need threads, and all reverbs of a system share them.
+// Only long responses need threads, which all reverbs of a system share.
 TEST(ConvolutionReverb, RunsThreadsWhileItHasWorkForThem)
 {
     const struct
@@ -287,14 +291,14 @@ TEST(ConvolutionReverb, RunsThreadsWhileItHasWorkForThem)
                   ZIRK_OK);
         EXPECT_EQ(running, test.running);
         EXPECT_EQ(other->release(), ZIRK_OK);
-        rig.engine().renderBlocks(2); // the mixer lets go of it
+        rig.engine().renderBlocks(2); // the mixer removes the unit
         EXPECT_EQ(running, test.running);
         EXPECT_EQ(rig->setParameterData(ZIRK_DSP_CONVOLUTIONREVERB_IMPULSE_RESPONSE, nullptr, 0), ZIRK_OK);
         EXPECT_EQ(running, 0);
     }
 }
 
-// Meant for the sanitizers.
+// The sanitizers check this.
 TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);

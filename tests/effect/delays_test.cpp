@@ -6,7 +6,7 @@ TEST(Delay, MovesEachChannelByItsOwnTime)
     EffectRig rig(ZIRK_DSP_TYPE_DELAY);
     rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 100);
     rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0, 10);      // 480 samples
-    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, 500); // more than there is room for: 100 ms
+    rig->setParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, 500); // longer than the line, so that it is limited to 100 ms
     const Signal out = rig.process(stereo(impulse(8192), impulse(8192)));
     EXPECT_EQ(out.left()[480], 1);
     EXPECT_EQ(out.right()[4800], 1);
@@ -14,7 +14,7 @@ TEST(Delay, MovesEachChannelByItsOwnTime)
     rig->getParameterFloat(ZIRK_DSP_DELAY_DELAY_CH0 + 1, &delay, nullptr, 0);
     EXPECT_EQ(delay, 100);
 
-    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // now there is
+    rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 1000); // the line is long enough now
     EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
 }
 
@@ -29,7 +29,7 @@ TEST(Echo, ComesBackWeakerEachTime)
         EXPECT_NEAR(out[echo * 480], std::pow(0.5f, echo - 1), 2e-4f) << echo;
 }
 
-// A reset in the midst of a tone, at its crest.
+// The unit is reset in the middle of a tone, at its crest.
 TEST(Delays, DoNotRepeatTheStepOfAReset)
 {
     struct Case
@@ -48,7 +48,7 @@ TEST(Delays, DoNotRepeatTheStepOfAReset)
         EffectRig rig(each.type);
         for (const auto &[index, value] : each.parameters)
             rig->setParameterFloat(index, value);
-        const Samples tone = sine(48000.0f / 2048, 48000, 512 * 40, 0.5f); // 4 blocks for each period
+        const Samples tone = sine(48000.0f / 2048, 48000, 512 * 40, 0.5f); // one period lasts 4 blocks
         rig.play(stereo(tone, tone));
         rig.render(512 * 21);
         EXPECT_EQ(rig->reset(), ZIRK_OK);
@@ -56,11 +56,12 @@ TEST(Delays, DoNotRepeatTheStepOfAReset)
         float steepest = 0;
         for (size_t i = 1; i < out.size(); ++i)
             steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-        EXPECT_LT(steepest, 0.04f) << each.type; // in 64 samples from there to silence
+        EXPECT_LT(steepest, 0.04f) << each.type; // the output falls to silence over 64 samples
     }
 }
 
-// However the delay changes, and even when the line must grow, the old echoes are still there, and none is a click.
+// When the delay changes, also to one for which the line must grow, the old echoes are still heard and there is no
+// click.
 TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
 {
     for (int mode : {0, 1})
@@ -68,7 +69,7 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
         EffectRig rig(ZIRK_DSP_TYPE_ECHO);
         rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, mode);
         rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 20);
-        rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // the echo alone
+        rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // only the echo is heard
         const Samples tone = sine(100, 48000, 512 * 80, 0.5f);
         rig.play(stereo(tone, tone));
         rig.render(512 * 20);
@@ -82,13 +83,13 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
     }
 }
 
-// What a full line holds is still heard when it has grown, and grown again.
+// What a full line holds must still be heard after it has grown twice.
 TEST(Echo, HearsWhatItKeptBeforeItsLineGrew)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
-    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80);     // the echo alone
-    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 2); // new delays at once
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80);     // only the echo is heard
+    rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 2); // delays change at once
     Samples clicks = silence(512 * 500);
     for (size_t i = 0; i < clicks.size(); i += 7000)
         clicks[i] = 0.5f;
@@ -126,13 +127,13 @@ TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
     EXPECT_EQ(peak(out), 0);
 }
 
-// The fade begins with what was heard last, not with where the delay was going.
+// A fade between two delays must begin with the delay that was heard last, not with the one that it was moving to.
 TEST(Echo, FadesFromTheMiddleOfAGlide)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 100);
     rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
-    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // the echo alone
+    rig->setParameterFloat(ZIRK_DSP_ECHO_DRY_LEVEL, -80); // only the echo is heard
     rig->setParameterInt(ZIRK_DSP_ECHO_DELAY_CHANGE_MODE, 1);
     const Samples tone = sine(100, 48000, 512 * 60, 0.5f);
     rig.play(stereo(tone, tone));

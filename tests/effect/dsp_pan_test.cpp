@@ -27,9 +27,9 @@ enum
     OVERRIDE_RANGE = 23
 };
 constexpr int kLinear = 1;
-constexpr int kPoint = 2; // of EXTENT_MODE
+constexpr int kPoint = 2; // value of EXTENT_MODE
 
-// A constant signal through a pan unit: what comes out are its gains.
+// A constant signal passes through a pan unit, so that the output shows the unit's gains.
 class PanRig
 {
 public:
@@ -50,7 +50,7 @@ public:
     ZIRK::System *system() const { return mEngine.system(); }
 
     Signal render(int blocks) { return mEngine.renderBlocks(blocks); }
-    // Once every ramp has ended.
+    // The gains after all ramps.
     Samples gains()
     {
         const Signal out = render(3);
@@ -93,7 +93,7 @@ TEST(PanUnit, PassesWhatItDoesNotPan)
     EXPECT_EQ(difference(out.right(), signal.right()), 0);
 }
 
-// The left channel alone is a point that the axis and the separation move.
+// The left channel alone is a point, which the axis and the separation move.
 TEST(PanUnit, TurnsAndNarrowsAStereoSourceBetweenTwoSpeakers)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
@@ -109,7 +109,7 @@ TEST(PanUnit, TurnsAndNarrowsAStereoSourceBetweenTwoSpeakers)
     rig.expect({1, 0}, "no speaker for low frequencies");
 }
 
-// Counts of channels that no speakers go with.
+// Numbers of channels that belong to no speaker mode.
 TEST(PanUnit, HearsEveryChannelOfAWideSource)
 {
     for (int channels : {3, 7, 9, 13})
@@ -158,7 +158,8 @@ TEST(PanUnit, MovesWithoutAStep)
 TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
-    auto attributes = heardFrom({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}}); // the last one doesn't count
+    // The last listener has a weight of 0.
+    auto attributes = heardFrom({{{0, 0, 15}, 1}, {{6, 0, 0}, 0.5f}, {{0, 0, 1}, 0}});
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
     rig->setParameterInt(ROLLOFF, kLinear);
     rig->setParameterFloat(MAX_DISTANCE, 11);
@@ -182,7 +183,7 @@ TEST(PanUnit, FadesWithTheDistanceOfTheNearestListener)
     EXPECT_EQ(overallGain(), 0) << "nobody hears it";
 }
 
-// The speakers that are left play it as they do a 3D channel.
+// The remaining speakers must play the sound in the same way as for a 3D channel.
 TEST(PanUnit, LeavesOutSpeakersThatAreSwitchedOff)
 {
     const struct
@@ -204,13 +205,13 @@ TEST(PanUnit, LeavesOutSpeakersThatAreSwitchedOff)
         auto attributes = heardFrom({{place, 1}});
         EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
         rig.gains();
-        EXPECT_EQ(rig.system()->setSpeakerPosition(off, 0, 1, false), ZIRK_OK); // while nothing moves
+        EXPECT_EQ(rig.system()->setSpeakerPosition(off, 0, 1, false), ZIRK_OK); // while the source doesn't move
         rig.expect(expected, std::to_string(mode).c_str());
     }
 }
 
-// In every mode and wherever it is, each channel of 7.1 with heights keeps its power. One speaker gets a seventh of
-// each.
+// In every mode and at any position, each channel of 7.1 with heights must keep its power. With one speaker each
+// channel has a seventh.
 TEST(PanUnit, HearsTheHeightChannelsOfItsInput)
 {
     for (const ZIRK_SPEAKERMODE mode :
@@ -223,7 +224,7 @@ TEST(PanUnit, HearsTheHeightChannelsOfItsInput)
                     signal.samples[i] = 1;
                 PanRig rig(mode, signal);
                 rig->setParameterFloat(PAN_BLEND, blend);
-                rig->setParameterFloat(EXTENT, 90); // else it passes what it doesn't pan
+                rig->setParameterFloat(EXTENT, 90); // otherwise the unit passes the signal on unchanged
                 auto attributes = heardFrom({{{0.5f, 0, 0.5f}, 1}});
                 EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_OK);
                 double power = 0;
@@ -255,7 +256,7 @@ TEST(PanUnit, FadesWithDistanceWhereSpeakersHaveNoPlaces)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-// Between two updates, as on a device that runs by itself.
+// No update comes in between, as on a device that runs by itself.
 TEST(PanUnit, PlacesEachSoundWhereItWasToldBefore)
 {
     OfflineEngine engine;
@@ -292,7 +293,7 @@ TEST(PanUnit, SharesASourceBetweenListeners)
     rig->setParameterData(POSITION_3D, &one, sizeof(one));
     rig.expect({0, 1 - kRoot, 0, 0}, "one listener: 7.07 of 10 away, front right");
 
-    // Nearly the whole source goes to the nearer of two, who hears it on the front left speaker at half its level.
+    // Of two listeners the nearer one gets nearly the whole source, on the front left speaker at half of its level.
     auto two = heardFrom({{{3, 0, -3}, 0.0f}, {{-5 * kRoot, 0, 5 * kRoot}, 0.8f}});
     rig->setParameterData(POSITION_3D, &two, sizeof(two));
     rig.expect({0.4f, 0, 0, 0}, "two listeners");
@@ -329,7 +330,7 @@ TEST(PanUnit, RefusesRecordsThatItCannotRead)
     EXPECT_EQ(rig->setParameterData(POSITION_3D, &attributes, sizeof(attributes)), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-// One of them in the sound, and a reverb behind the unit would be silent for ever.
+// A single NaN in the sound would silence a reverb behind the unit for ever.
 TEST(PanUnit, KeepsOutWhatIsNoNumber)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);

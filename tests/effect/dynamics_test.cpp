@@ -6,16 +6,17 @@
 TEST(Limiter, HoldsPeaksAtTheCeilingAndLiftsTheRest)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
-    rig->setParameterFloat(ZIRK_DSP_LIMITER_RELEASE_TIME, 1);    // release in ms
-    rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);        // ceiling
-    rig->setParameterFloat(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 12); // maximizer
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_RELEASE_TIME, 1);    // in ms
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_CEILING, -6);        // in dB
+    rig->setParameterFloat(ZIRK_DSP_LIMITER_MAXIMIZER_GAIN, 12); // in dB
     const float ceiling = std::pow(10.0f, -0.3f), most = std::pow(10.0f, 0.6f);
     EXPECT_LE(peak(rig.process(sine(1000, 48000, 4096, 0.9f))), ceiling * 1.00001f);
     const Samples quiet = sine(1000, 48000, 4096, 0.05f);
     EXPECT_NEAR(peak(rig.process(quiet)), 0.05f * most, 1e-4f);
 }
 
-// From one peak of the tone to the next the envelope falls by 0.4 dB, and may stay there while the sound joins.
+// Between two peaks of the tone the envelope falls by 0.4 dB, and may stay there while the sound fades in after the
+// reset.
 TEST(Limiter, KeepsToTheCeilingWhenItIsResetInALoudSound)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LIMITER);
@@ -33,7 +34,7 @@ TEST(Normalize, ReachesItsGainInTheFadeTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_NORMALIZE);
     rig->setParameterFloat(ZIRK_DSP_NORMALIZE_FADE_IN_TIME, 100); // falls by 1 in 100 ms
-    const int quarter = 48 * 75 / 512;                            // from 1 to 0.25
+    const int quarter = 48 * 75 / 512;                            // blocks for the way from 1 to 0.25
     const Samples out = rig.process(constant(0.25f, 512 * 20));
     EXPECT_NEAR(out[0], 0.25f, 1e-3f);
     EXPECT_LT(out[512 * quarter], 0.99f);
@@ -61,7 +62,7 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
     }
 }
 
-// Each channel goes on from the gain that all of them had.
+// Each channel must continue from the gain that all channels had together.
 TEST(Dynamics, LetChannelsPartWithoutAClick)
 {
     const struct
@@ -80,13 +81,14 @@ TEST(Dynamics, LetChannelsPartWithoutAClick)
         rig->setParameterFloat(unit.threshold, unit.low);
         rig->setParameterBool(unit.linked, true);
         rig.play(stereo(tone, tone));
-        Samples out = rig.render(512 * 64).right(); // to a crest of the tone
+        Samples out = rig.render(512 * 64).right(); // up to a crest of the tone
         rig->setParameterBool(unit.linked, false);
         EXPECT_NEAR(rig.render(512).right()[0], out.back(), 0.02f) << unit.type;
     }
 }
 
-// A constant lies in band A alone. Its energy counts against the threshold's amplitude, here 0.1.
+// A constant lies in band A alone. The unit compares the signal's energy with the amplitude of the threshold, which is
+// 0.1 here.
 TEST(MultibandDynamics, CompressesAndExpandsBothWays)
 {
     enum
@@ -102,11 +104,12 @@ TEST(MultibandDynamics, CompressesAndExpandsBothWays)
         int mode;
         float in, out;
     } cases[] = {{OFF, 0.5f, 0.5f},
-                 {COMPRESS_DOWN, 0.5f, 0.5f / std::sqrt(2.5f)}, // the exponent is half of the way down at 26 : 1
+                 // At a ratio of 26 : 1 half of the full exponent applies.
+                 {COMPRESS_DOWN, 0.5f, 0.5f / std::sqrt(2.5f)},
                  {COMPRESS_DOWN, 0.1f, 0.1f},
                  {COMPRESS_UP, 0.1f, 0.1f * std::sqrt(10.0f)},
                  {COMPRESS_UP, 0.5f, 0.5f},
-                 {EXPAND_UP, 0.5f, 0.5f * 2.5f}, // and all of it here
+                 {EXPAND_UP, 0.5f, 0.5f * 2.5f}, // the full exponent applies
                  {EXPAND_UP, 0.1f, 0.1f},
                  {EXPAND_DOWN, 0.1f, 0.1f / 10},
                  {EXPAND_DOWN, 0.5f, 0.5f}};
@@ -130,8 +133,8 @@ TEST(MultibandDynamics, CompressesAndExpandsBothWays)
         }
 }
 
-// A loud sound that comes out of silence, before it or in its midst, or that plays when the unit begins to work, stays
-// as it is. A quiet one is raised in the attack time.
+// A loud sound stays as it is, also after silence or a pause, or when the unit is switched on. A quiet sound is raised
+// within the attack time.
 TEST(MultibandDynamics, RaisesOnlyWhatIsQuiet)
 {
     for (const char *const way : {"from the first sound on", "switched on", "with a pause"})
@@ -158,7 +161,8 @@ TEST(MultibandDynamics, RaisesOnlyWhatIsQuiet)
         }
 }
 
-// The halves of a second-order crossover that meet at -6 dB; crossovers at the end of the range leave bands empty.
+// The bands come from second-order crossovers, which meet at -6 dB. Crossovers at the end of the range leave bands
+// empty.
 TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
 {
     const struct
@@ -175,7 +179,8 @@ TEST(MultibandDynamics, SplitsTheSignalAtItsCrossovers)
         rig.process(constant(0.1f, 1024));
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, test.upper);
         for (int band = 0; band < 3; ++band)
-            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1); // no change of gain
+            // A ratio of 1 doesn't change the gain.
+            rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + band * 8, 1);
         const Samples response = rig.process(impulse(16384));
         for (double frequency : {100.0, 400.0, 1000.0, 4000.0, 12000.0})
         {
@@ -209,7 +214,7 @@ TEST(MultibandDynamics, ListensToItsSidechain)
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, 2), ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(rig->setParameterData(ZIRK_DSP_MULTIBAND_DYNAMICS_SIDECHAIN, &on, sizeof on), ZIRK_OK);
     const Samples in = constant(0.5f, 512 * 40);
-    EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // nothing there
+    EXPECT_NEAR(rig.process(in).back(), 0.5f, 1e-4f); // the side chain has no input yet
 
     ZIRK::DSP *key = nullptr;
     ASSERT_EQ(rig.engine()->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &key), ZIRK_OK);

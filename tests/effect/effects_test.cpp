@@ -1,4 +1,4 @@
-// What holds for every built-in unit, whatever it does.
+// Rules for every built-in unit.
 #include "effect/units.h"
 #include "support/effect_rig.h"
 #include "zirk_units.h"
@@ -23,7 +23,7 @@ protected:
     ZIRK_DSP_TYPE type() const { return ZIRK_DSP_TYPE(GetParam()->mType); }
     const ZIRK_DSP_DESCRIPTION &description() const { return *GetParam()->mDescription; }
 
-    // Each parameter somewhere in its range, at the ends often.
+    // Sets each parameter to a random value in its range, often to one of the ends.
     void setAll(EffectRig &rig, std::mt19937 &random) const
     {
         for (int i = 0; i < description().numparameters; ++i)
@@ -81,7 +81,7 @@ TEST_P(EveryEffect, StartsWithTheDefaultsOfItsTable)
     }
 }
 
-// Automation may set anything at any moment.
+// Automation may set any value at any time.
 TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
 {
     EffectRig rig(type());
@@ -94,7 +94,8 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
     }
 }
 
-// The mixer can't wait for memory: what a setting needs is there before the mixer sees the setting.
+// The mixer must not allocate memory: a setter allocates all that the new setting needs before the mixer sees that
+// setting.
 TEST_P(EveryEffect, MixesWithoutTakingMemory)
 {
     static int before, blocks, changed;
@@ -123,7 +124,7 @@ TEST_P(EveryEffect, MixesWithoutTakingMemory)
     rig.engine()->setCallback(nullptr, 0);
 }
 
-// They take no lock. Meant for the sanitizers.
+// Setters take no lock. The sanitizers check this.
 TEST_P(EveryEffect, TakesParametersWhileItPlays)
 {
     EffectRig rig(type());
@@ -141,7 +142,7 @@ TEST_P(EveryEffect, TakesParametersWhileItPlays)
     host.join();
 }
 
-// --- Each parameter at each end of its range, and the others as they are at first.
+// --- Each parameter at each end of its range, with the others at their defaults.
 
 struct Setting
 {
@@ -156,7 +157,7 @@ static void set(EffectRig &rig, const Setting &setting)
         rig->setParameterBool(setting.index, setting.value != 0);
 }
 
-// Pairs of ends. Parameters that only tell something, or take records, have none.
+// Both ends of each parameter's range. Read-only parameters and records have none.
 static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPTION &unit)
 {
     std::vector<std::pair<Setting, Setting>> ranges;
@@ -173,10 +174,10 @@ static std::vector<std::pair<Setting, Setting>> rangesOf(const ZIRK_DSP_DESCRIPT
     return ranges;
 }
 
-// Each event of a game has effects of its own: the attack of a sound must not suffer from their being new.
+// In a game each event has effects of its own. The attack of a sound must not differ because its effects are new.
 TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
 {
-    // What moves by itself stands still, or comes round in the time between.
+    // Oscillators stand still, or take a whole number of cycles in the time between the sounds.
     static const std::pair<ZIRK_DSP_TYPE, Setting> kFixed[] = {
         {ZIRK_DSP_TYPE_CHORUS, {ZIRK_DSP_CHORUS_RATE, 0}},
         {ZIRK_DSP_TYPE_FLANGE, {ZIRK_DSP_FLANGE_RATE, 0}},
@@ -185,8 +186,8 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
     if (description().numinputbuffers == 0)
         return;
     Samples attack = sine(1000, 48000, 4096 + 12, 0.25f);
-    attack.erase(attack.begin(), attack.begin() + 12); // from a crest on
-    constexpr int kLater = 76800;                      // whole blocks, and 8 swings of the tremolo
+    attack.erase(attack.begin(), attack.begin() + 12); // the sound begins at a crest
+    constexpr int kLater = 76800;                      // a whole number of blocks, and 8 cycles of the tremolo
     Samples later = silence(kLater);
     later.insert(later.end(), attack.begin(), attack.end());
     for (const auto &[low, high] : rangesOf(description()))
@@ -199,7 +200,7 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
                 for (const auto &[unit, fixed] : kFixed)
                     if (unit == type())
                         set(rig, fixed);
-                rig.engine().renderBlocks(1); // some settings arrive with an update
+                rig.engine().renderBlocks(1); // some settings take effect with an update
                 const Samples out = rig.process(sound);
                 return Samples(out.end() - 4096, out.end());
             };
@@ -208,7 +209,7 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
         }
 }
 
-// Whatever it has played with other settings, and however late the new ones come.
+// Whatever the unit has played with other settings, and whether the new settings come before or after the reset.
 TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
 {
     if (description().numinputbuffers == 0)
@@ -234,7 +235,8 @@ TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
     }
 }
 
-// In the midst of a sound, wherever the unit stands: that fades over to what a new one makes of it.
+// The reset comes in the middle of a sound, for a unit at different places in the graph. The output must fade over to
+// that of a new unit.
 TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
 {
     if (description().numinputbuffers == 0)
@@ -283,10 +285,11 @@ TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
         EXPECT_EQ(group->release(), ZIRK_OK);
         return out;
     };
-    const bool remembers = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB; // how it begins
+    // The state of these units depends on how the sound began.
+    const bool remembers = type() == ZIRK_DSP_TYPE_PITCHSHIFT || type() == ZIRK_DSP_TYPE_SFXREVERB;
     for (const Place place : {GROUP, MASTER_GROUP, CABLE_TO_THE_MIX, PLAYED_GRAPH})
     {
-        Samples out = heard(place, 375, 4); // each block is the same
+        Samples out = heard(place, 375, 4); // all blocks are the same
         EXPECT_LT(difference(Samples(out.begin() + 128, out.begin() + 2048), Samples(out.begin() + 2176, out.end())),
                   remembers ? 0.04f : 1e-3f)
             << place;
@@ -298,7 +301,7 @@ TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
     }
 }
 
-// A block of a host's own unit, or a feedback loop, that gives no numbers must not stay in any memory.
+// A block with NaN or infinity, from a host's own unit or a feedback loop, must not stay in any unit's memory.
 TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
 {
     const auto heard = [&](const Samples &sound) { return EffectRig(type()).process(sound); };
@@ -317,7 +320,8 @@ TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
 
 TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
 {
-    // These jump, as the header says of most of them: they switch to another kind of filter or mode, or are cheap.
+    // These parameters jump, as the header says of most of them: they change the kind of filter or mode, or belong to
+    // simple units.
     static const std::pair<ZIRK_DSP_TYPE, int> kJumps[] = {
         {ZIRK_DSP_TYPE_ITLOWPASS, ZIRK_DSP_ITLOWPASS_CUTOFF_FREQ},
         {ZIRK_DSP_TYPE_LOWPASS_SIMPLE, ZIRK_DSP_LOWPASS_SIMPLE_CUTOFF_FREQ},
@@ -336,7 +340,7 @@ TEST_P(EveryEffect, MovesToNewSettingsWithoutAClick)
             EffectRig rig(type());
             set(rig, from);
             rig.play(stereo(tone, tone));
-            Samples out = rig.render(512 * 64).left(); // to a crest of the tone
+            Samples out = rig.render(512 * 64).left(); // up to a crest of the tone
             set(rig, to);
             const Samples rest = rig.render(512 * 300).left();
             out.insert(out.end(), rest.begin(), rest.end());
@@ -361,7 +365,7 @@ INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),
                              return name;
                          });
 
-// A level that a host sets while a loud tone plays comes in as a short ramp.
+// A level that the host changes during a loud tone must be ramped.
 TEST(Effects, ChangeTheirLevelsWithoutAClick)
 {
     struct Setting
@@ -407,7 +411,7 @@ TEST(Effects, ChangeTheirLevelsWithoutAClick)
             rig->setParameterFloat(other.index, other.value);
         rig->setParameterFloat(each.change.index, each.change.value);
         rig.play(stereo(tone, tone));
-        Samples out = rig.render(512 * 64).left(); // to a crest of the tone
+        Samples out = rig.render(512 * 64).left(); // up to a crest of the tone
         const size_t before = out.size() - 1;
         rig->setParameterFloat(each.change.index, each.to);
         const Samples rest = rig.render(512 * 2).left();

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-// The definition, in double precision.
+// The discrete Fourier transform by its definition, in double precision.
 static std::complex<double> spectrumAt(const std::vector<float> &signal, int k)
 {
     std::complex<double> sum = 0;
@@ -46,7 +46,7 @@ TEST(FFT, AgreesWithTheDefinitionAndComesBack)
         for (int n = 0; n < size; ++n)
             ASSERT_NEAR(back[n] / float(size), signal[n], 2e-6) << n << " of " << size;
 
-        // The half that says it all.
+        // The half spectrum of a real signal.
         std::vector<float> half(size);
         const FFT::Buffers parts{half.data(), half.data() + size / 2};
         ASSERT_EQ(fft.halfForward(signal.data(), parts, work), ZIRK_OK);

@@ -1,4 +1,4 @@
-// Each filter against the transfer function that its design names.
+// Compares each filter with the transfer function of its design.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
@@ -12,7 +12,7 @@ static Complex unit(double frequency) // z^-1 at 48 kHz
     return std::polar(1.0, -2 * M_PI * frequency / 48000);
 }
 
-// The bilinear transform brings the analogue frequency tan(pi f / fs) to f.
+// The bilinear transform maps the analogue frequency tan(pi f / fs) to f.
 static Complex analogue(double frequency, double cutoff)
 {
     return Complex(0, std::tan(M_PI * frequency / 48000) / std::tan(M_PI * cutoff / 48000));
@@ -36,7 +36,7 @@ TEST_P(Filters, PassEachFrequencyAsTheirFormulaSays)
     EffectRig rig(test.type);
     for (size_t i = 0; i < test.parameters.size(); ++i)
         ASSERT_EQ(rig->setParameterFloat(int(i), test.parameters[i]), ZIRK_OK);
-    rig.process(silence(4096)); // until the settings have arrived
+    rig.process(silence(4096)); // until the new settings have taken effect
     const Samples response = rig.process(impulse(16384));
     for (double frequency : {50.0, 200.0, 500.0, 1000.0, 2000.0, 5000.0, 12000.0})
         EXPECT_NEAR(gainAt(response, frequency), test.gain(frequency), 2e-3 * std::max(1.0, test.gain(frequency)))
@@ -98,7 +98,7 @@ TEST(LowpassFilter, IsTransparentWhenItIsOpen)
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 }
 
-// Far below the sample rate the coefficients differ from those of a filter without an end by very little.
+// Far below the sample rate, the coefficients are so near to their limits that small errors change the level.
 TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
 {
     const struct
@@ -115,7 +115,7 @@ TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
     }
 }
 
-// Bands at the same level add up to the signal; a band that is shut is gone.
+// With equal gains the bands add up to the input. A band at its lowest gain is silent.
 TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
 {
     for (int slope : {0, 1, 2})
@@ -130,7 +130,7 @@ TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
         rig.process(silence(4096));
         response = rig.process(impulse(16384));
         EXPECT_NEAR(20 * std::log10(gainAt(response, 100)), 0, 0.25);
-        const double twoOctavesUp = 20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each
+        const double twoOctavesUp = 20 * std::log10(gainAt(response, 16000)); // 12, 24 or 48 dB for each octave
         EXPECT_LT(twoOctavesUp, -20 * (1 << slope));
     }
 }
@@ -144,7 +144,7 @@ static void set(EffectRig &rig, int parameter, float value)
 
 using Setting = std::pair<int, float>;
 
-// What a filter remembers of a deep tone must not burst out when its frequency jumps.
+// A filter's memory of a deep tone must not cause a burst when the cutoff jumps.
 TEST(MovingFilters, KeepADeepToneAsLoudAsItIs)
 {
     struct Case
@@ -166,7 +166,7 @@ TEST(MovingFilters, KeepADeepToneAsLoudAsItIs)
         cases.push_back({ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS,
                          {{ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO, 1},
                           {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 8, 1},
-                          {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 16, 1}}, // no change of gain
+                          {ZIRK_DSP_MULTIBAND_DYNAMICS_A_RATIO + 16, 1}}, // a ratio of 1 doesn't change the gain
                          crossover});
     const Samples tone = sine(50, 48000, 512 * 200, 0.5f);
     for (const Case &each : cases)
@@ -185,7 +185,7 @@ TEST(MovingFilters, KeepADeepToneAsLoudAsItIs)
     }
 }
 
-// Each shape against its analogue prototype, brought to the digital world by the bilinear transform.
+// Compares each shape with its analogue prototype, after the bilinear transform.
 TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
 {
     constexpr double kCentre = 1500, kQ = 0.9, kGainDb = 9;
@@ -210,7 +210,7 @@ TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
     for (size_t i = 0; i < std::size(shapes); ++i)
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ);
-        const int band = i % 5; // any one, alone
+        const int band = i % 5; // one of the five bands, alone
         rig->setParameterInt(ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 0);
         rig->setParameterInt(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_FILTER, int(i) + 1);
         rig->setParameterFloat(band * 4 + ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, kCentre);
@@ -231,7 +231,7 @@ TEST(MultibandEqualizer, HasTheSameLowFiltersAtEveryRate)
     for (const int rate : {48000, 96000, 192000})
     {
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_EQ, {.rate = rate});
-        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // low-pass, 12 dB
+        rig->setParameterFloat(ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY, 40); // a low-pass of 12 dB
         const Samples out = rig.process(sine(160, rate, rate, 0.5f));
         EXPECT_NEAR(20 * std::log10(rms(Samples(out.begin() + rate / 2, out.end())) / std::sqrt(0.125f)), -24, 1)
             << rate;
@@ -253,7 +253,7 @@ TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
     }
 }
 
-// In a straight line: a tone on its way from one gain to another has no step, however short the blocks are.
+// The gain moves in a straight line, without a step, however short the blocks are.
 TEST(MultibandEqualizer, ReachesNewSettingsSoftlyAndSoon)
 {
     for (unsigned int blockLength : {512, 64})
@@ -273,7 +273,7 @@ TEST(MultibandEqualizer, ReachesNewSettingsSoftlyAndSoon)
     }
 }
 
-// A tone passes from a band with its own gain into the next one: it bends no more than it does by itself.
+// The crossover moves past a tone, from a band with another gain. The tone must not bend more than by itself.
 TEST(MovingFilters, MoveACrossoverSoftlyHoweverShortTheBlocksAre)
 {
     for (const unsigned int blockLength : {512, 64})
@@ -292,7 +292,7 @@ TEST(MovingFilters, MoveACrossoverSoftlyHoweverShortTheBlocksAre)
     }
 }
 
-// On its way from one frequency to another, no filter is much louder than at the louder end.
+// While a filter moves between two frequencies, it must not be much louder than at the louder of them.
 TEST(MovingFilters, StayAsQuietAsTheirEnds)
 {
     const struct
@@ -306,7 +306,7 @@ TEST(MovingFilters, StayAsQuietAsTheirEnds)
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 3}},
          ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
          200,
-         22000}, // lowpass, 48 dB
+         22000}, // low-pass, 48 dB
         {ZIRK_DSP_TYPE_MULTIBAND_EQ,
          {{ZIRK_DSP_MULTIBAND_EQ_A_FILTER, 2}},
          ZIRK_DSP_MULTIBAND_EQ_A_FREQUENCY,
@@ -346,7 +346,7 @@ TEST(MovingFilters, StayAsQuietAsTheirEnds)
     }
 }
 
-// Low filters have coefficients near 2, where small errors make them unstable.
+// Filters at low frequencies have coefficients near 2, where small errors make them unstable.
 TEST(MovingFilters, StayStableAtLowFrequencies)
 {
     constexpr int kSeconds = 8;
@@ -356,7 +356,7 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
         std::vector<Setting> settings;
         int parameter;
         unsigned int blockLength;
-        float loudest; // at rest 0.8, with the low shelf 3.1
+        float loudest; // at rest 0.8, and with the low shelf 3.1
     } cases[] = {{ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 1}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
                  {ZIRK_DSP_TYPE_THREE_EQ, {{ZIRK_DSP_THREE_EQ_SLOPE, 2}}, ZIRK_DSP_THREE_EQ_LOW_CROSSOVER, 512, 3},
                  {ZIRK_DSP_TYPE_MULTIBAND_EQ,
@@ -386,13 +386,13 @@ TEST(MovingFilters, StayStableAtLowFrequencies)
             random = random * 1664525 + 1013904223;
             set(rig, test.parameter, 24 + 120 * (random >> 8) / 16777216.0f);
             for (float sample : rig.engine().renderBlocks(3).left())
-                loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // a NaN stays
+                loudest = std::abs(sample) <= loudest ? loudest : std::abs(sample); // keeps a NaN
         }
         EXPECT_LT(loudest, test.loudest) << test.type << ", blocks of " << test.blockLength;
     }
 }
 
-// Far above its cutoff it lets little through, whatever its resonance.
+// A tone far above the cutoff must be quiet at any resonance.
 TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITLOWPASS);
@@ -403,11 +403,11 @@ TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
         sample += 0.01f;
     const Samples out = rig.process(in);
     EXPECT_LT(peak(out), 0.4f);
-    // 1 / |s^2 + damping s + 1| of the tone, and the offset
+    // Gain of the filter at the tone, 1 / |s^2 + damping s + 1|, and the constant offset.
     EXPECT_NEAR(peak(Samples(out.end() - 48000, out.end())), 0.5f / (2.75f * 2.75f - 1) + 0.01f, 0.01f);
 }
 
-// Sounds that are suddenly far away lose their low tones softly.
+// A sound that suddenly is far away must lose its low frequencies without a click.
 TEST(DistanceFilter, JumpsWithoutAClick)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
@@ -418,6 +418,6 @@ TEST(DistanceFilter, JumpsWithoutAClick)
     channel->set3DDistanceFilter(true, 1, 4000);
     const Samples far = engine.renderBlocks(10).left();
     out.insert(out.end(), far.begin(), far.end());
-    for (size_t i = 512 * 19; i < out.size(); ++i) // no corner
+    for (size_t i = 512 * 19; i < out.size(); ++i) // no sharp bend
         ASSERT_NEAR(out[i], 2 * out[i - 1] - out[i - 2], 0.002f) << i;
 }

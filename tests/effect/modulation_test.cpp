@@ -23,11 +23,11 @@ TEST(Chorus, BringsItsVoicesInOneAfterAnother)
 {
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS);
-    rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 0); // no depth: the copies are the signal itself, in 16 bits
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_DEPTH, 0); // without depth the copies equal the signal, in 16 bits
     rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 0);
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 
-    rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // the first voice alone, which the left channel has
+    rig->setParameterFloat(ZIRK_DSP_CHORUS_MIX, 50); // the left channel has only the first voice
     const Signal half = rig.process(stereo(tone, tone));
     for (int i = 1024; i < 2048; ++i)
     {
@@ -38,7 +38,7 @@ TEST(Chorus, BringsItsVoicesInOneAfterAnother)
 
 TEST(Flange, SwingsWithinItsDepth)
 {
-    // At rate 0 the sweep stands at the writing point: the copy is the signal.
+    // At rate 0 the delay is 0, so that the copy equals the signal.
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_FLANGE);
     rig->setParameterFloat(ZIRK_DSP_FLANGE_RATE, 0);
@@ -48,7 +48,7 @@ TEST(Flange, SwingsWithinItsDepth)
 
 TEST(Tremolo, SwingsOnceInACycleAndApartBySpread)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples
+    EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples for each cycle
     const Signal out = rig.process(stereo(constant(1, 9600 * 2), constant(1, 9600 * 2)));
     for (int i = 256; i < 9600 * 2; i += 300)
     {
@@ -72,7 +72,7 @@ TEST(Tremolo, HasNoStepWhateverItsDuty)
     }
 }
 
-// Its longest delay, a tenth of a second, fits behind a whole block.
+// The chorus's longest delay, 0.1 s, must fit into its memory together with a whole block.
 TEST(Chorus, SweepsWithoutAStepInLongBlocks)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS, {.blockLength = 2048});
@@ -99,10 +99,10 @@ TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
     }
 }
 
-// After seconds it stands where the formula says: nothing adds up to another frequency.
+// After some seconds the phase must still be that of the formula: rounding errors must not add up.
 TEST(Oscillator, KeepsItsFrequency)
 {
-    constexpr int kRate = 96000, kBlocks = 1200, kLast = 20; // six seconds, and what is looked at
+    constexpr int kRate = 96000, kBlocks = 1200, kLast = 20; // six seconds, of which the last blocks are compared
     const std::function<double(double cycles)> waves[] = {
         [](double cycles) { return std::sin(2 * M_PI * cycles); },
         [](double cycles) { return std::sin(M_PI * cycles) < 0 ? -1 : 1; },
@@ -123,7 +123,7 @@ TEST(Oscillator, KeepsItsFrequency)
             const Samples out = engine.renderBlocks(kLast).left();
             double difference = 0;
             for (size_t i = 0; i < out.size(); ++i)
-                difference += std::abs(out[i] * std::sqrt(2) - // one channel on two speakers
+                difference += std::abs(out[i] * std::sqrt(2) - // a mono signal on two speakers
                                        waves[waveform](double(kBlocks * 512 + i) * frequency / kRate));
             EXPECT_LT(difference / out.size(), 0.005) << waveform << " at " << frequency << " Hz";
             channel->stop();
@@ -131,11 +131,11 @@ TEST(Oscillator, KeepsItsFrequency)
         }
 }
 
-// Whenever the new depth arrives, also in the midst of a block.
+// The new depth may arrive at any time, also in the middle of a block.
 TEST(Tremolo, GlidesToADepthThatIsDraggedByAnotherThread)
 {
     EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
-    rig->setParameterFloat(ZIRK_DSP_TREMOLO_DUTY, 0); // at its lowest gain all the time
+    rig->setParameterFloat(ZIRK_DSP_TREMOLO_DUTY, 0); // the tremolo stays at its lowest gain
     const Samples ones = constant(1, 512 * 400);
     rig.play(stereo(ones, ones));
     std::atomic<bool> stops = false;
@@ -151,5 +151,5 @@ TEST(Tremolo, GlidesToADepthThatIsDraggedByAnotherThread)
     float steepest = 0;
     for (size_t i = 1; i < out.size(); ++i)
         steepest = std::max(steepest, std::abs(out[i] - out[i - 1]));
-    EXPECT_LT(steepest, 0.01f); // 1 in 128 frames
+    EXPECT_LT(steepest, 0.01f); // a ramp of 128 frames moves by 1 / 128 in each
 }

@@ -3,8 +3,8 @@
 
 #include <random>
 
-// Without a change each window comes back as it was, so the sound does, one window later. The squares of four Hann
-// windows add up to 1.5.
+// At a pitch of 1 the sound comes back unchanged, one window later. The squares of four overlapping Hann windows add up
+// to 1.5.
 TEST(PitchShifter, GivesTheSameSoundBackAtPitchOne)
 {
     for (int size : {256, 1024, 4096})
@@ -42,7 +42,7 @@ TEST(PitchShifter, MovesASineByItsFactor)
     }
 }
 
-// Its tone wanders from bin to bin.
+// The vibrato moves the tone from bin to bin.
 TEST(PitchShifter, KeepsTheLevelOfASungNote)
 {
     for (const int size : {1024, 2048, 4096})
@@ -71,7 +71,7 @@ TEST(PitchShifter, KeepsTheLevelOfASungNote)
         }
 }
 
-// A melody in the middle, and a little ambience of its own at each side: what they have in common stays so.
+// Both sides have the same melody and a little noise of their own. What they have in common must stay in the middle.
 TEST(PitchShifter, LeavesTheMiddleOfStereoInTheMiddle)
 {
     const auto likeness = [](const Signal &signal)
@@ -123,7 +123,7 @@ TEST(PitchShifter, PlaysEachHitOfADrumAlike)
     }
 }
 
-// Rain on the left, a soft note on the right: by chance the noise has the note's frequency again and again.
+// Rain on the left, a soft note on the right. By chance the noise often has the note's frequency, too.
 TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
 {
     std::mt19937 random(1);

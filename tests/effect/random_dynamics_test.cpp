@@ -1,4 +1,4 @@
-// The multiband dynamics with any settings, on tones, hits and noise between pauses: each sample is that of its
+// The multiband dynamics with random settings, on tones, hits and noise with pauses. Each sample must match the
 // formula.
 #include "support/effect_rig.h"
 #include "support/stress.h"
@@ -13,7 +13,7 @@ double linear(double decibels)
 {
     return decibels <= -80 ? 0 : std::pow(10, decibels / 20);
 }
-// The part of the way that an envelope goes in each frame.
+// The part of the remaining way that an envelope moves in each frame.
 double rate(double ms, double hz)
 {
     return 1 - std::exp(-3.11127 / (ms * 0.001 * hz));
@@ -29,7 +29,7 @@ struct Envelope
     }
 };
 
-// A second-order filter of the crossover, damped so that both sides add up.
+// A second-order filter of the crossover, damped so that low and high side add up to the input.
 struct Section
 {
     Section(bool isLow, double cutoff, double hz)
@@ -61,7 +61,7 @@ struct Band
         Envelope &envelope = envelopes[size_t(channel)];
         const double energy = std::pow(linear(gain) * x, 2), edge = linear(threshold);
         const bool attacks = worksAbove() ? energy > envelope.second : energy < envelope.second;
-        if (mode != 1 || energy >= 1e-12) // nothing lifts what follows silence
+        if (mode != 1 || energy >= 1e-12) // upward compression doesn't follow silence
             envelope.follow(energy, rate(attacks ? attack : release, hz));
         const double now = envelope.second, exponent = mode < 3 ? (1 - ratio) * 0.02 : (1 - ratio) / (ratio - 51);
         const bool works = mode != 0 && (worksAbove() ? now > edge : now < edge);
@@ -74,7 +74,8 @@ struct Chances
     std::mt19937 random;
     int below(int end) { return int(random() % uint32_t(end)); }
     float between(float least, float most) { return least + (most - least) * float(below(10001)) / 10000; }
-    float spread(float least, float most) { return least * std::pow(most / least, between(0, 1)); } // by octaves
+    // A random value on a logarithmic scale.
+    float spread(float least, float most) { return least * std::pow(most / least, between(0, 1)); }
 
     Samples sound(int frames)
     {
@@ -113,12 +114,12 @@ TEST(RandomDynamics, FollowTheirFormula)
         {
             const float values[] = {chances.between(-30, 30),   chances.between(-79, 0),  chances.between(1, 40),
                                     chances.spread(0.1f, 1000), chances.spread(10, 5000), chances.between(-30, 30)};
-            const int kind = bands.empty() ? 1 + chances.below(4) : chances.below(5); // without any it does nothing
+            const int kind = bands.empty() ? 1 + chances.below(4) : chances.below(5); // at least one band must be on
             Band band = {kind, values[0], values[1], values[2], values[3], values[4], values[5]};
             rig->setParameterInt(mode, band.mode);
             for (int i = 0; i < 6; ++i)
                 rig->setParameterFloat(mode + 1 + i, values[i]);
-            if (band.mode == 1) // a sound begins at its own level
+            if (band.mode == 1) // in this mode the envelope starts at the threshold
                 band.envelopes.fill({linear(band.threshold), linear(band.threshold)});
             bands.push_back(band);
         }
@@ -153,7 +154,7 @@ TEST(RandomDynamics, FollowTheirFormula)
             }
         }
         const Signal heard = rig.process(in);
-        int differing = 0; // for a while, where a rounding decides between attack and release
+        int differing = 0; // samples that differ, where rounding decides between attack and release
         for (size_t i = 0; i < expected.size(); ++i)
             differing += !(std::abs(heard.samples[i] - expected[i]) < 0.01f * std::abs(expected[i]) + 1e-3f);
         EXPECT_LT(differing, 2 * kFrames / 50) << "seed " << seed;

@@ -13,7 +13,8 @@ enum
     DRY_LEVEL = 12
 };
 
-// The time in which the energy that is still to come falls by 60 dB, from its fall between -5 and -35 dB.
+// The time in which the remaining energy of the response falls by 60 dB, extrapolated from the fall between -5 and -35
+// dB.
 static float decayTime(const Samples &response, float rate)
 {
     std::vector<double> left(response.size());
@@ -34,10 +35,10 @@ TEST(Reverb, FallsBy60DecibelsInItsDecayTime)
     {
         EffectRig rig(ZIRK_DSP_TYPE_SFXREVERB);
         rig->setParameterFloat(DECAY_TIME, seconds * 1000);
-        rig->setParameterFloat(HF_DECAY_RATIO, 100); // all frequencies alike
+        rig->setParameterFloat(HF_DECAY_RATIO, 100); // all frequencies decay alike
         rig->setParameterFloat(EARLY_LATE_MIX, 100);
         rig->setParameterFloat(DRY_LEVEL, -80);
-        rig.process(constant(1e-6f, 1024)); // until the settings have arrived
+        rig.process(constant(1e-6f, 1024)); // until the new settings have taken effect
         const Samples response = rig.process(impulse(int(48000 * seconds * 1.5f)));
         EXPECT_NEAR(decayTime(response, 48000), seconds, seconds * 0.1f);
     }
@@ -51,7 +52,7 @@ TEST(Reverb, IsTheDrySignalWithoutWetLevel)
     EXPECT_EQ(difference(rig.process(tone), tone), 0);
 }
 
-// The high cut lies above what a slow mixer has, and takes nothing away.
+// At low sample rates the high cut lies above half the rate, and must not remove anything.
 TEST(Reverb, IsAsLoudAtLowSampleRates)
 {
     const auto energy = [](int rate)
@@ -82,8 +83,8 @@ TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)
     }
 }
 
-// A short sound has ended when somebody leaves a cave: what is still on its way to the first wall comes back all the
-// same.
+// The listener leaves a cave after a short sound. Its first reflections are still to come, and must be heard although
+// the decay time is short now.
 TEST(Reverb, KeepsWhatIsOnItsWayWhenTheDecayGetsShort)
 {
     OfflineEngine engine;

@@ -5,7 +5,7 @@
 #include <functional>
 #include <numeric>
 
-// A return sits in a group of its own; sends in the chains of two channels reach it by its number.
+// A return unit in a group of its own, and sends on channels, which find the return by its ID.
 class SendAndReturn : public testing::Test
 {
 protected:
@@ -32,7 +32,7 @@ protected:
         EXPECT_EQ(bus->release(), ZIRK_OK);
     }
 
-    // A muted way to the mix, so that only what comes back is heard.
+    // The channel itself is muted, so that only the return is heard.
     void playSent(float value, float level) { playSent(constant(value, 8192), level); }
     void playSent(const Samples &signal, float level)
     {
@@ -64,7 +64,7 @@ TEST_F(SendAndReturn, AddsWhatIsSentOneBlockLater)
     EXPECT_NEAR(out.left()[1024 + 100], 0.375f, 1e-6f);
 }
 
-// A format that the return is told to have between two blocks, as each new one is, loses nothing.
+// The return gets a new format between two blocks, as every new return does. What was sent must not get lost.
 TEST_F(SendAndReturn, KeepsWhatWasSentWhenTheReturnChangesItsFormat)
 {
     engine.renderBlocks(2);
@@ -96,11 +96,12 @@ TEST_F(SendAndReturn, RisesFromSilenceInARamp)
     expectRise("another return");
 }
 
-// Eight samples of the tone add up to nothing while it fades. What held its last sample would be heard as a thump.
+// Eight samples are one period of the tone: their mean stays near 0 while the tone fades out. If the fade held the last
+// sample, that would be heard as a thump.
 TEST_F(SendAndReturn, FadesABrightToneWithTheBypassOfASend)
 {
     Samples tone = sine(6000, 48000, 8192, 0.5f);
-    std::rotate(tone.begin(), tone.begin() + 3, tone.end()); // so that no block ends with a silent sample
+    std::rotate(tone.begin(), tone.begin() + 3, tone.end()); // so that no block ends with a sample of 0
     engine.renderBlocks(2);
     playSent(tone, 1);
     engine.renderBlocks(4);
@@ -111,7 +112,7 @@ TEST_F(SendAndReturn, FadesABrightToneWithTheBypassOfASend)
     EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0);
 }
 
-// Its time is over so shortly before the end of a block that the fade has no room there.
+// The channel's time ends so shortly before the end of a block that the fade doesn't fit into it.
 TEST_F(SendAndReturn, FadesABrightToneWhoseTimeIsOver)
 {
     playSent(sine(6000, 48000, 8192, 0.5f), 1);
@@ -120,7 +121,7 @@ TEST_F(SendAndReturn, FadesABrightToneWhoseTimeIsOver)
     EXPECT_EQ(sends[0].first->setDelay(0, now + 3 * 512 - 37, false), ZIRK_OK);
     engine.renderBlocks(3);
     const Samples out = engine.renderBlocks(2).left();
-    EXPECT_GT(peak({out.begin() + 512, out.end()}), 0.2f); // it fades
+    EXPECT_GT(peak({out.begin() + 512, out.end()}), 0.2f); // the tone fades out
     for (size_t i = 8; i <= out.size(); ++i)
         ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
 }
@@ -131,7 +132,8 @@ protected:
     SavingSendAndReturn() : SendAndReturn({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}) {}
 };
 
-// Who is heard through the return alone loses its voice while that is silent, and gets it back.
+// A channel that is heard only through the return becomes virtual while the return is silent, and real again
+// afterwards.
 TEST_F(SavingSendAndReturn, IsHeardAgainWhenTheReturnIs)
 {
     engine.renderBlocks(2);
@@ -140,7 +142,7 @@ TEST_F(SavingSendAndReturn, IsHeardAgainWhenTheReturnIs)
     for (const bool muted : {false, true, false})
     {
         bus->setMute(muted);
-        engine.renderBlocks(200); // also for a branch of the graph that comes to rest
+        engine.renderBlocks(200); // long enough for that part of the graph to go idle
         bool isVirtual = false;
         EXPECT_EQ(sends[0].first->isVirtual(&isVirtual), ZIRK_OK);
         EXPECT_EQ(isVirtual, muted);
@@ -166,7 +168,7 @@ TEST_F(RawSendAndReturn, HasTheChannelsOfTheMixer)
 TEST_F(SendAndReturn, MakesWhoSendsAsAudibleAsTheReturnsGroup)
 {
     engine.renderBlocks(2);
-    playSent(0.25f, 0.5f); // muted but for what it sends
+    playSent(0.25f, 0.5f); // the channel is heard only through its send
     for (const float volume : {1.0f, 0.25f})
     {
         bus->setVolume(volume);
@@ -198,14 +200,14 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_TRANSCEIVER, &units[i]), ZIRK_OK);
         units[i]->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, i == 0);
         units[i]->setParameterInt(ZIRK_DSP_TRANSCEIVER_CHANNEL,
-                                  i == 2 ? 6 : 5); // the last one listens to another channel
+                                  i == 2 ? 6 : 5); // the last unit listens on another channel
         const Samples sound = constant(i == 0 ? 0.25f : 0.0f, 8192);
         channels[i] = engine.playPaused(engine.sound(stereo(sound, sound)));
         channels[i]->addDSP(0, units[i]);
         channels[i]->setPaused(false);
     }
     const Samples out = engine.renderBlocks(4).left();
-    EXPECT_NEAR(out[100], 0.25f, 1e-6f); // the transmitter itself
+    EXPECT_NEAR(out[100], 0.25f, 1e-6f); // the transmitter's own channel
     EXPECT_NEAR(out[1024 + 100], 0.5f, 1e-6f);
     for (int i = 0; i < 3; ++i)
     {
@@ -214,7 +216,7 @@ TEST(Transceiver, CarriesSoundToEveryReceiverOfItsChannel)
     }
 }
 
-// A muted channel transmits to a group in which nothing plays.
+// A muted channel with a transmitter, and a receiver in a group in which nothing plays.
 struct Radio
 {
     explicit Radio(const Signal &sound)
@@ -244,7 +246,7 @@ struct Radio
     ZIRK::Channel *channel = nullptr;
 };
 
-// In the receiver's group nothing plays that would say how many channels there are.
+// Nothing plays in the receiver's group that would determine its number of channels.
 TEST(Transceiver, BringsAllChannelsToASilentGroup)
 {
     Radio radio(stereo(constant(0.5f, 8192), silence(8192)));
@@ -253,7 +255,7 @@ TEST(Transceiver, BringsAllChannelsToASilentGroup)
     EXPECT_EQ(peak(out.right()), 0);
 }
 
-// A sandbox moves all of this while it sounds.
+// All settings may change while the sound plays.
 TEST(Transceiver, NeitherBreaksOffNorComesInHard)
 {
     const Samples sound = constant(0.5f, 512 * 60);
@@ -280,7 +282,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
                     }},
                    {"the receiver's place", [&](bool away)
                     { return away ? radio.group->removeDSP(receiver) : radio.group->addDSP(0, receiver); }}};
-    constexpr float kSteepest = 0.5f * 2 / 60; // behind a bypass its input and its level rise at once
+    constexpr float kSteepest = 0.5f * 2 / 60; // at the end of a bypass, input and level of the unit rise together
     float last = 0.5f;
     for (const auto &[name, change] : changes)
         for (const bool away : {true, false})
@@ -293,7 +295,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
             }
             EXPECT_NEAR(last, away ? 0 : 0.5f, 1e-6f) << name << " " << away;
         }
-    EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // in one frame
+    EXPECT_EQ(radio.group->removeDSP(receiver), ZIRK_OK); // removed and added again in one frame
     EXPECT_EQ(radio.group->addDSP(0, receiver), ZIRK_OK);
     for (const float sample : radio.engine.renderBlocks(4).left())
         ASSERT_LT(std::abs(sample - std::exchange(last, sample)), kSteepest);
@@ -315,7 +317,7 @@ TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)
     ZIRK::Channel *channels[2] = {};
     for (int i = 0; i < 2; ++i)
         engine->playSound(engine.sound(stereo(sound, sound)), groups[i], false, &channels[i]);
-    for (int i = 0; i < 2; ++i) // whichever of them runs first in a block
+    for (int i = 0; i < 2; ++i) // either unit may run first in a block
     {
         ZIRK::DSP *const transmitter = units[i], *const receiver = units[1 - i];
         EXPECT_EQ(transmitter->setParameterBool(ZIRK_DSP_TRANSCEIVER_TRANSMIT_MODE, true), ZIRK_OK);
@@ -342,7 +344,7 @@ TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)
     EffectRig rig(ZIRK_DSP_TYPE_CHANNELMIX);
     const Signal in = stereo(constant(0.5f, 1024), constant(0.25f, 1024));
     EXPECT_EQ(difference(rig.process(in).samples, in.samples), 0);
-    rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING, 1); // left to right, and the other way round
+    rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING, 1); // exchanges left and right
     rig->setParameterInt(ZIRK_DSP_CHANNELMIX_CHANNEL_MAPPING + 1, 0);
     rig->setParameterFloat(ZIRK_DSP_CHANNELMIX_CHANNEL_GAIN, -80);
     const Signal out = rig.process(in);

@@ -1,10 +1,10 @@
-// What a unit remembers of one sound must not come out in front of the next.
+// What a unit keeps of one sound must not be heard at the start of the next.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
 #include <algorithm>
 
-// A unit at the head of the master group, which stays while sounds come and go.
+// A unit at the head of the master group, which stays there while sounds come and go.
 class GroupRig
 {
 public:
@@ -31,7 +31,7 @@ public:
     void play(const Samples &sound) { mEngine.play(mEngine.sound(stereo(sound, sound))); }
     Samples render(float seconds) { return mEngine.renderBlocks(int(seconds * 48000 / mBlockLength)).left(); }
 
-    // The level of what comes out together with a sound that can't be heard.
+    // The level of what is heard together with a new, inaudible sound.
     float leftOver()
     {
         play(constant(1e-5f, 48000));
@@ -85,7 +85,7 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
     }
 }
 
-// The listener steps into a larger room, or an echo that was held is let go.
+// The listener enters a larger room, or the feedback of a held echo is turned down.
 TEST(AfterASound, ATailGoesOnAsItIsSetByThen)
 {
     const struct
@@ -144,5 +144,5 @@ TEST(AfterASound, AReverbThatWasMutedBringsNothingBack)
     convolution.render(2);
     convolution.set(ZIRK_DSP_CONVOLUTIONREVERB_WET_LEVEL, 0);
     EXPECT_EQ(peak(convolution.render(1)), 0);
-    EXPECT_LT(convolution.leftOver(), 0.02f); // the response makes 100 times as much of a constant
+    EXPECT_LT(convolution.leftOver(), 0.02f); // the response amplifies a constant by 100
 }

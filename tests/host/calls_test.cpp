@@ -1,4 +1,4 @@
-// What every exported call does beside its work: it refuses handles that are gone, and says what failed.
+// Rules for every exported call: it refuses handles of released objects, and reports failures to the host.
 #include "host.h"
 
 #include <cmath>
@@ -39,14 +39,14 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
         EXPECT_EQ((null ? nullptr : channel)->isPlaying(&playing), ZIRK_ERR_BAD_HANDLE);
         EXPECT_FALSE(playing);
     }
-    // As arguments too; a null one has a meaning of its own.
+    // Released objects are refused as arguments, too. Null has a meaning of its own there.
     EXPECT_EQ(system->playSound(gone, nullptr, false, nullptr), ZIRK_ERR_BAD_HANDLE);
     ZIRK::Sound *alive = sound();
     EXPECT_EQ(system->playSound(alive, group, false, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(alive->setSoundGroup(soundGroup), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(alive->setSoundGroup(nullptr), ZIRK_OK);
     int inputs = -1;
-    EXPECT_EQ(echo->getNumInputs(&inputs), ZIRK_OK); // by now the unit has taken its connections along
+    EXPECT_EQ(echo->getNumInputs(&inputs), ZIRK_OK); // the released unit's connections are gone by now
     EXPECT_EQ(inputs, 0);
     EXPECT_EQ(echo->addInputPreallocated(echo, &connection), ZIRK_ERR_BAD_HANDLE);
     EXPECT_EQ(echo->release(), ZIRK_OK);
@@ -110,7 +110,7 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     ZIRK::Channel *channel = nullptr;
     reports.clear();
     EXPECT_EQ(system->playSound(nullptr, nullptr, true, &channel), ZIRK_ERR_BAD_ARGUMENT);
-    ASSERT_EQ(reports.size(), 1u); // the call that fails inside the callback is not
+    ASSERT_EQ(reports.size(), 1u); // the call that fails inside the callback isn't reported
     EXPECT_EQ(reports[0].result, ZIRK_ERR_BAD_ARGUMENT);
     EXPECT_EQ(reports[0].type, ZIRK_ERRORCALLBACK_INSTANCETYPE_SYSTEM);
     EXPECT_EQ(reports[0].instance, system);
@@ -130,7 +130,7 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
     EXPECT_EQ(reports.back().arguments, std::string(255, 'x'));
 }
 
-// The callback and its user data are those of one system, and go with it.
+// The error callback and its user data belong to one system, and end with it.
 TEST_F(Calls, FailuresGoToTheSystemThatAskedLast)
 {
     const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
@@ -188,7 +188,7 @@ TEST_F(Calls, ReportsShowNeitherPasswordsNorForeignMemory)
     init();
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof info;
-    const char bytes[3] = {'a', 'b', 'c'}; // without a terminator
+    const char bytes[3] = {'a', 'b', 'c'}; // no terminator
     EXPECT_NE(system->createSound(bytes, ZIRK_OPENMEMORY, &info, nullptr), ZIRK_OK);
     EXPECT_EQ(reports.back().arguments.find("abc"), std::string::npos);
     EXPECT_NE(system->createSound("http://me:secret@host/song", ZIRK_DEFAULT, &info, nullptr), ZIRK_OK);

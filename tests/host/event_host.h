@@ -1,4 +1,4 @@
-// A host of the event runtime that has nothing but the library, and a bank for it.
+// A host of the event runtime that uses only the library's public functions, and a bank for it.
 #pragma once
 #include "bank_writer/event_bank.h"
 #include "zirk_quorin.h"
@@ -6,7 +6,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-// A bell with a mark, beats and two parameters, a drone that waits for its key, and an event that plays the bell.
+// An event with a marker, beats and parameters, a drone with a sustain point, and an event that plays the first one.
 struct World : EventBank
 {
     static constexpr uint32_t kBell = 100, kDrone = 200, kTower = 300, kStrings = 4;

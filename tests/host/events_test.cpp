@@ -1,4 +1,4 @@
-// What a host of the event runtime relies on, whether the runtime has threads of its own or works in the host's update.
+// Rules of the event runtime that hosts rely on, with threads of its own and with all work in the host's update.
 #include "event_host.h"
 #include "support/host_bank.h"
 
@@ -47,7 +47,7 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Modes, Events, testing::Values(0x0, 0x14));
 
-// The value of a getter that has one answer, or of the first of two.
+// The value of a getter that returns one value, or the first of two.
 template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, Value *), Object *object)
 {
     Value value = {};
@@ -82,7 +82,7 @@ TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
         ZIRK_Quorin_EventInstance_SetReverbLevel(bell, 3, 0.25f),
         ZIRK_Quorin_EventInstance_SetProperty(bell, ZIRK_QUORIN_EVENT_PROPERTY_COOLDOWN, 3),
         ZIRK_Quorin_EventInstance_Set3DAttributes(bell, &place),
-        ZIRK_Quorin_EventInstance_SetParameterByID(bell, wind, 12, 0), // which ends at 10
+        ZIRK_Quorin_EventInstance_SetParameterByID(bell, wind, 12, 0), // clamped to 10
         ZIRK_Quorin_EventInstance_SetParameterByNameWithLabel(bell, "season", "Winter", 0),
         ZIRK_Quorin_System_SetParameterByID(system, weather, 7, 1),
         ZIRK_Quorin_System_SetNumListeners(system, 2),
@@ -131,9 +131,10 @@ TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
 TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
 {
     const std::string whole = World().bytes();
-    const std::string path = testing::TempDir() + "zirk_host" + std::to_string(getpid()) + ".bank"; // of this run
+    // The process's ID makes the name unique.
+    const std::string path = testing::TempDir() + "zirk_host" + std::to_string(getpid()) + ".bank";
     std::string newer = whole;
-    newer[20] = newer[24] = 127; // its version, and the oldest reader that understands it
+    newer[20] = newer[24] = 127; // the file's version, and the oldest version that can read it
     const std::pair<std::string, ZIRK_RESULT> files[] = {{whole.substr(0, whole.size() / 2), ZIRK_ERR_FILE_LOAD},
                                                          {std::string(4096, 'x'), ZIRK_ERR_FORMAT},
                                                          {"", ZIRK_ERR_FILE_LOAD},
@@ -149,7 +150,7 @@ TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
     }
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 1);
 
-    // A host that doesn't wait keeps the handle of what has failed until it unloads it.
+    // A host that loads without waiting keeps the handle of a failed bank until it unloads that bank.
     ASSERT_EQ(ZIRK_Quorin_System_LoadBankFile(system, "/no/such.bank", ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &bank),
               ZIRK_OK);
     ZIRK_Quorin_System_FlushCommands(system);
@@ -178,7 +179,7 @@ TEST_P(Events, BanksHaveTheirSoundsWhereverTheirBytesAre)
     }
 }
 
-// A bank in memory is no text, and nothing ends it but its length.
+// The data of a bank in memory are no text and have no terminator.
 TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
 {
     ZIRK_SYSTEM *engine = nullptr;
@@ -192,9 +193,9 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
     ASSERT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     ASSERT_EQ(ZIRK_System_SetUserData(engine, &reports), ZIRK_OK);
     ASSERT_EQ(ZIRK_System_SetCallback(engine, collect, ZIRK_SYSTEM_CALLBACK_ERROR), ZIRK_OK);
-    const char bytes[3] = {'x', 'y', 'z'}; // which no address in a report has
+    const char bytes[3] = {'x', 'y', 'z'}; // letters that no address in a report can have
     ZIRK_QUORIN_BANK *bank = nullptr;
-    for (const int length : {3, -1}) // refused by the update pass, and by the call itself
+    for (const int length : {3, -1}) // the update pass refuses 3, the call itself refuses -1
         EXPECT_NE(ZIRK_Quorin_System_LoadBankMemory(system, bytes, length, ZIRK_QUORIN_LOAD_MEMORY, 0, &bank), ZIRK_OK);
     EXPECT_GE(reports.size(), 2u);
     for (const std::string &report : reports)
@@ -204,7 +205,7 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
 
 TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
 {
-    // The third one is refused when half of it is there already.
+    // The third bank fails when half of its content is already loaded.
     World faulty(3);
     EventItem twice{.number = 400};
     twice.parameters = {faulty.wind, faulty.wind};
@@ -271,7 +272,7 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
                           ZIRK_Quorin_EventInstance_GetDescription(instance, &event),
                           ZIRK_Quorin_EventDescription_CreateInstance(event, &other),
                           ZIRK_Quorin_EventInstance_Start(other),
-                          ZIRK_Quorin_Bank_Unload(gHost->bank), // which all of this comes from
+                          ZIRK_Quorin_Bank_Unload(gHost->bank), // all objects in this callback belong to that bank
                           ZIRK_Quorin_EventInstance_SetVolume(instance, 0.5f)};
         return ZIRK_OK;
     };
@@ -279,7 +280,7 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetCallback(bell, callback, ZIRK_QUORIN_EVENT_CALLBACK_STARTED), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
     ZIRK_Quorin_System_FlushSampleLoading(system);
-    for (int i = 0; i < 2000 && host.results.empty(); ++i) // it starts when its sounds are there
+    for (int i = 0; i < 2000 && host.results.empty(); ++i) // the event starts when its samples are loaded
     {
         settle();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -302,7 +303,8 @@ struct Held
 };
 } // namespace
 
-// The event starts before what the host has asked for behind it has its turn.
+// The event starts before the calls that the host has made after the start are carried out. Its callback takes these
+// calls back.
 TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
 {
     Held held = {nullptr, load(World()), event(World::kDrone)};
@@ -334,7 +336,7 @@ TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
     EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, held.event), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
     EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(held.bus), ZIRK_ERR_NOT_LOCKED);
 
-    // A bus that nobody holds goes with what it has played.
+    // A bus without a lock loses its channel group when nothing plays there any more.
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     ZIRK_CHANNELGROUP *group = nullptr;
@@ -346,7 +348,7 @@ TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
     EXPECT_FALSE(group);
 }
 
-// As a host does that wants something to go on for ever.
+// For example a host that wants an event to play for ever.
 TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
 {
     InCallback host{system, load(World()), {}};
@@ -380,7 +382,7 @@ TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
-// Asks for the same bank, and for another one, when it hears that one goes.
+// In the callback for an unloaded bank the host unloads the same bank again, and another one.
 TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
 {
     InCallback host{system, load(World(1)), {}};
@@ -413,7 +415,7 @@ TEST_P(Events, WhatIsGoneLeavesNothingToRead)
     char text[] = "before";
     int length = 5;
     EXPECT_EQ(ZIRK_Quorin_EventDescription_GetPath(bell, text, 0, &length), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_STREQ(text, "before"); // no room is no room
+    EXPECT_STREQ(text, "before"); // with a size of 0 nothing is written
     EXPECT_EQ(length, 0);
     EXPECT_EQ(ZIRK_Quorin_EventDescription_GetPath(bell, text, sizeof text, nullptr), ZIRK_ERR_BAD_HANDLE);
     EXPECT_STREQ(text, "");
@@ -431,7 +433,7 @@ TEST_P(Events, ASuspendedRuntimeEndsWithItsEngine)
     ZIRK_SYSTEM *engine = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
-} // the release behind each test finds that nothing is left
+} // the release after each test checks that nothing is left
 
 TEST_P(Events, RuntimesLiveSideBySide)
 {

@@ -1,5 +1,5 @@
-// Every function that a host may look up is there: those of the engine under two prefixes, those of the event runtime
-// under one.
+// Every function that a host may look up is exported: those of the engine under two prefixes, those of the event
+// runtime under one.
 #include <gtest/gtest.h>
 
 #include "zirk.h"
@@ -17,7 +17,7 @@ enum class Of
 {
     Engine,
     Events,
-    Plugins // the services of zirk_os.h
+    Plugins // the services of zirk_os.h for plugins
 };
 
 static std::vector<std::string> names(Of wanted = Of::Engine)
@@ -46,7 +46,7 @@ TEST(Exports, EveryFunctionExistsTwice)
 TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    // Nobody reads arguments that a function doesn't have.
+    // Functions with fewer parameters ignore the additional arguments.
     using Function = ZIRK_RESULT (*)(void *handle, void *, void *, void *, void *, void *);
     for (const std::string &name : names(Of::Events))
     {
@@ -63,8 +63,8 @@ TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
     }
 }
 
-// A second engine in one process, as two plugins of one host have, which ends later than the library: in the child,
-// what the host has registered before it loads the copy runs after all that the copy has.
+// A copy of the library gives the process a second engine, as two plugins of one host have. In the child process the
+// copy's system is released only after the copy's own exit handlers have run.
 TEST(Exports, ACopyLoadsBesideItAndWorksUntilTheVeryEnd)
 {
     Dl_info library;
@@ -98,8 +98,8 @@ TEST(Exports, ACopyLoadsBesideItAndWorksUntilTheVeryEnd)
     EXPECT_EXIT(live(), testing::ExitedWithCode(0), "");
 }
 
-// Anything else could clash with the host's own names, or keep the library from being unloaded. A new function belongs
-// into the list, which the other tests call.
+// Other names could clash with those of the host, or keep the library from being unloaded. A new function must be added
+// to the list, whose functions the other tests call.
 TEST(Exports, AreWhatTheListNamesAndNothingElse)
 {
     Dl_info library;
@@ -109,8 +109,8 @@ TEST(Exports, AreWhatTheListNamesAndNothingElse)
     std::multiset<std::string> exported;
     for (char line[1024]; fgets(line, sizeof line, symbols);)
     {
-        std::string name = std::string(line).substr(19); // behind the address and the kind
-        name.pop_back();                                 // the line's end
+        std::string name = std::string(line).substr(19); // without the address and the kind of symbol
+        name.pop_back();                                 // without the line break
         const bool forCompanions =
             name.starts_with("SoundI::setUserDataInternal(") || name.starts_with("SoundI::getUserDataInternal(") ||
             name.starts_with("SystemI::createDiskFile(") || name.starts_with("SystemI::createMemoryFile(") ||
@@ -121,7 +121,7 @@ TEST(Exports, AreWhatTheListNamesAndNothingElse)
             EXPECT_TRUE(forCompanions || name.starts_with("ZIRK::")) << name;
     }
     EXPECT_EQ(pclose(symbols), 0);
-    // Those of the engine have two names.
+    // The engine's functions have two names each.
     std::multiset<std::string> listed;
     for (const Of wanted : {Of::Engine, Of::Engine, Of::Events, Of::Plugins})
         for (const std::string &name : names(wanted))
@@ -135,7 +135,7 @@ TEST(Exports, AreWhatTheListNamesAndNothingElse)
 TEST(Exports, ANullHandleIsRefusedBeforeAnythingElseIsRead)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
-    // The arguments behind the handle are not looked at, so each function can be called as if it had none.
+    // With an invalid handle the other arguments are ignored, so that each function can be called without them.
     using Function = ZIRK_RESULT (*)(void *handle);
     for (const std::string &name : names())
     {

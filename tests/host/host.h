@@ -1,4 +1,4 @@
-// What a host's tests share: a system that mixes when it is updated, and the reports of failed calls.
+// A system that mixes in update, with the reports of failed calls. The host's tests share it.
 #pragma once
 #include "zirk.hpp"
 
@@ -38,7 +38,7 @@ protected:
 
     void init() { ASSERT_EQ(system->init(32, ZIRK_INIT_STREAM_FROM_UPDATE, nullptr), ZIRK_OK); }
 
-    // 48000 Hz, 16 bits, mono, `length` samples of `value`.
+    // A sound at 48000 Hz with 16 bits, mono, of `length` samples with this value.
     ZIRK::Sound *sound(int length = 4800, short value = 16384, ZIRK_MODE mode = ZIRK_DEFAULT)
     {
         std::vector<short> samples(size_t(length), value);
@@ -65,7 +65,7 @@ private:
         auto *host = static_cast<Host *>(userdata);
         host->reports.push_back(
             {report.result, report.instancetype, report.instance, report.functionname, report.functionparams});
-        host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0, nullptr); // fails, and must not be reported again
+        host->system->getPluginHandle(ZIRK_PLUGINTYPE_MAX, 0, nullptr); // fails, but must not be reported again
         return ZIRK_OK;
     }
 };

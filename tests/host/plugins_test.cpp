@@ -1,4 +1,4 @@
-// Plugins that a host registers or loads from libraries. tests/plugins has their sources.
+// Plugins that a host registers or loads from libraries. Their sources are in tests/plugins.
 #include "host.h"
 
 #include <algorithm>
@@ -16,7 +16,7 @@ static std::string nameOf(ZIRK::System *system, unsigned int handle)
     return name;
 }
 
-// A sound for tests/plugins/codec.c: samples 0 to 16384, so that the last one is half of full scale.
+// A sound for tests/plugins/codec.c with the samples 0 to 16384, which end at half of full scale.
 static ZIRK_RESULT createRamp(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound **sound)
 {
     static const struct
@@ -54,10 +54,10 @@ TEST_F(Plugins, WhatIsBuiltInComesFirst)
     unsigned int handle = 0;
     EXPECT_EQ(system->registerDSP(&description, &handle), ZIRK_OK);
     EXPECT_EQ(handle, unsigned(count[0] + count[1] + count[2] + 1));
-    EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED); // the name is taken
+    EXPECT_EQ(system->registerDSP(&description, nullptr), ZIRK_ERR_DSP_STILL_LINKED); // the name is in use
 }
 
-// A unit may keep something for all of its kind in one system.
+// systemregister and systemderegister let a unit keep data for all units of its type in one system.
 TEST_F(Plugins, UnitsComeAndGoWithTheirSystemWhateverTheyAnswer)
 {
     static int systems;
@@ -135,7 +135,8 @@ TEST_F(Plugins, LibrariesAreFoundByPathAndByName)
 
 TEST_F(Plugins, AFileIsLoadedUnderItsOwnName)
 {
-    const std::string name = testing::TempDir() + "zirk_unit" + std::to_string(getpid()) + ".so"; // of this run
+    // The process's ID makes the name unique.
+    const std::string name = testing::TempDir() + "zirk_unit" + std::to_string(getpid()) + ".so";
     std::filesystem::copy_file(ZIRK_TEST_PLUGINS "/unit.dll", name, std::filesystem::copy_options::overwrite_existing);
     unsigned int handle = 0;
     EXPECT_EQ(system->loadPlugin(name.c_str(), &handle), ZIRK_OK);
@@ -147,7 +148,7 @@ TEST_F(Plugins, WhatIsNoPluginIsRefused)
 {
     const std::pair<const char *, ZIRK_RESULT> cases[] = {
         {"", ZIRK_ERR_BAD_ARGUMENT},         {"missing", ZIRK_ERR_FILE_MISSING},
-        {"unit.DLL", ZIRK_ERR_FILE_MISSING}, // the ending counts as it is written
+        {"unit.DLL", ZIRK_ERR_FILE_MISSING}, // the file's ending is case-sensitive
         {"no_plugin", ZIRK_ERR_FILE_LOAD},   {"unknown_list", ZIRK_ERR_FILE_LOAD},
     };
     ASSERT_EQ(system->setPluginPath(ZIRK_TEST_PLUGINS), ZIRK_OK);
@@ -162,7 +163,7 @@ TEST_F(Plugins, WhatIsNoPluginIsRefused)
     unit.sdkversion = ZIRK_DSP_SDK_VERSION + 1;
     EXPECT_EQ(system->registerDSP(&unit, nullptr), ZIRK_ERR_PLUGIN_SDK);
     unit.sdkversion = ZIRK_DSP_SDK_VERSION;
-    unit.numparameters = 1; // and no description of it
+    unit.numparameters = 1; // without a description of the parameter
     EXPECT_EQ(system->registerDSP(&unit, nullptr), ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CODEC_DESCRIPTION codec = {};
     EXPECT_EQ(system->registerCodec(&codec, nullptr), ZIRK_ERR_PLUGIN_SDK);
@@ -190,11 +191,11 @@ TEST_F(Plugins, AListComesAndGoesAsOne)
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(system->getNestedPlugin(first, i, &nested[i]), ZIRK_OK);
     EXPECT_EQ(nested[0], first);
-    EXPECT_EQ(nested[1], 0u); // of a kind that nobody knows
+    EXPECT_EQ(nested[1], 0u); // a kind of plugin that the engine doesn't know
     EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
     EXPECT_EQ(system->getNestedPlugin(first, 3, &nested[0]), ZIRK_ERR_BAD_ARGUMENT);
 
-    EXPECT_EQ(system->unloadPlugin(nested[2]), ZIRK_OK); // only the first one speaks for the list
+    EXPECT_EQ(system->unloadPlugin(nested[2]), ZIRK_OK); // only the first plugin unloads the whole list
     EXPECT_EQ(nameOf(system, nested[2]), "Test Listed Codec");
     EXPECT_EQ(system->unloadPlugin(first), ZIRK_OK);
     EXPECT_EQ(system->getPluginInfo(nested[2], nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);

@@ -1,4 +1,4 @@
-// Whatever a host calls, in whatever order and with whatever values, the library answers and goes on.
+// Whatever a host calls, in any order and with any values, the library must return and keep working.
 #include "host.h"
 #include "support/stress.h"
 
@@ -10,12 +10,12 @@ namespace
 {
 std::mt19937 gRandom;
 
-// The host's heap, which sometimes has nothing left.
+// The host's heap, which sometimes has no memory.
 std::atomic<bool> gScarce;
 void *allocate(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
-    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // one in 128
+    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // refuses one request in 128
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -43,10 +43,10 @@ template <class T, size_t N> T pick(const T (&values)[N])
     return values[gRandom() % N];
 }
 
-// All objects of a class that calls have given, gone ones too.
+// All objects of a class that calls have returned, also those that are released.
 template <class T> std::vector<T *> gObjects;
 
-// What a pointer parameter points to: room enough for every size that number() can give.
+// Memory for pointer arguments, large enough for every size that number() can give.
 using Room = float[1 << 18];
 Room gRooms[12];
 size_t gNextRoom;
@@ -72,7 +72,7 @@ template <> constexpr bool isObject<ZIRK::DSPConnection> = true;
 template <> constexpr bool isObject<ZIRK::Geometry> = true;
 template <> constexpr bool isObject<ZIRK::Reverb3D> = true;
 
-template <class T> T *object() // mostly a new one
+template <class T> T *object() // mostly one of the newest
 {
     const std::vector<T *> &objects = gObjects<T>;
     const size_t from = gRandom() % 8 && objects.size() > 32 ? objects.size() - 32 : 0;
@@ -83,7 +83,7 @@ template <> ZIRK::ChannelControl *object()
     return gRandom() % 2 ? static_cast<ZIRK::ChannelControl *>(object<ZIRK::Channel>()) : object<ZIRK::ChannelGroup>();
 }
 
-// An argument of any type, and what there is to keep after the call.
+// A random argument of any type, and what the test keeps of it after the call.
 template <class T> struct Argument
 {
     T value = number<T>();
@@ -162,15 +162,16 @@ template <class T> static void releaseAll()
         EXPECT_TRUE(result == ZIRK_OK || result == ZIRK_ERR_BAD_HANDLE || result == ZIRK_ERR_DSP_SYSTEM_OWNED)
             << result;
     }
-    const size_t old = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100); // some stay for the next life
+    // Some objects stay for the next life of the system.
+    const size_t old = gObjects<T>.size() - std::min<size_t>(gObjects<T>.size(), 100);
     gObjects<T>.erase(gObjects<T>.begin(), gObjects<T>.begin() + old);
 }
 
-// From init to close.
+// One life of the system, from init to close.
 void RandomCalls::live(bool scarce)
 {
     reports.clear();
-    makeCalls(system, 300); // with what is left from before
+    makeCalls(system, 300); // with objects from the life before
     init();
     for (int i = 0; i < 100; ++i)
     {

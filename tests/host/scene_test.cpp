@@ -1,4 +1,5 @@
-// A small world, as a game would build it with the public interface alone; what is written to the file must show it.
+// A small 3D scene, built as a game would with the public interface alone. The test checks the file that the engine
+// writes.
 #include "support/wav_file.h"
 #include "zirk.hpp"
 #include "zirk_units.h"
@@ -41,7 +42,7 @@ protected:
         for (int i = 0; i < blocks; ++i, ++rendered)
             ASSERT_EQ(system->update(), ZIRK_OK);
     }
-    // Ends the world and gives what was heard of it.
+    // Releases the scene, and returns what was heard.
     Signal finish()
     {
         channel->stop();
@@ -65,7 +66,7 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
     constexpr int kSteps = 400;
     move(0, 1);
     channel->setPaused(false);
-    for (int i = 0; i < kSteps; ++i) // one round, by the right
+    for (int i = 0; i < kSteps; ++i) // one round, clockwise
     {
         const float angle = 2 * float(M_PI) * i / kSteps;
         move(std::sin(angle), std::cos(angle));
@@ -77,15 +78,15 @@ TEST_F(Scene, ASoundWalksAroundTheListener)
         const int at = (quarter * kSteps / 4 + 3) * kBlock;
         return rms(heard.channel(side, at, at + 4 * kBlock));
     };
-    const float full = 0.5f * std::sqrt(0.5f);               // of a sine
-    EXPECT_NEAR(level(0, 0), full * std::sqrt(0.5f), 0.02f); // in front: both, equally loud
+    const float full = 0.5f * std::sqrt(0.5f);               // level of a sine on one side
+    EXPECT_NEAR(level(0, 0), full * std::sqrt(0.5f), 0.02f); // in front: both sides have the same level
     EXPECT_NEAR(level(0, 1), full * std::sqrt(0.5f), 0.02f);
     EXPECT_NEAR(level(1, 1), full, 0.02f);
     EXPECT_LT(level(1, 0), 0.05f);
     EXPECT_NEAR(level(3, 0), full, 0.02f);
     EXPECT_LT(level(3, 1), 0.05f);
 
-    // No step at the edge of a block: a sine of 500 Hz moves by 0.033 in a sample at most.
+    // No step at the border of two blocks: a sine of 500 Hz moves by 0.033 in a sample at most.
     for (int side : {0, 1})
     {
         const Samples samples = heard.channel(side, kBlock, kSteps * kBlock);
@@ -108,7 +109,7 @@ TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
     render(20);
     const int open = rendered;
     ASSERT_EQ(wall->setActive(true), ZIRK_OK);
-    render(54); // the wall comes in within half a second of sound, however fast that is mixed
+    render(54); // the wall fades in over half a second of mixed sound, however fast that is mixed
     const int behind = rendered;
 
     ZIRK::Reverb3D *hall = nullptr;
@@ -127,7 +128,7 @@ TEST_F(Scene, AWallAndAHallChangeWhatIsHeard)
 
     const Signal heard = finish();
     const auto level = [&](int block) { return rms(heard.left((block - 4) * kBlock, block * kBlock)); };
-    EXPECT_NEAR(level(behind) / level(open), 0.2f, 0.01f); // the wall keeps 80 %
-    EXPECT_GT(level(stopped + 10), 1e-3f);                 // the hall answers when the sound has gone
+    EXPECT_NEAR(level(behind) / level(open), 0.2f, 0.01f); // the wall keeps back 80 %
+    EXPECT_GT(level(stopped + 10), 1e-3f);                 // the reverb continues after the sound
     EXPECT_LT(level(stopped + 40), level(stopped + 5));
 }

@@ -1,4 +1,4 @@
-// The places that the manual gives for the parameters of built-in units are the units' own.
+// The parameter indices in the headers must match the parameters of the built-in units.
 #include "host.h"
 
 #include <algorithm>
@@ -8,8 +8,8 @@
 
 using Units = Host;
 
-// Calls enumerator(name, value, unit) for each line "PREFIXname = value," of a header; `unit` is the last one that a
-// comment "/* ZIRK_DSP_TYPE_unit:" announced.
+// Calls enumerator(name, value, unit) for each line "PREFIXname = value," of a header. `unit` comes from the last
+// comment "/* ZIRK_DSP_TYPE_unit:" before that line.
 template <class Enumerator>
 static void eachEnumerator(const std::string &header, const std::string &prefix, Enumerator enumerator)
 {
@@ -32,7 +32,7 @@ static void eachEnumerator(const std::string &header, const std::string &prefix,
     }
 }
 
-// "Early/Late Mix" and EARLY_LATE_MIX are both EARLYLATEMIX.
+// Compares letters and digits alone: "Early/Late Mix" and EARLY_LATE_MIX are both EARLYLATEMIX.
 static std::string letters(const std::string &name)
 {
     std::string plain;
@@ -55,7 +55,7 @@ TEST_F(Units, ParametersHaveThePlacesThatTheHeaderNames)
                    {
                        const ZIRK_DSP_DESCRIPTION *description = nullptr;
                        if (system->getDSPInfoByType(ZIRK_DSP_TYPE(types.at(unit)), &description) != ZIRK_OK)
-                           return; // counted below
+                           return; // the count below finds units that the engine lacks
                        ASSERT_TRUE(name.starts_with(unit + "_")) << name;
                        const std::string documented = letters(name.substr(unit.size()));
                        if (documented == "NUMPARAMETERS")

@@ -1,4 +1,4 @@
-// What events and buses cost, as a host reads it.
+// Processor time and memory of events and buses, as the host reads them.
 #include "host/event_host.h"
 
 namespace
@@ -55,7 +55,7 @@ TEST_F(Figures, OfABusAreThoseOfTheEventsThatPlayThroughIt)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
-    for (int passes = 0; sum == 0 && passes < 1000; ++passes) // one may take less than a microsecond
+    for (int passes = 0; sum == 0 && passes < 1000; ++passes) // one pass may take less than a microsecond
     {
         pass(1);
         sum = 0;

@@ -1,4 +1,4 @@
-// Banks of old versions, and what they become when they load.
+// Banks of old versions, and how their content is converted when they load.
 #include "manager/bankfixups.h"
 #include "model/effect.h"
 #include "model/instrument.h"
@@ -21,7 +21,7 @@ struct Models final : ModelRegistry::Owner
     ModelRegistry registry;
 };
 
-// What an old file has brought. The numbers of each class ascend.
+// The content of an old bank file. The numbers of each class must ascend.
 struct OldFile
 {
     OldFile(Models &models, uint32_t version) : registry(models.registry) { bank.mFileVersion = version; }
@@ -87,21 +87,22 @@ TEST(OldBank, PlaysAsItDid)
 {
     EventRuntime runtime;
     EventBank bank{116};
-    EventItem event{.number = 100, .sustainPoints = {96000}}; // so long the timeline lasts
+    EventItem event{.number = 100, .sustainPoints = {96000}}; // the timeline is this long
     const uint32_t instrument = bank.instrument(bank.waveform(constant(0.5f, 96000)), event);
     event.parameters = {bank.parameter({.name = "Power", .seekSpeed = 2}, {}, {instrument}, {0.5f, 1})};
-    const uint32_t envelope = bank.envelope(event.masterTrack(), 0, -80, 0, 0, 2, 0, 0, 0, -80); // seconds
+    const uint32_t envelope = bank.envelope(event.masterTrack(), 0, -80, 0, 0, 2, 0, 0, 0, -80); // times in seconds
     event.trackProperties = {{.index = 0, .modulators = {envelope}}};
     bank.add(event);
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // outside of the range
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // the parameter is outside the range
     EXPECT_EQ(instance->setParameterByName("Power", 1), ZIRK_OK);
-    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0); // on its way: half of the range takes 12000 samples
+    // The parameter is still moving: it needs 12000 samples for half of its range.
+    EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0);
     const Samples rising = runtime.renderBlocks(10).left();
     EXPECT_GT(peak(rising), 0);
-    EXPECT_LT(peak(rising), 0.25f); // the envelope still rises
+    EXPECT_LT(peak(rising), 0.25f); // the envelope is still rising
 }
 
 TEST(OldBank, EnvelopesCountMillisecondsAndEndInSilence)
@@ -126,7 +127,7 @@ TEST(OldBank, EnvelopesCountMillisecondsAndEndInSilence)
         fill(first);
         fill(second);
         EXPECT_EQ(first.load(), ZIRK_OK);
-        EXPECT_EQ(second.load(), ZIRK_OK); // shares the envelope, which is right by now
+        EXPECT_EQ(second.load(), ZIRK_OK); // shares the envelope, which is converted already
         const auto *envelope = static_cast<AHDSRModulatorModel *>(models.registry.find<ModulatorModel>(guid(2)));
         EXPECT_FLOAT_EQ(envelope->mAttackTime, each.attack) << each.version;
         EXPECT_EQ(envelope->mFinalValue, each.final) << each.version;
@@ -179,7 +180,7 @@ TEST(OldBank, EventsReachAsFarAsTheirPanners)
                         {ZIRK_DSP_PAN_3D_MIN_DISTANCE, from},
                         {ZIRK_DSP_PAN_3D_MAX_DISTANCE, to}});
     };
-    panner(10, 0, 1, 100); // 2D
+    panner(10, 0, 1, 100); // a 2D panner
     panner(11, 1, 3, 30);
     file.addEffect(12, ZIRK_DSP_TYPE_OBJECTPAN,
                    {{ZIRK_DSP_OBJECTPAN_3D_MIN_DISTANCE, 5}, {ZIRK_DSP_OBJECTPAN_3D_MAX_DISTANCE, 40}});
@@ -197,7 +198,7 @@ TEST(OldBank, EventsReachAsFarAsTheirPanners)
 
 TEST(OldBank, EventsLoseParametersThatAreMissing)
 {
-    for (uint32_t version : {117, 133}) // without the public IDs, and with them
+    for (uint32_t version : {117, 133}) // versions without and with public IDs
     {
         Models models;
         OldFile file(models, version);
@@ -221,7 +222,7 @@ TEST(OldBank, EventsLoseParametersThatAreMissing)
 TEST(OldBank, TracksBelongToTheEventThatTheyLeadTo)
 {
     for (const auto &[end, result, tracks] : {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
-                                              {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // in a ring
+                                              {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // the tracks form a ring
                                               {99u, ZIRK_ERR_INTERNAL_FAULT, {}}})
     {
         Models models;
@@ -237,7 +238,7 @@ TEST(OldBank, TracksBelongToTheEventThatTheyLeadTo)
 
 TEST(OldBank, TracksShowTheLevelOfTheirObjectPanner)
 {
-    const uint32_t other = 20, panner = 21; // effects
+    const uint32_t other = 20, panner = 21; // numbers of effects
     const struct
     {
         Numbers preFader, postFader;
@@ -266,7 +267,7 @@ TEST(OldBank, BusesKnowTheSpeakerModesOfTheirEffects)
     OldFile file(models, 90);
     file.addEffect(20, ZIRK_DSP_TYPE_PAN, {}).mSpeakerMode = {ZIRK_SPEAKERMODE_QUAD};
     InputBusModel &bus = file.add<InputBusModel>(1);
-    for (uint32_t effect : {99, 20}) // one is missing
+    for (uint32_t effect : {99, 20}) // effect 99 is missing
         push(bus.mPostFaderEffects, guid(effect));
     EXPECT_EQ(file.load(), ZIRK_OK);
     ASSERT_EQ(bus.mPostFaderModes.count(), 2);
@@ -278,7 +279,7 @@ TEST(OldBank, InstrumentsLoseThePropertiesThatAreNoMore)
     Models models;
     OldFile file(models, 98);
     auto &waveform = file.add<WaveformInstrumentModel>(1);
-    auto &multi = file.add<MultiInstrumentModel>(2); // has never had them
+    auto &multi = file.add<MultiInstrumentModel>(2); // multi-instruments never had these properties
     for (uint32_t index : {0, 5, 6, 7, 8})
         for (InstrumentModel *instrument : std::initializer_list<InstrumentModel *>{&waveform, &multi})
             property(*instrument, index);
@@ -308,7 +309,7 @@ TEST(OldBank, SideChainsLeadToModulatorsInPlaceOfEnvelopeFollowers)
     OldFile mixer(models, 82), file(models, 82);
     SideChainEffectModel &sideChain = mixer.add<SideChainEffectModel>(1);
     push(sideChain.mTargets, guid(10));
-    push(sideChain.mTargets, guid(20)); // a compressor
+    push(sideChain.mTargets, guid(20)); // number of a compressor
     EXPECT_EQ(mixer.load(), ZIRK_OK);
     file.addEffect(10, ZIRK_DSP_TYPE_UNKNOWN, {{0, 15}, {1, 250}});
     property(file.add<InputBusModel>(2), PropertyIndex::Volume);
@@ -342,7 +343,7 @@ TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
     push(curve.mPoints, CurvePoint{.value = -39});
     EXPECT_EQ(file.load(), ZIRK_OK);
     EXPECT_FLOAT_EQ(curve.mPoints[0].value, -13);
-    EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // silence is the end
+    EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // clamped at silence
 }
 
 TEST(OldBank, TheMixerDecidesAboutSpeakerModesThatWereLeftOpen)
@@ -365,7 +366,7 @@ TEST(OldBank, TheMixerDecidesAboutSpeakerModesThatWereLeftOpen)
     file.add<SideChainEffectModel>(5);
     file.add<SideChainEffectModel>(6);
     EXPECT_EQ(file.load(), ZIRK_OK);
-    for (int repeat = 0; repeat < 2; ++repeat) // as for each bank with a mixer
+    for (int repeat = 0; repeat < 2; ++repeat) // this runs again for each bank with a mixer
         EXPECT_EQ(fixUpSpeakerModes(file.bank, models.registry, masterBus), ZIRK_OK);
     EXPECT_EQ(multi.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_5POINT1));
     EXPECT_EQ(programmer.mOutput.speakerMode, uint32_t(ZIRK_SPEAKERMODE_MONO));

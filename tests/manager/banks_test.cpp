@@ -1,4 +1,4 @@
-// Banks that share what they bring, as they come and go.
+// Banks that have events, sounds or buses in common, while they are loaded and unloaded.
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
 
@@ -8,9 +8,9 @@
 
 namespace
 {
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// A tone that a curve and an envelope take to half of its level.
+// A tone that a curve and an envelope turn down to half of its level.
 EventBank bankWithTone(uint32_t number)
 {
     constexpr float kHalf = -6.0206f / 2;
@@ -28,7 +28,8 @@ EventBank bankWithTone(uint32_t number)
 }
 } // namespace
 
-// They should have been made together. Then each of them has all that its events need.
+// The second bank lacks some of the event's content, as from another build. When the first bank is unloaded, it must
+// leave that content to the second.
 TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
 {
     for (const std::vector<const char *> &missing :
@@ -42,7 +43,7 @@ TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
         ZIRK::Quorin::EventInstance *playing = runtime.create(100);
         EXPECT_EQ(playing->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(whole->unload(), ZIRK_OK); // what it has decoded plays on
+        EXPECT_EQ(whole->unload(), ZIRK_OK); // the samples that this bank has decoded play on
         EXPECT_EQ(playing->setParameterByName("Power", 1), ZIRK_OK);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         EXPECT_NEAR(runtime.renderBlocks(20).left().back(), 2 * 0.25f * kSide, 1e-3f);
@@ -52,7 +53,8 @@ TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
     }
 }
 
-// Two projects in one game. What the host calls by name belongs to the first, until that goes.
+// Two projects in one game have the same names. Until the first one is unloaded, its names are those that the host
+// gets.
 TEST(Banks, KeepTheirNamesWhenAnotherProjectComes)
 {
     const auto project = [](uint32_t number)
@@ -65,7 +67,7 @@ TEST(Banks, KeepTheirNamesWhenAnotherProjectComes)
         bank.parameter({.name = number == 1 ? "Power" : "POWER", .maximum = float(number), .flags = 1});
         bank.add(song);
         std::string file = bank.bytes();
-        if (number == 2) // its buses have IDs of their own
+        if (number == 2) // the second project's buses have IDs of their own
             for (const uint32_t bus : {EventBank::kMasterBus, EventBank::kInputBus})
                 for (size_t at = 0; (at = file.find(id(bus), at)) != std::string::npos;)
                     file.replace(at, id(bus).size(), id(8000 + bus));
@@ -92,14 +94,14 @@ TEST(Banks, KeepTheirNamesWhenAnotherProjectComes)
         float value = 0;
         EXPECT_EQ(runtime->setParameterByName("power", 5), ZIRK_OK);
         EXPECT_EQ(runtime->getParameterByName("Power", &value), ZIRK_OK);
-        EXPECT_EQ(value, float(i + 1)); // its maximum
+        EXPECT_EQ(value, float(i + 1)); // the parameter's maximum
         EXPECT_EQ(banks[i]->unload(), ZIRK_OK);
         runtime.renderBlocks(1);
     }
 }
 
-// The last event of the first bank calls back as it goes. Both banks have the other event; the sound is still to be
-// read from the file that leaves.
+// The last event of the leaving bank makes a callback as it goes, which loads another event's samples. Both banks have
+// that event, and the samples are still to be read from the leaving bank's file.
 TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)
 {
     constexpr uint32_t kOwn = 200;
@@ -131,7 +133,7 @@ TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)
     EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_LOADED);
 }
 
-// The thread that loads is busy with another bank, and goes on with a sound that the leaving one has alone.
+// The loading thread is busy with another bank. Then it comes to a sound that only the leaving bank has.
 TEST(Banks, GoWhileTheirSoundsBeginToLoad)
 {
     constexpr uint32_t kOwn = 200;
@@ -171,7 +173,7 @@ TEST(Banks, GoWhileTheirSoundsBeginToLoad)
     EXPECT_FALSE(banks[0]->isValid());
 }
 
-// The event has stopped; it no longer takes the only place.
+// The bus is unloaded and its event stops. That event must no longer count for the limit on the bus above.
 TEST(Banks, MayTakeABusFromBetweenAnEventAndALimit)
 {
     constexpr uint32_t kLimited = 50, kBetween = 51;
@@ -211,7 +213,7 @@ TEST(Banks, MayTakeABusFromBetweenAnEventAndALimit)
     EXPECT_EQ(stateOf(second), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
-// The host's file fails for a moment, while the bank holds its data.
+// The host's file access fails for a moment, while the bank loads its samples.
 TEST(Banks, TryAgainForSoundsThatDidNotLoad)
 {
     const HostBank file(bankWithTone(1).bytes());
@@ -224,11 +226,11 @@ TEST(Banks, TryAgainForSoundsThatDidNotLoad)
     EXPECT_EQ(runtime.renderBlocks(10).left().back(), 0);
     HostFile::failing = 0;
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
-    constexpr int kEvents = 2; // the loop that waits comes in beside the new one
+    constexpr int kEvents = 2; // the waiting loop starts, too, and both play
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kEvents * 0.25f * kSide, 1e-3f);
 }
 
-// The other one was built without its sounds, and with another event that plays the same.
+// The first bank was built without the samples. The second one has them, for another event that plays the same sound.
 TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
 {
     EventBank both;
@@ -255,7 +257,7 @@ TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0.5f * kSide, 1e-3f);
 }
 
-// An event stays loaded while banks come and go that have it, its sound, or both.
+// An event stays loaded while banks are loaded and unloaded that have the event, its sound, or both.
 TEST(Banks, FindTheSoundsOfEachOther)
 {
     EventBank both;
@@ -268,7 +270,7 @@ TEST(Banks, FindTheSoundsOfEachOther)
     sound.bankID = 3;
     sound.lists["EVTS"].clear();
     const std::map<char, std::string> files = {{'e', silent.bytes()}, {'s', sound.bytes()}, {'b', both.bytes()}};
-    // Each step loads a bank, or unloads it when it is there.
+    // Each step loads a bank, or unloads it if it is loaded.
     for (const auto &[way, steps] : {std::pair{1u, "sebe"}, {0u, "esbsbs"}})
     {
         SCOPED_TRACE(steps);

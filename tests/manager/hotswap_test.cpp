@@ -1,4 +1,4 @@
-// Banks that an author changes while their events play.
+// Live update: an author changes banks while their events play.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
 #include "support/happens.h"
@@ -12,7 +12,7 @@
 
 namespace
 {
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 constexpr float kTone = 0.125f;
 
 struct Tones
@@ -24,12 +24,12 @@ struct Tones
     TriggerItem first = {bank.instrument(wave, event), 0, 480000};
 };
 
-// One tone on a group of the mixer, as the game has it.
+// A bank with one tone on a group bus, which `change` edits as an author does.
 using Edit = std::function<void(Tones &)>;
 EventBank tones(const Edit &change = {})
 {
     Tones tones;
-    tones.bank.section("changes"); // what has been there keeps its number
+    tones.bank.section("changes"); // items added by a change must not renumber the others
     if (change)
         change(tones);
     tones.event.triggered.insert(tones.event.triggered.begin(), tones.first);
@@ -72,7 +72,7 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
     {
         const char *name;
         Edit before, after;
-        float expected; // in tones
+        float expected; // level in tones
     } cases[] = {
         {"a track's volume", {}, [&](Tones &t) { t.event.trackVolume = half; }, 0.5f},
         {"an instrument's volume",
@@ -141,21 +141,21 @@ TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
         push(runtime, tones(each.after));
         const Signal out = runtime.renderBlocks(20);
         const float after = each.expected * kTone * kSide;
-        const float least = std::min(before, after) * 63 / 64; // where one way fades out and another one in
+        // Lower while one path fades out and another one fades in.
+        const float least = std::min(before, after) * 63 / 64;
         EXPECT_NEAR(levelOf(out), after, 1e-4f);
         for (float sample : out.left())
             ASSERT_TRUE(sample > least - 1e-4f && sample < std::max(before, after) + 1e-4f) << sample;
         ZIRK_QUORIN_PLAYBACK_STATE state;
         EXPECT_EQ(instance->getPlaybackState(&state), ZIRK_OK);
         EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_PLAYING);
-        // And back again.
+        // The old bank must bring the old level back.
         push(runtime, tones(each.before));
         EXPECT_NEAR(levelOf(runtime.renderBlocks(20)), before, 1e-4f);
     }
 }
 
-// Pushed banks bring no sounds inside them; a changed one comes as a file of its own.
-// The seconds that it still had to wait are no entries that the grid owes.
+// When the scatterer changes to a grid, the time that it still had to wait must not count as missed entries.
 TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
 {
     constexpr uint32_t kEighths = 2;
@@ -208,7 +208,7 @@ TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
     }
 }
 
-// Each event hears of its new instrument while others still have the old model.
+// Each event reports its new instrument while other events still have the old model. The host then seeks one of those.
 TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
 {
     static ZIRK::Quorin::EventInstance *instances[2];
@@ -293,7 +293,7 @@ TEST(LiveUpdate, FadesOutWhatItsAuthorTakesAway)
     }
 }
 
-// The way there and a new start are heard as short fades.
+// The move to another bus and the restart there must be short fades.
 TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 {
     Samples rise(480000, kTone);
@@ -329,7 +329,7 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
         EXPECT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
 }
 
-// The event has waited before its start, so that its time isn't the mixer's.
+// The event waits before its start, so that its own clock differs from the mixer's.
 TEST(LiveUpdate, KeepsTheTimeOfAnEventThatMovesToAnotherBusAsItStarts)
 {
     constexpr uint32_t kSecond = 24000;
@@ -356,7 +356,7 @@ TEST(LiveUpdate, KeepsTheTimeOfAnEventThatMovesToAnotherBusAsItStarts)
     EXPECT_EQ(reaches(1.5f) - reaches(0.5f), kSecond);
 }
 
-// Snapshots reach its level, of which there are two for a moment.
+// Snapshots must control the send's level, also while the send exists twice for a moment.
 TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
 {
     const float kHalf = 20 * std::log10(0.5f);
@@ -364,7 +364,7 @@ TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
     {
         uint32_t bus;
         bool isBeforeFader;
-        float heard; // of a tone on each bus, and of what is sent from there
+        float heard; // level of a tone on each bus, and of the send
     };
     const Place places[] = {{500, true, 1.5f}, {500, false, 1.25f}, {501, true, 1.5f}};
     const auto at = [&](const Place &place)
@@ -457,7 +457,7 @@ TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// It would never end.
+// The stopped event would never end.
 TEST(LiveUpdate, BeginsNothingInAnEventThatFadesOut)
 {
     const auto with = [](bool hasMore, bool isOnTimeline)
@@ -492,7 +492,7 @@ TEST(LiveUpdate, BeginsNothingInAnEventThatFadesOut)
     }
 }
 
-// What names them hasn't changed.
+// The objects that refer to the deleted one haven't changed.
 TEST(LiveUpdate, LeadsThroughWhatItsAuthorDeletesAndBringsBack)
 {
     const float kHalf = 20 * std::log10(0.5f);
@@ -566,7 +566,7 @@ TEST(LiveUpdate, EndsAnInnerEventThatIsExchangedJustBeforeItsEnd)
     }
 }
 
-// Streams need time before a start; what has lost its streams doesn't.
+// Events with streams start later. An event that has lost its streams must start at once.
 TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
 {
     constexpr uint32_t kDecoded = 1, kStream = 2;
@@ -597,7 +597,7 @@ TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
     EXPECT_EQ(silenceBefore(kDecoded, kStream), silenceBefore(kStream, kStream));
 }
 
-// Of two that matter alike the later one has the say, as in a game that has loaded them so.
+// Of two snapshots with the same priority the later one counts, as in a game that has loaded this bank from the start.
 TEST(LiveUpdate, KeepsTheOrderOfSnapshotsThatGetOnePriority)
 {
     const auto mixed = [](uint32_t firstPriority)

@@ -1,4 +1,4 @@
-// What plays while a bank goes that it has something from, and what the host is told.
+// Events that play while a bank is unloaded which has some of their content, and what the host is told.
 #include "bank_writer/sample_bank.h"
 #include "support/event_runtime.h"
 #include "support/happens.h"
@@ -13,9 +13,9 @@ namespace
 namespace Quorin = ZIRK::Quorin;
 constexpr uint32_t kEvent = 100, kBus = 50;
 constexpr float kTone = 0.4f;
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 
-// An endless tone through a group of the mixer.
+// An endless tone through a group bus.
 struct Level
 {
     EventBank bank;
@@ -32,7 +32,7 @@ struct Level
     }
 };
 
-// Moves one list of a bank, from that item on, to a bank of its own.
+// Moves the items of one list, from `first` on, to a bank of their own.
 BankBytes splitOff(BankBytes &bank, const char *list, long first = 0)
 {
     BankBytes other;
@@ -53,7 +53,7 @@ Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
     return loaded;
 }
 
-// All that an event tells, in letters.
+// The end of an event, as its callbacks report it.
 std::string gTold;
 ZIRK_RESULT listen(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
@@ -64,7 +64,8 @@ ZIRK_RESULT listen(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTAN
 }
 } // namespace
 
-// Everything of the event or its bus that stands in the other bank alone: mismatched builds and mods have that.
+// A second bank has some item of the event or its bus alone, as with mods or builds that don't match. Without that bank
+// the event must play on, and lose only that item's effect.
 TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
 {
     const struct
@@ -110,7 +111,7 @@ TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
         playing->setParameterByName("Power", 1);
         EXPECT_EQ(playing->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        load(runtime, other); // and the level again
+        load(runtime, other); // the tone must have its level again
         runtime.renderBlocks(10);
     }
 }
@@ -129,7 +130,7 @@ TEST(LeavingBank, EndsItsEventsAsIfTheHostHadStoppedThem)
     EXPECT_EQ(gTold, "stopped destroyed ");
 }
 
-// What waits for its sound, which comes slowly, holds up nobody else.
+// The event waits for samples from a slow disk. Unloading its bank must not wait for all of them.
 TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
 {
     EventBank bank;
@@ -142,7 +143,7 @@ TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
     Quorin::Bank *leaving = nullptr;
     ASSERT_EQ(file.load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &leaving), ZIRK_OK);
     HostFile::delayMs = 2;
-    HostFile::failing = UINT32_MAX; // which counts the reads
+    HostFile::failing = UINT32_MAX; // the reads fail, but are still counted
     EXPECT_EQ(runtime.create(kEvent)->start(), ZIRK_OK);
     runtime.renderBlocks(2);
     const unsigned before = HostFile::reads;
@@ -155,7 +156,7 @@ TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
     HostFile::failing = 0;
 }
 
-// A line streams out of a bank in memory, and another language comes.
+// The host has lent a sound that streams from a bank in memory. It unloads that bank to load another language.
 TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
 {
     EventBank bank, words;
@@ -196,7 +197,7 @@ TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
     EXPECT_EQ(stateOf(playing), ZIRK_QUORIN_PLAYBACK_PLAYING);
 }
 
-// The mixer's bank is loaded anew under an event that plays, which goes on without a click.
+// The mixer's bank is unloaded and loaded again while an event plays. The event must play on without a click.
 TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
 {
     for (const char *buses : {"GBSS", "IBSS"})
@@ -221,7 +222,7 @@ TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
         hear();
         load(runtime, mixer);
         hear();
-        for (size_t i = 1024; i < out.size(); ++i) // behind its start
+        for (size_t i = 1024; i < out.size(); ++i) // after the start of the event
             ASSERT_LT(std::fabs(out[i] - out[i - 1]), 1.1f * kTone * kSide / 64) << i;
         const ZIRK_GUID id = guid(kBus);
         Quorin::Bus *bus = nullptr;
@@ -243,14 +244,14 @@ TEST(Mixer, ThatGoesBeforeAnEventPlaysLeavesItAsLoud)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), kTone * kSide, 0.01f);
 }
 
-// One that controls another one.
+// A VCA that controls another one.
 TEST(Mixer, HasAVCAThatComesAgain)
 {
     Level level;
     level.group.vcas = {level.bank.vca("vca:/Inner", {level.bank.vca("vca:/Outer")})};
     BankBytes bank = level.make();
     std::vector<std::string> &vcas = bank.lists["VCAS"];
-    std::swap(vcas[0], vcas[1]); // the inner one stays
+    std::swap(vcas[0], vcas[1]); // the inner VCA stays in the first bank
     const BankBytes other = splitOff(bank, "VCAS", 1);
     EventRuntime runtime;
     load(runtime, bank);
@@ -268,7 +269,7 @@ TEST(Mixer, HasAVCAThatComesAgain)
     }
 }
 
-// A global one, which fades the event out.
+// A global parameter, which fades the event out.
 TEST(LeavingBank, GivesItsParameterBackToWhatPlays)
 {
     Level level;
@@ -306,7 +307,7 @@ TEST(Mixer, IsFoundWhileAnyBankHasOne)
     EXPECT_EQ(runtime->getBus("bus:/", &master), ZIRK_OK);
 }
 
-// The disk answers when the test lets it.
+// The test decides when the disk answers.
 TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
 {
     static std::atomic<bool> isHeld, isReading;
@@ -350,7 +351,7 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
     }
 }
 
-// The player restarts while the game still loads: nobody needs what the disk has not given yet.
+// The player restarts the level while the game still loads. What hasn't been read by then is no longer needed.
 TEST(LeavingBank, IsReadNoFurtherWhenItStillLoads)
 {
     static std::atomic<bool> isHeld, isReading;
@@ -388,7 +389,7 @@ TEST(LeavingBank, IsReadNoFurtherWhenItStillLoads)
     EXPECT_EQ(reads, 1);
 }
 
-// What it gives lies in the bank's memory, which may go at any moment from then on.
+// The entry of an audio table lies in the bank's memory, which the host may free from then on.
 TEST(LeavingBank, GivesNoMoreSoundsToTheHost)
 {
     for (const bool all : {false, true})
@@ -404,7 +405,8 @@ TEST(LeavingBank, GivesNoMoreSoundsToTheHost)
     }
 }
 
-// Two regions have the same river, and the player may leave one of them, whose memory the game needs for other things.
+// Two regions of a game have the same river in their banks. The player may leave one region, whose memory the game then
+// reuses.
 static Samples hearRiver(bool leaves, const SampleBank &sounds, uint32_t mode, int loopCount)
 {
     EventBank bank;
@@ -454,7 +456,7 @@ TEST(LeavingBank, LeavesItsSoundsToOneThatHasThemToo)
             }
 }
 
-// Another thread still looks for the middle of the sound, which is the more work the longer it is.
+// A thread still seeks to the middle of the sound, which takes the longer the longer the sound is.
 TEST(LeavingBank, LeavesAStreamThatHasJustBegunToOneThatHasItToo)
 {
     constexpr uint32_t kStream = 2;
@@ -485,7 +487,7 @@ TEST(LeavingBank, LeavesAStreamThatHasJustBegunToOneThatHasItToo)
     }
 }
 
-// A callback calls off a load of the same frame. The host may need the bank's memory again.
+// A callback unloads a bank in the frame of its load. The host must be told, as it may need the bank's memory.
 TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
 {
     static Quorin::Bank *next, *told;
@@ -514,7 +516,7 @@ TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
     EXPECT_FALSE(next->isValid());
 }
 
-// The output mixes in update, so time stands still while a call waits.
+// The output mixes in update, so that no time passes while a call waits.
 TEST(LeavingBank, IsNotHeldByAStreamThatFadesOut)
 {
     EventBank bank, sounds;
@@ -532,6 +534,6 @@ TEST(LeavingBank, IsNotHeldByAStreamThatFadesOut)
     EXPECT_NEAR(runtime.renderBlocks(30).left().back(), kTone * kSide, 0.01f);
     EXPECT_EQ(playing->stop(ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(leaving->unload(), ZIRK_OK);
-    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // this returns
+    EXPECT_EQ(runtime->flushCommands(), ZIRK_OK); // must return
     EXPECT_FALSE(leaving->isValid());
 }

@@ -1,4 +1,4 @@
-// Banks of old versions: what a host hears and sees of them.
+// Banks of old versions: what the host hears and what the getters say.
 #include "support/event_runtime.h"
 #include "zirk_units.h"
 
@@ -9,11 +9,11 @@
 namespace
 {
 namespace Quorin = ZIRK::Quorin;
-const float kSide = std::sqrt(0.5f); // of a mono sound, on each speaker
+const float kSide = std::sqrt(0.5f); // gain of a mono sound in each stereo speaker
 constexpr float kTone = 0.5f;
 constexpr uint32_t kEvent = 100;
 
-// One event of an old bank. It stays at the sustain point while a test listens.
+// A bank of an old version with one event, which halts at a sustain point while the test listens.
 struct Old
 {
     explicit Old(uint32_t version) : bank(version) {}
@@ -23,7 +23,7 @@ struct Old
         bank.add(event);
         loaded = runtime.load(bank);
     }
-    // The level after so many samples, as a factor on the tone.
+    // The gain on the tone after some samples.
     float levelAt(int samples)
     {
         load();
@@ -73,13 +73,13 @@ TEST(OldBanks, OfEveryVersionPlayTheSame)
     }
 }
 
-// What a later version stores was found when the bank had loaded.
+// What only later versions store must be derived when an old bank loads.
 TEST(OldBanks, GetWhatTheyLack)
 {
     const struct
     {
         const char *name;
-        uint32_t since; // the first version that has it
+        uint32_t since; // the first version that stores it
         std::function<float(Old &)> answer;
         float before, after;
     } cases[] = {
@@ -130,7 +130,7 @@ TEST(OldBanks, GetWhatTheyLack)
                                     bytes(-20.0f, 0.0f, 0.0f, seconds, 0.0f, 0.0f, 0.0f, steep, 0.0f, 0.0f));
              old.event.trackProperties = {{.index = 0, .modulators = {envelope}}};
              old.event.triggered = {{old.bank.instrument(old.bank.waveform(constant(kTone, 48000)), old.event)}};
-             return 20 * std::log10(old.levelAt(12288 + 512)); // half of it, as the last update has found it
+             return 20 * std::log10(old.levelAt(12288 + 512)); // half of the attack, as of the last update
          },
          -10, -20 + 20 / (1 + 32.333336f)},
         {"playlists that don't end by themselves are cut", 88,
@@ -246,7 +246,8 @@ TEST(OldBanks, PlayWaveformsOfOthersInWhateverOrderTheyLoad)
     }
 }
 
-// An effect on the music's side measured the speech; now a modulator does. Each may come first, and play already.
+// In old versions an effect on the music's side measured the speech. Now a modulator does that. Either bank may load
+// first, and play already.
 TEST(OldBanks, DuckMusicInWhateverOrderTheyLoad)
 {
     constexpr uint32_t kFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;

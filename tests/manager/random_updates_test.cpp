@@ -1,5 +1,5 @@
-// An author changes random projects while they play. In the end a game must sound like one that has loaded the last
-// bank at once.
+// An author changes random projects while they play. At the end the game must sound like one that has loaded only the
+// last bank.
 #include "manager/manager.h"
 #include "support/event_runtime.h"
 #include "support/stress.h"
@@ -29,7 +29,7 @@ struct Event
 };
 struct Bus
 {
-    uint32_t output; // one before it; itself: the master bus
+    uint32_t output; // a bus with a lower index, or the bus itself: the master bus
     float volume;
 };
 struct Snapshot
@@ -56,7 +56,7 @@ struct Project
     uint32_t below(uint32_t end) { return uint32_t(random() % end); }
     float volume() { return -float(below(12)); }
 
-    // Takes some of what another one has.
+    // Copies some random part of another project.
     void change()
     {
         const Project other(random);

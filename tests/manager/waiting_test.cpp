@@ -1,4 +1,4 @@
-// Calls that wait: for whom, where they must not, and what passes meanwhile.
+// Calls that wait: which threads they wait for, where they are refused, and what continues meanwhile.
 #include "support/event_runtime.h"
 #include "support/host_bank.h"
 #include "support/make_sound.h"
@@ -26,7 +26,7 @@ int gResult;
 Quorin::Bank *gBank;
 } // namespace
 
-// Somebody else waits for the thread that is in the callback.
+// Another thread may wait for the one that makes the callback.
 TEST(Waiting, IsRefusedInCallbacks)
 {
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE |
@@ -48,7 +48,7 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
     EXPECT_EQ(gBank, nullptr);
 
-    // The same in a file callback of a bank.
+    // The same is true of a file callback of a bank.
     static std::string file;
     static const std::string *const text = &file;
     file = bankWithTone(2).bytes();
@@ -66,7 +66,8 @@ TEST(Waiting, IsRefusedInCallbacks)
     EXPECT_EQ(gResult, ZIRK_ERR_WRONG_THREAD);
 }
 
-// A callback has the API lock. What it starts here waits for its stream, whose file asks for something meanwhile.
+// An event callback holds the API lock. The sound that it starts waits for a stream, whose file callback calls the
+// runtime, too.
 TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
 {
     EventBank bank = bankWithTone();
@@ -88,7 +89,7 @@ TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
         return HostFile::open(name, size, handle, data);
     };
 
-    // The output has to be one that waits for streams.
+    // Only an offline output waits for streams.
     Quorin::System *runtime = nullptr;
     ZIRK::System *engine = nullptr;
     ASSERT_EQ(Quorin::System::create(&runtime), ZIRK_OK);
@@ -121,7 +122,8 @@ TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
     EXPECT_EQ(runtime->release(), ZIRK_OK);
 }
 
-// The end of a channel comes in the pass, which has the engine's lock then; the thread that loads needs it, too.
+// The end callback of a channel comes in the update pass, which holds the engine's lock. The loading thread needs that
+// lock, too.
 TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
 {
     const HostBank file(bankWithTone().bytes());
@@ -135,7 +137,7 @@ TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
     HostFile::delayMs = 100;
     EXPECT_EQ(bank->loadSampleData(), ZIRK_OK);
     runtime.renderBlocks(1);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // now the thread reads
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // time for the thread to begin its read
     EXPECT_EQ(engine->playSound(sound, nullptr, false, &channel), ZIRK_OK);
     const auto unload =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *, void *)
@@ -153,7 +155,7 @@ TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// The host gets its file back when the read has ended. All else goes on meanwhile.
+// The host's file is closed when the read has ended. Everything else continues meanwhile.
 TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
 {
     static std::string file;
@@ -201,7 +203,7 @@ TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
     }
 }
 
-// How slow the host's disk is can't be heard in what is rendered offline: each call is one update.
+// In an offline render a slow disk must not be heard: each call that waits mixes one block.
 TEST(Waiting, TakesNoTimeOfTheMix)
 {
     const HostBank file(bankWithTone().bytes());
@@ -242,7 +244,7 @@ TEST(Answers, AreNullWhenAnArgumentIsMissing)
     EXPECT_TRUE(isCleared([&](Quorin::Bank *&bank) { return runtime->getBankByID(nullptr, &bank); }));
 }
 
-// Closed by the host, it would take all calls and be silent for good.
+// If the host could close the engine, the runtime would accept all calls but stay silent.
 TEST(EngineOfARuntime, GoesWithItAlone)
 {
     EventRuntime runtime;
