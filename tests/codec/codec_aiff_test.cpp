@@ -1,4 +1,4 @@
-// Expected samples are those that the test wrote, itself or with SoX.
+// AIFF files. The expected samples are those that were written to the file, by the test itself or with SoX.
 #include "codec/codec_aiff.h"
 #include "codec/codec_test_support.h"
 #include "support/log_capture.h"
@@ -133,7 +133,7 @@ TEST(CodecAIFF, UnderstandsTheRate)
         {std::string("\x3F\xFF\x80\0\0\0\0\0\0\0", 10), 1},
         {std::string("\x7F\xFF\x80\0\0\0\0\0\0\0", 10), 0},   // infinite
         {std::string("\xC0\x0E\xAC\x44\0\0\0\0\0\0", 10), 0}, // negative
-        {std::string("\x40\x3E\xFF\xFF\0\0\0\0\0\0", 10), 0}, // more than there are numbers
+        {std::string("\x40\x3E\xFF\xFF\0\0\0\0\0\0", 10), 0}, // larger than any integer
     };
     for (const auto &[bytes, rate] : cases)
         EXPECT_EQ(OpenCodec(form("AIFF", common(1, 16, "", bytes) + sound("ab")), CodecAIFF::getDescription())

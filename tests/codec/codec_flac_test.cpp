@@ -1,4 +1,4 @@
-// FLAC loses nothing: what is right is what was put into libFLAC's encoder.
+// FLAC is lossless: the expected samples are those that libFLAC's encoder got.
 #include "codec/codec_flac.h"
 #include "codec/codec_test_support.h"
 #include "support/flac_file.h"
@@ -10,7 +10,7 @@
 
 namespace
 {
-// A tone with some noise in the lowest bits, at nearly full level.
+// A tone at nearly full level, with some noise in the lowest bits.
 std::vector<int32_t> someSamples(int channels, int bits, int frames)
 {
     std::mt19937 random(7);
@@ -21,7 +21,7 @@ std::vector<int32_t> someSamples(int channels, int bits, int frames)
             samples.push_back(int32_t(full * 0.98 * std::sin(i * 0.01 * (channel + 1))) ^ int32_t(random() % 4));
     return samples;
 }
-// As the engine holds them: each sample's low bytes.
+// The samples in the engine's format: the low bytes of each one.
 std::string packed(const std::vector<int32_t> &samples, int bits)
 {
     std::string bytes;
@@ -121,11 +121,11 @@ TEST(CodecFLAC, SurvivesDamage)
     const std::string file = makeFlac(samples), expected = packed(samples, 16);
     EXPECT_EQ(open(""), ZIRK_ERR_FILE_EOF);
     EXPECT_EQ(open("fLaX" + file), ZIRK_ERR_FORMAT);
-    // The engine has no samples of 12 bits, and refuses a sound without a format.
+    // The engine has no format for samples of 12 bits. The codec reports no format, and the engine refuses the sound.
     OpenCodec odd(makeFlac(someSamples(1, 12, 100), {.channels = 1, .bits = 12}), CodecFLAC::getDescription());
     EXPECT_EQ(odd.format.format, ZIRK_SOUND_FORMAT_NONE);
 
-    // Half a file is half a sound.
+    // Half of the file gives half of the sound.
     OpenCodec cut(file.substr(0, file.size() / 2), CodecFLAC::getDescription());
     ASSERT_EQ(cut.result, ZIRK_OK);
     const std::string half = cut.read(1000);
@@ -134,7 +134,7 @@ TEST(CodecFLAC, SurvivesDamage)
     EXPECT_EQ(cut->setPosition(0, 40000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     EXPECT_EQ(cut.read(10, 10), "") << "it ends there";
 
-    // A damaged block in the middle costs no more than itself and its neighbour.
+    // A damaged block in the middle costs at most itself and the block next to it.
     std::string damaged = file;
     for (size_t i = file.size() / 2; i < file.size() / 2 + 50; ++i)
         damaged[i] = char(damaged[i] ^ 0x5A);
@@ -143,13 +143,14 @@ TEST(CodecFLAC, SurvivesDamage)
     const std::string all = codec.read(1000);
     ASSERT_GE(all.size(), expected.size() - 2 * 4096 * 4);
     EXPECT_TRUE(all.substr(all.size() - 40000) == expected.substr(expected.size() - 40000));
-    for (uint32_t target = 16000; target < 28000; target += 500) // and a seek into it goes on behind it
+    for (uint32_t target = 16000; target < 28000; target += 500) // a seek into the damaged block continues after it
     {
         ASSERT_EQ(codec->setPosition(0, target, ZIRK_TIMEUNIT_PCM), ZIRK_OK) << target;
         EXPECT_NE(expected.find(codec.read(100, 100), target * 4), std::string::npos) << target;
     }
 
-    // One that claims 2^36 - 1 samples doesn't get memory for them: the length stands in bits 108 to 143 of the header.
+    // A file that claims 2^36 - 1 samples must not make the codec allocate memory for them. The length is in bits 108
+    // to 143 of the header.
     std::string lying = makeFlac(someSamples(1, 16, 100), {.channels = 1});
     lying[21] = char(lying[21] | 0x0F);
     for (int i = 22; i < 26; ++i)

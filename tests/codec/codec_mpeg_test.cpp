@@ -1,4 +1,4 @@
-// What is right is what libmpg123 decodes, from files of LAME and TwoLAME.
+// MPEG audio against libmpg123, as the reference decoder. The files come from the encoders LAME and TwoLAME.
 #include "codec/codec_mpeg.h"
 #include "codec/codec_test_support.h"
 #include "codec/mpeg_files.h"
@@ -76,9 +76,11 @@ TEST(CodecMPEG, AgreesOnWhatEncodersSeldomUse)
                 {
                     const bool mixed = blockType == 4;
                     if (mixed && version == 0 && rate == 2)
-                        continue; // nobody has said what bands these have
+                        continue; // no standard defines the frequency bands of these
                     if (mixed && version != 3 && modeExtension > 0 && modeExtension & 1)
-                        continue; // libmpg123 takes the places of other bands, as if eight were long, not six
+                        // Libmpg123 is no reference here: it takes the intensity positions of the wrong bands, as if
+                        // the block had eight long bands, not six.
+                        continue;
                     SCOPED_TRACE(testing::Message() << "version " << version << " rate " << rate << " mode extension "
                                                     << modeExtension << " block type " << blockType);
                     const std::string file =
@@ -119,7 +121,7 @@ TEST(CodecMPEG, SeeksToTheExactSample)
         {
             const uint32_t channels = uint32_t(codec.format.channels);
             const uint32_t length = uint32_t(all.size()) / channels;
-            decode(codec, 20000); // without an index the frames tell that they differ
+            decode(codec, 20000); // without an index the codec learns from the first frames that their sizes differ
             std::vector<uint32_t> positions = {length / 2, 1, 1152, 0, 5000, length / 3 + 7, length - 3000, 20000};
             for (uint32_t i = 1; i < 50; ++i)
                 positions.push_back(i * (length - 2000) / 50);
@@ -155,7 +157,7 @@ TEST(CodecMPEG, KnowsItsLength)
     EXPECT_EQ(length(constant, 0), frames * 1152) << "a sample is read whole";
     EXPECT_EQ(length(constant, ZIRK_CREATESTREAM | ZIRK_LOOP_NORMAL), frames * 1152) << "a loop needs its end";
     EXPECT_NEAR(length(constant, ZIRK_CREATESTREAM) / 1152.0, frames, 2);
-    // The first frame holds a table in place of sound.
+    // The first frame contains an index instead of sound.
     EXPECT_EQ(length(variable, 0), decode(variable).size() / 2);
     EXPECT_EQ(length(variable, ZIRK_ACCURATE_LENGTH), decode(variable).size() / 2);
     EXPECT_EQ(decode(variable).size(), decodeIndependently(variable).size() - 2 * 1152);
@@ -183,11 +185,11 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
     std::string other = file;
     for (size_t i = 0; i + 1 < other.size(); ++i)
         if (other[i] == '\xFF' && other[i + 1] == '\xFB')
-            other[i + 1] = '\xFF'; // layer I
+            other[i + 1] = '\xFF'; // says layer I
     EXPECT_EQ(open(other), ZIRK_ERR_FORMAT);
 }
 
-// Sounds of other formats come here too, as long as they are.
+// When a file opens, each codec is asked in turn. So this codec must not search a whole file of another format.
 TEST(CodecMPEG, LooksForItsFirstFrameOnlyWhereOneMayBegin)
 {
     LogCapture quiet;
@@ -198,7 +200,7 @@ TEST(CodecMPEG, LooksForItsFirstFrameOnlyWhereOneMayBegin)
     EXPECT_LT(position, 8192u);
 }
 
-// A pooled decoder works for the mixer, which can't wait until some megabytes are looked through.
+// Pooled decoders run in the mixer thread, which has no time to search through megabytes.
 TEST(CodecMPEG, LooksForTheNextFrameOnlyAsLongAsThereIsTime)
 {
     const std::string file = lame("--cbr -b 128 -t");
@@ -224,7 +226,7 @@ TEST(CodecMPEG, FollowsAndTellsAnotherSampleRate)
     EXPECT_EQ(*static_cast<float *>(tag.data), 48000);
 }
 
-// As a network stream is: only what was just read can be read again.
+// Like a network stream: only the bytes that were read last can be read again.
 TEST(CodecMPEG, PlaysWhatCannotSeek)
 {
     for (const char *options : {"--cbr -b 320 -t", "-V 4"})
@@ -237,7 +239,7 @@ TEST(CodecMPEG, PlaysWhatCannotSeek)
     }
 }
 
-// What is missing or damaged is silent, and what follows comes at its time.
+// Missing or damaged frames give silence, and the frames after them play at their correct time.
 TEST(CodecMPEG, KeepsTimeThroughDamage)
 {
     const std::string file = lame("--cbr -b 128 -t");
@@ -245,7 +247,7 @@ TEST(CodecMPEG, KeepsTimeThroughDamage)
     const auto sameFrom = [&](const Samples &samples, size_t offset, size_t from)
     { return std::equal(samples.begin() + from, samples.end(), whole.begin() + offset + from, whole.end()); };
 
-    // The first frames that are left begin in frames that are not there.
+    // The first frames after the cut need data from earlier frames, which are missing.
     const size_t start = file.find("\xFF\xFB", 4000);
     const Samples cut = decode(file.substr(start));
     const size_t missing = whole.size() - cut.size();
@@ -259,7 +261,8 @@ TEST(CodecMPEG, KeepsTimeThroughDamage)
     EXPECT_EQ(samples.size(), whole.size());
     EXPECT_TRUE(sameFrom(samples, 0, missing + 4 * 2 * 1152));
 
-    // Behind a gap the frames begin in bytes that are gone: taken from those before it, they would be loud noise.
+    // The frames after a gap need data from earlier frames that are missing. If they were decoded with the data that is
+    // there instead, the result would be loud noise.
     const auto loudest = [](const Samples &samples)
     { return std::abs(*std::ranges::max_element(samples, {}, [](int16_t sample) { return std::abs(sample); })); };
     const std::string song = lame("-V 4 -t");
@@ -267,7 +270,7 @@ TEST(CodecMPEG, KeepsTimeThroughDamage)
         EXPECT_LT(loudest(decode(song.substr(0, 6000) + song.substr(6000 + gap))), loudest(decode(song)) + 500) << gap;
 }
 
-// Sample banks hold more than two channels as frames for pairs of them, and fill them up to 16 bytes.
+// Sample banks store more than two channels as a frame for each pair of channels, padded to 16 bytes.
 TEST(CodecMPEG, DecodesTheChannelsOfBanksInPairs)
 {
     const std::string pair = twolame("-b 192 -s 48000"), single = twolame("-b 96 -s 48000", 1);

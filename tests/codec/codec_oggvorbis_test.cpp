@@ -1,4 +1,4 @@
-// What is right is what libvorbisfile decodes, as floats, from a whole file at once.
+// Ogg Vorbis against libvorbisfile, as the reference: it decodes the whole file at once, as floats.
 #include "codec/codec_oggvorbis.h"
 #include "codec/codec_test_support.h"
 #include "support/log_capture.h"
@@ -10,10 +10,10 @@
 
 namespace
 {
-// Half a step of 16 bits, and what may differ before that.
+// Rounding to 16 bits gives half a step; the rest is the difference between the two decoders.
 constexpr float kTolerance = 0.5f / 32768 + 1e-5f;
 
-// A tone of its own in each channel.
+// A tone of another frequency in each channel.
 Signal tones(int channels, int frames)
 {
     Signal signal{{}, channels};
@@ -43,7 +43,7 @@ std::string tagsOf(OpenCodec &codec)
         text += std::string(tag.name) + "=" + static_cast<const char *>(tag.data) + " ";
     return text;
 }
-// The host may release the sound during the read of that number.
+// A file of the host. The host releases the sound during the read with the number `reads`; 0: never.
 class HostFile final : public File
 {
 public:
@@ -91,7 +91,7 @@ ZIRK_RESULT open(const std::string &file)
 
 TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
 {
-    // Where each channel of a sound stands in the file.
+    // For each channel of the sound: its index in the file's channel order.
     const std::vector<int> orders[] = {
         {0}, {0, 1}, {0, 2, 1}, {0, 1, 2, 3}, {0, 2, 1, 3, 4}, {0, 2, 1, 5, 3, 4}, {0, 2, 1, 7, 5, 6, 3, 4}};
     for (const std::vector<int> &order : orders)
@@ -122,12 +122,12 @@ TEST(CodecOggVorbis, AgreesWithTheLibraryAndSeeksToTheExactSample)
     }
 }
 
-// Its pages count from the start of the whole.
+// The positions in the pages of such a file count from the start of the whole recording, not from 0.
 TEST(CodecOggVorbis, SeeksExactlyInAPieceOfALongerFile)
 {
     std::string file = makeOgg(tones(2, 200000), 44100);
     size_t page = 0;
-    while (file.compare(page + 6, 8, std::string(8, '\0')) == 0) // the headers stay
+    while (file.compare(page + 6, 8, std::string(8, '\0')) == 0) // keeps the headers
         page = file.find("OggS", page + 1);
     file.erase(page, file.find("OggS", page + 1) - page);
     OpenCodec codec(file, CodecOggVorbis::getDescription());
@@ -162,7 +162,7 @@ TEST(CodecOggVorbis, TellsTheCommentsOfEachLinkOnce)
         const Signal rest = read(codec, 500);
         all.samples.insert(all.samples.end(), rest.samples.begin(), rest.samples.end());
         EXPECT_EQ(tagsOf(codec), "ARTIST=One ARTIST=Two TITLE=b NONAME=plain ");
-        // The second link has one channel: it is heard on both sides.
+        // The second link is mono: both sides play it.
         ASSERT_EQ(all.frames(), 10000);
         EXPECT_LE(difference(all.right(0, 5000), decodeOgg(first).right()), kTolerance);
         EXPECT_LE(difference(all.left(5000), decodeOgg(second).left()), kTolerance);
@@ -175,7 +175,7 @@ TEST(CodecOggVorbis, GoesOnBehindDamage)
     const std::string file = makeOgg(tones(2, 200000), 44100);
     const Signal expected = decodeOgg(file);
     std::string damaged = file;
-    damaged[file.size() / 3] = char(~damaged[file.size() / 3]); // its page is lost
+    damaged[file.size() / 3] = char(~damaged[file.size() / 3]); // the page with this byte is lost
     OpenCodec codec(damaged, CodecOggVorbis::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
     const Signal all = read(codec, 1000);
@@ -192,13 +192,13 @@ TEST(CodecOggVorbis, EndsItsWorkWhereverTheHostGivesUpTheFile)
     while (abandoned)
     {
         HostFile *file = make<HostFile>(bytes, ++reads, uint32_t(bytes.size())).release();
-        const OpenCodec codec(file, CodecOggVorbis::getDescription()); // comes back
+        const OpenCodec codec(file, CodecOggVorbis::getDescription()); // opening must return, not hang
         abandoned = file->wasAbandoned();
     }
     EXPECT_GT(reads, 5);
 }
 
-// Who writes a WAV file while it is sent can't tell its sizes.
+// A program that writes a WAV file into a stream doesn't know its sizes in advance.
 TEST(CodecOggVorbis, PlaysAWaveStreamWithoutAnEnd)
 {
     const std::string pages = makeOgg(tones(2, 20000), 44100);
@@ -219,7 +219,7 @@ TEST(CodecOggVorbis, RefusesWhatItCannotPlay)
 {
     const std::string file = makeOgg(tones(2, 5000), 44100);
     std::string other = file;
-    other[29] = 'X'; // of "vorbis" in the first packet
+    other[29] = 'X'; // inside "vorbis" in the first packet
     const std::pair<const char *, std::string> cases[] = {
         {"another tag", wrapInWav(0x6751, file, 'O')},
         {"no pages", wrapInWav(0x6750, "not an Ogg page", 'O')},
@@ -235,7 +235,8 @@ TEST(CodecOggVorbis, RefusesWhatItCannotPlay)
 
 namespace
 {
-// The smallest stream there can be. What is said of the codebook's first codeword is its length - 1: the other has 0.
+// The smallest possible stream. Its codebook has two entries: the codeword of the first has `firstCodeword` + 1 bits,
+// the other one 1 bit.
 std::string smallestOgg(int floorType, uint32_t firstCodeword)
 {
     struct Packet
@@ -278,7 +279,7 @@ std::string smallestOgg(int floorType, uint32_t firstCodeword)
     vorbis_info_init(&info);
     vorbis_comment_init(&comments);
     OggPages pages(1);
-    for (int i = 0; i < 6; ++i) // the last one, of sound, three times
+    for (int i = 0; i < 6; ++i) // the last packet, which contains the sound, is added three times
     {
         Packet &from = packets[std::min(i, 3)];
         ogg_packet packet = {
@@ -303,11 +304,12 @@ TEST(CodecOggVorbis, RefusesTheFirstEncodersFloorWithItsReason)
     EXPECT_TRUE(log.contains("OLD FLOOR0 TYPE OGG FILE.  Please re-encode sound with a newer encoder.\n"));
 }
 
-// The library opens such files, and crashes at the second attempt to decode them.
+// The codebook's codewords don't cover all bit patterns. libvorbis opens such files, and crashes at the second attempt
+// to decode them.
 TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
 {
     EXPECT_EQ(open(smallestOgg(1, 2)), ZIRK_ERR_FORMAT);
-    // As the second link of a stream that cannot seek, it ends the sound.
+    // When such a stream is the second link of a file that cannot seek, the sound ends there.
     const std::string path = testing::TempDir() + "holes.ogg";
     std::ofstream(path, std::ios::binary) << makeOgg(tones(2, 5000), 44100, {}, 2) << smallestOgg(1, 2);
     OpenCodec codec(path.c_str(), CodecOggVorbis::getDescription(), ZIRK_CREATESTREAM, false);
@@ -317,7 +319,8 @@ TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_EOF);
 }
 
-// As radio stations chain their songs. The first one's rate is the sound's. Others have other block lengths, too.
+// Radio stations chain songs like this. The sound has the rate of the first link; the others are resampled to it. Their
+// Vorbis block lengths may differ, too.
 TEST(CodecOggVorbis, BringsEachLinkToTheRateOfTheSound)
 {
     const auto link = [](int rate, int serial)
@@ -331,7 +334,7 @@ TEST(CodecOggVorbis, BringsEachLinkToTheRateOfTheSound)
         ASSERT_EQ(codec->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         const Samples whole = read(codec, 777).left();
         EXPECT_NEAR(double(whole.size()), 3 * rate, 5);
-        const Samples tone = sine(600, float(rate), 3 * rate, 0.5f); // a whole number of waves for each link
+        const Samples tone = sine(600, float(rate), 3 * rate, 0.5f); // a whole number of periods per link
         const auto part = [](const Samples &samples, int from, int count)
         { return Samples(&samples[size_t(from)], &samples[size_t(from) + size_t(count)]); };
         EXPECT_LT(difference(part(whole, rate + 5000, rate / 2), part(tone, rate + 5000, rate / 2)), 0.03f);
@@ -339,7 +342,8 @@ TEST(CodecOggVorbis, BringsEachLinkToTheRateOfTheSound)
         {
             ASSERT_EQ(codec->setPosition(0, unsigned(from), ZIRK_TIMEUNIT_PCM), ZIRK_OK);
             const Samples heard =
-                read(codec, 500, 300).left(); // begins its curve in silence, up to a frame of the link away
+                // The resampler starts from silence here, up to a frame away from the exact position.
+                read(codec, 500, 300).left();
             ASSERT_LT(difference(part(heard, 2, 298), part(tone, from + 2, 298)), 0.09f) << from;
         }
     }

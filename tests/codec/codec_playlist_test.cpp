@@ -1,4 +1,4 @@
-// What a host finds in the tags of a playlist.
+// Playlists: the tags that a host finds in them.
 #include "codec/codec_playlist.h"
 #include "codec/codec_test_support.h"
 
@@ -65,7 +65,7 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryLayout)
         EXPECT_EQ(OpenCodec(other, CodecPlaylist::getDescription()).result, ZIRK_ERR_FORMAT) << other;
 }
 
-// A list of names has nothing else to be recognised by.
+// A plain list of file names has no signature. The codec can recognise it only by the extension of its name.
 TEST(CodecPlaylist, TrustsTheNameOfAPlainList)
 {
     const struct

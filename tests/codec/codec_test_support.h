@@ -1,4 +1,4 @@
-// Opens bytes with a codec, without an engine around it.
+// Opens bytes or a file with a codec, without an engine.
 #pragma once
 #include "codec/decoders.h"
 #include "file/file_disk.h"
@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// For samples that must come back as they are.
+// For formats that must return the samples unchanged.
 inline std::string someBytes(int count)
 {
     std::string bytes;
@@ -16,7 +16,7 @@ inline std::string someBytes(int count)
     return bytes;
 }
 
-// A WAV file with the data of another format, and another chunk behind it that is full of `behind`.
+// A WAV file that contains the data of another format, followed by a chunk full of the byte `behind`.
 inline std::string wrapInWav(int formatTag, const std::string &data, char behind)
 {
     const auto le = [](uint32_t value, int bytes) { return std::string(reinterpret_cast<char *>(&value), bytes); };
@@ -34,13 +34,14 @@ public:
               ZIRK_CREATESOUNDEXINFO *info = nullptr)
         : mBytes(new char[bytes.size()])
     {
-        std::copy(bytes.begin(), bytes.end(), mBytes.get()); // exactly its size, so that any byte beyond is caught
+        // Exactly this size, so that sanitizers catch any access beyond.
+        std::copy(bytes.begin(), bytes.end(), mBytes.get());
         File *file = make<MemoryFile>().release();
         file->init(nullptr, 0, 0);
         result = file->open(mBytes.get(), uint32_t(bytes.size()), 0, nullptr);
         open(file, description, mode, info);
     }
-    // From the disk.
+    // Opens a file on disk.
     OpenCodec(const char *path, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode = 0, bool seekable = true)
     {
         File *file = make<DiskFile>().release();
@@ -50,11 +51,11 @@ public:
         result = file->open(path, 0, 0, nullptr);
         open(file, description, mode, nullptr);
     }
-    // From a file that is open.
+    // Takes a file that is open already.
     OpenCodec(File *file, const ZIRK_CODEC_DESCRIPTION_EX *description) { open(file, description, 0, nullptr); }
     ~OpenCodec() { mCodec->release(); }
 
-    // Frames from here on, `atOnce` at a time, until the end or `count` are there.
+    // Reads from the current position, `atOnce` frames per call, until the end or until there are `count` frames.
     std::string read(uint32_t atOnce, uint32_t count = UINT32_MAX)
     {
         const uint32_t frame = bytesPerSample(format.format) * uint32_t(format.channels);
@@ -77,7 +78,7 @@ public:
     ZIRK_CODEC_WAVEFORMAT format = {};
 
 private:
-    // As the engine does for a sound that is decoded into memory.
+    // Opens the codec like the engine does for a sound that is decoded into memory.
     void open(File *file, const ZIRK_CODEC_DESCRIPTION_EX *description, ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *info)
     {
         Codec::create(*description, nullptr, &mCodec);

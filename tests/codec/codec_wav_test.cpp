@@ -1,4 +1,4 @@
-// Expected samples are those that the test wrote. The compressed files and their samples were made with SoX:
+// WAV files. The expected samples are those that the test wrote. SoX made the compressed files and their samples:
 //     sox in.wav -e ima-adpcm ima_mono.wav; sox ima_mono.wav -t raw -e signed -b 16 ima_mono.s16
 #include "codec/codec_test_support.h"
 #include "codec/codec_wav.h"
@@ -73,8 +73,8 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
     };
     std::string data;
     for (int i = 0; i < 6 * 100; ++i)
-        data += bytesOf(7 * std::sin(float(i))); // any bytes for the others
-    data += '1';                                 // no whole frame
+        data += bytesOf(7 * std::sin(float(i))); // arbitrary bytes for the integer formats
+    data += '1';                                 // an incomplete frame at the end
     for (const Case &c : {Case{format(1, 1, 8000, 8), ZIRK_SOUND_FORMAT_PCM8, 1},
                           Case{format(1, 2, 44100, 16), ZIRK_SOUND_FORMAT_PCM16, 4},
                           Case{format(1, 6, 48000, 16), ZIRK_SOUND_FORMAT_PCM16, 12},
@@ -88,8 +88,8 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
         std::string expected = data.substr(0, data.size() / c.frame * c.frame);
         if (c.format == ZIRK_SOUND_FORMAT_PCM8)
             for (char &sample : expected)
-                sample ^= char(0x80); // stored unsigned
-        // The order of the chunks is free.
+                sample ^= char(0x80); // 8-bit samples are stored unsigned
+        // The chunks may come in any order.
         for (const std::string &file : {riff(c.header + chunk("data", data)), riff(chunk("data", data) + c.header)})
         {
             OpenCodec codec(file, CodecWav::getDescription());
@@ -163,7 +163,7 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
         OpenCodec codec(fileBytes((name + std::string(".wav")).c_str()), CodecWav::getDescription());
         ASSERT_EQ(codec.result, ZIRK_OK);
         const size_t frame = 2 * codec.format.channels;
-        // The last block is stored whole, which that decoder takes as it is. The file says how many samples count.
+        // The last block is stored in full, and SoX decodes all of it. But the file says how many samples are valid.
         ASSERT_EQ(codec.format.lengthpcm, 1800u);
         expected.resize(1800 * frame);
         for (const uint32_t atOnce : {1u, 100u, 505u, 5000u})
@@ -198,7 +198,7 @@ TEST(CodecWav, TakesLoopAndNamedPointsFromTheFile)
     EXPECT_EQ(points.text, "20=" + std::string(255, 'x') + " 50=chorus 0 ");
 }
 
-// Some programs store loops that mean another sound. The end may be the sample behind the last one.
+// Some programs write loop points that belong to another sound. The loop end may also be one past the last sample.
 TEST(CodecWav, IgnoresALoopOutsideTheSound)
 {
     struct Case
@@ -244,7 +244,7 @@ TEST(CodecWav, RefusesWhatItCannotPlay)
     };
     for (const auto &[name, file] : cases)
         EXPECT_EQ(open(file), ZIRK_ERR_FORMAT) << name;
-    // A damaged block ends the sound with an error, not with noise.
+    // A damaged block must end the sound with an error, not play as noise.
     std::string broken = adpcm(1, 36, 2, 65);
     broken[broken.size() - 62] = 89;
     OpenCodec codec(broken, CodecWav::getDescription());
@@ -270,19 +270,20 @@ TEST(CodecWav, SurvivesLyingSizes)
     };
     for (const auto &[name, extra] : cases)
         EXPECT_EQ(open(riff(head + data + extra)), ZIRK_OK) << name;
-    // Points end where the list around them does: else each of many lists would read the rest of the file again.
+    // The search for points must end with the list that contains them. Otherwise a file with many lists would be read
+    // to its end for each of them.
     const std::string list = chunk("LIST", "adtl" + lying("cue ", 0x7FFFFFF0, join(5u) + std::string(24, '\0')));
     OpenCodec listed(riff(head + data + list + chunk("junk", std::string(96, '\1'))), CodecWav::getDescription());
     Points points;
     listed->mDescription.soundcreate(listed.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points));
     EXPECT_EQ(points.text, "0 ");
-    // Data that is not all there counts as far as it goes.
+    // When the file is cut off, the data that is there plays.
     OpenCodec cut(riff(head + lying("data", 0xFFFFFFFF, someBytes(20))), CodecWav::getDescription());
     ASSERT_EQ(cut.result, ZIRK_OK);
     EXPECT_EQ(cut.read(100), someBytes(20));
 }
 
-// What the codecs of a host may call.
+// The functions that the engine offers to codecs of the host.
 TEST(CodecServices, SeekFromWhereTheDataBegins)
 {
     OpenCodec codec(riff(format(1, 1, 8000, 16) + chunk("data", someBytes(400))), CodecWav::getDescription());

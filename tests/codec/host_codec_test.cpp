@@ -1,4 +1,4 @@
-// A codec that the host has registered, by what it can and can't do.
+// Codecs that the host has registered: exact seeks even when a codec knows only ms, and the loop mode of each subsound.
 #include "support/offline_engine.h"
 #include "zirk_codec.h"
 
@@ -6,7 +6,7 @@
 
 namespace
 {
-// Endless samples 0, 1, 2, ... of any file. It finds its places by the time alone, as some formats have them.
+// Plays the samples 0, 1, 2 ... for any file. It can seek only to a time in ms, as some formats do.
 struct Clockwork
 {
     static inline int rate = 0;

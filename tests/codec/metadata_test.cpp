@@ -1,3 +1,4 @@
+// Tags: the list that a host reads, and the ID3 tags that the codec for them finds at the start and the end of a file.
 #include "codec/codec_tag.h"
 #include "codec/codec_test_support.h"
 #include "support/log_capture.h"
@@ -48,7 +49,7 @@ TEST(Metadata, TellsAPollerWhatHasChanged)
     EXPECT_EQ(tags.getTag(nullptr, -1, &tag), ZIRK_OK);
     EXPECT_EQ(show(tag), "TITLE=two*");
 
-    // What a stream brings takes the place of tags with the same name, if it is to be unique.
+    // A new tag of a stream replaces the tag with the same name if it is marked as unique.
     Metadata fresh;
     add(fresh, "TITLE", "three", true, ZIRK_TAGTYPE_ICECAST);
     add(fresh, "ARTIST", "c");
@@ -57,7 +58,7 @@ TEST(Metadata, TellsAPollerWhatHasChanged)
     EXPECT_EQ(all(fresh), "");
 }
 
-// Whatever their names have in common, and however they have come.
+// Compares the list with a plain one, for names that differ only in case and for tags added one by one or as a list.
 TEST(Metadata, FindsWhatAWalkThroughAllTagsWouldFind)
 {
     struct Plain
@@ -102,7 +103,7 @@ TEST(Metadata, FindsWhatAWalkThroughAllTagsWouldFind)
     }
 }
 
-// A station changes its title whenever it likes, also while the host copies the old one.
+// A radio station can change its title at any time, even while the host copies the old one.
 TEST(Metadata, KeepsWhatAReaderHasUntilItAsksAgain)
 {
     Metadata tags;
@@ -134,7 +135,7 @@ TEST(Metadata, EndsTextWithATerminatorThatCounts)
     {
         Metadata tags;
         ZIRK_TAG tag;
-        // Also where data was that begins like the text.
+        // The buffer may have held binary data before that begins with the same bytes.
         ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "1234567", length, ZIRK_TAGDATATYPE_BINARY, true), ZIRK_OK);
         ASSERT_EQ(tags.addTag(ZIRK_TAGTYPE_ID3V2, "T", "12345", 5, type, true), ZIRK_OK);
         ASSERT_EQ(tags.getTag("T", 0, &tag), ZIRK_OK);
@@ -144,7 +145,7 @@ TEST(Metadata, EndsTextWithATerminatorThatCounts)
     }
 }
 
-// Nobody says how the titles of a station are encoded, and most are UTF-8.
+// Radio stations don't say how their titles are encoded. Most use UTF-8.
 TEST(Metadata, TellsUTF8FromLatin1)
 {
     const std::pair<const char *, ZIRK_TAGDATATYPE> cases[] = {{"Plain", ZIRK_TAGDATATYPE_STRING},
@@ -197,7 +198,7 @@ std::string frame(const char *name, const std::string &data, int version = 3)
         return name + number(uint32_t(data.size()), 8).substr(1) + data;
     return name + number(uint32_t(data.size()), version == 4 ? 7 : 8) + std::string(2, '\0') + data;
 }
-// With a 0 behind each 0xFF, as some writers have it.
+// Inserts a 0 after each 0xFF, as some programs write ID3 tags ("unsynchronisation").
 std::string unsynchronised(const std::string &bytes)
 {
     std::string more;
@@ -219,7 +220,7 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
     {
         std::string file;
         const char *tags;
-        bool cut; // the window begins with the sound
+        bool cut; // whether the file begins with the sound, once the tag codec has cut off the tags
     };
     const std::string title("\1\xFF\xFET\0", 5),
         picture = std::string(300, '\xFF') + std::string(300, '\0'),
@@ -236,7 +237,8 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
              Case{id3v2(frame("TT2", std::string(1, '\0') + "Old", 2), 2) + id3v1("Front", 0, 0) + sound,
                   "TT2=Old* TITLE=Front* YEAR=1999* COMMENT=note* GENRE=0* ", true},
              Case{sound + id3v2(frame("TIT2", "\3" + std::string("Behind"), 4), 4, 0x10), "TIT2=Behind* ", true},
-             // An extended header before the frames: flags and the size of the padding, or one of version 4.
+             // Extended headers before the frames: of version 3, with flags and the size of the padding, and of version
+             // 4.
              Case{id3v2(number(6, 8) + std::string(2, '\0') + number(50, 8) + frame("TIT2", "\3Title") +
                             std::string(50, '\0'),
                         3, 0x40) +
@@ -244,8 +246,9 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
                   "TIT2=Title* ", true},
              Case{id3v2(number(6, 7) + std::string("\1\0", 2) + frame("TIT2", "\3Title", 4), 4, 0x40) + sound,
                   "TIT2=Title* ", true},
-             Case{id3v2(frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true}, // the flag alone
-             // Versions up to 3 unsynchronise all frames as one, version 4 what is in each.
+             // The flag without the extended header.
+             Case{id3v2(frame("TIT2", "\3Title"), 3, 0x40) + sound, "TIT2=Title* ", true},
+             // Versions up to 3 unsynchronise all frames as a whole, version 4 the contents of each frame.
              Case{id3v2(unsynchronised(frame("TIT2", title) + frame("A\1BC", picture) + frame("PRIV", picture) +
                                        frame("TPE1", "\3Artist")),
                         3, 0x80) +
@@ -258,8 +261,9 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
                   manyFF.c_str(), true},
              Case{id3v2(frame("TIT2", "\3Title") + frame("PRIV", unsynchronised(std::string(9, '\xFF'))), 3, 0x80) +
                       sound,
-                  "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true}, // the flag alone
-             // Sizes that lie: nothing is cut off.
+                  // The flag without unsynchronised data.
+                  "TIT2=Title* PRIV=\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF* ", true},
+             // Wrong sizes: the codec must not cut anything off.
              Case{"ID3\3" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f" + sound, "", false},
              Case{sound + "3DI\4" + std::string(2, '\0') + "\x7f\x7f\x7f\x7f", "", true},
          })
@@ -272,7 +276,8 @@ TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
     }
 }
 
-// One that claims to be longer than its footer says would show the frames of all behind it once more.
+// The header of the first tag claims more than its footer. If the codec believed the header, it would read the frames
+// of the tags after it twice.
 TEST(CodecTag, EndsATagWhereItsFooterIs)
 {
     const auto tag = [](const std::string &frames, size_t claimed)
@@ -288,7 +293,7 @@ TEST(CodecTag, EndsATagWhereItsFooterIs)
     EXPECT_EQ(all(*codec->mTags), "TPE1=Artist* TIT2=Title* ");
 }
 
-// Positions have 32 bits. Tags that together are as long as that would lead back to the first one for ever.
+// File positions have 32 bits. The sizes of these tags add up to 2^32, so the position wraps around to the first tag.
 TEST(CodecTag, DoesNotGoRoundInAFileFullOfTags)
 {
     constexpr uint64_t kLargest = (1 << 28) - 1;
@@ -310,7 +315,7 @@ TEST(CodecTag, DoesNotGoRoundInAFileFullOfTags)
     std::filesystem::remove(path);
 }
 
-// Of whatever a file or a station brings, only so much is kept. Each entry of a long playlist is.
+// The number and the size of tags that a file or a stream can add are limited. Playlists keep all of their entries.
 TEST(Metadata, HasALimit)
 {
     const struct
@@ -333,7 +338,7 @@ TEST(Metadata, HasALimit)
             tags.getNumTags(&count, nullptr);
             EXPECT_GE(count, test.kept) << test.type;
             EXPECT_LE(count, test.most) << test.type;
-            // What is there can still change.
+            // At the limit existing tags can still change.
             add(tags, "0", "new", true, test.type);
             ZIRK_TAG tag;
             ASSERT_EQ(tags.getTag("0", 0, &tag), ZIRK_OK);

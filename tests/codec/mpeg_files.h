@@ -1,4 +1,4 @@
-// MPEG files from independent encoders, and what an independent decoder makes of them.
+// MPEG files from independent encoders, and an independent decoder as reference.
 #pragma once
 #include <cmath>
 #include <cstdint>
@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-// A sweep, noise and sudden bursts, which make an encoder use all that it has. The channels have much in common, and
-// then nothing.
+// A sweep, noise and sudden bursts, which make an encoder use all of its methods. The two channels are similar in some
+// parts and different in others.
 inline std::string testSamples(int channels, int frames)
 {
     std::mt19937 random(1);
@@ -31,7 +31,7 @@ inline std::string testSamples(int channels, int frames)
     return bytes;
 }
 
-// `command` reads the samples from its first file and writes the second.
+// Runs the encoder `command` with an input file that contains the samples, and returns its output file.
 inline std::string encode(const std::string &command, const std::string &samples)
 {
     const std::string in = testing::TempDir() + "samples.raw", out = testing::TempDir() + "samples.mpeg";

@@ -1,4 +1,4 @@
-// MPEG files say little about themselves: how long they are, and where their frames lie.
+// MPEG files contain no reliable length and no index of their frames. The engine must find both.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
@@ -6,7 +6,7 @@
 #include "codec/mpeg_frame.h"
 #include "support/offline_engine.h"
 
-// The first frames are large, the others small: their average says half of the length.
+// The first frames are large and the others are small, so a guess from the first frames gives half of the real length.
 TEST(MPEGLength, IsThatOfTheDataWhateverTheFirstFrameSuggests)
 {
     const std::string mpeg = lame("-t --cbr -b 320") + lame("-t --cbr -b 64 --resample 44.1", 2, 200'000);
@@ -29,7 +29,7 @@ TEST(MPEGLength, IsThatOfTheDataWhateverTheFirstFrameSuggests)
     }
 }
 
-// The stream learns of the loop when its length is a guess already: half of it, or twice as much.
+// The host turns the loop on when the stream has already guessed its length: half or twice the real one.
 TEST(MPEGLength, IsWhereALoopReturnsThatIsTurnedOnLate)
 {
     const std::string large = lame("-t --cbr -b 320", 2, 90'000),
@@ -51,7 +51,7 @@ TEST(MPEGLength, IsWhereALoopReturnsThatIsTurnedOnLate)
     }
 }
 
-// Banks fill layer III frames up to 4 bytes.
+// The same frames as a bank stores them: layer III frames are padded to 4 bytes.
 static std::string forBank(const std::string &mpeg)
 {
     std::string data;
@@ -65,7 +65,7 @@ static std::string forBank(const std::string &mpeg)
     return data;
 }
 
-// Small frames begin far back in those before them, and others are not all of the same size.
+// The data of small frames begins several frames earlier, and with a variable bit rate frames differ in size.
 TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
 {
     for (const char *options : {"-t -b 48 --resample 48", "-t -V 5", "-t -V 9 --resample 24", "-t --cbr -b 320"})

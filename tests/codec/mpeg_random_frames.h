@@ -1,6 +1,6 @@
-// Layer III frames that no encoder at hand makes: intensity stereo, mixed blocks, every Huffman table. Any bits are
-// valid Huffman codes, so the main data are random up to a point, and from there on single bits that stand for four
-// lines of 0.
+// Random layer III frames, for features that no available encoder uses: intensity stereo, mixed blocks, every Huffman
+// table. Any bits are valid Huffman codes, so the main data are random bits up to some point. From there on each bit is
+// a 1, the code for four lines of 0.
 #pragma once
 #include <random>
 #include <string>
@@ -10,9 +10,9 @@ class RandomFrames
 public:
     struct Kind
     {
-        int version;       // as the header has it; 3: MPEG-1, 2: MPEG-2, 0: 2.5
-        int rate;          // the same
-        int modeExtension; // 1: intensity, 2: mid/side; -1 is mono
+        int version;       // as in the header; 3: MPEG-1, 2: MPEG-2, 0: MPEG-2.5
+        int rate;          // as in the header
+        int modeExtension; // 1: intensity, 2: mid/side; -1: a mono frame
         int blockType;
         bool mixed;
     };
@@ -55,7 +55,7 @@ private:
         put(channels == 1 ? 0 : uint32_t(mKind.modeExtension), 2);
         put(0, 4);
 
-        put(0, lowRate ? 8 : 9); // the main data begin here
+        put(0, lowRate ? 8 : 9); // the main data begin in this frame
         put(0, lowRate ? channels : channels == 1 ? 5 : 3);
         for (int i = 0; i < channels && !lowRate; ++i)
             put(mKind.blockType == 2 ? 0 : random(16), 4);
@@ -64,14 +64,16 @@ private:
         std::string mainData;
         for (int i = 0; i < granules * channels; ++i)
         {
-            // Above what the right channel has of its own, there must be something left for intensity stereo.
+            // Intensity stereo works above the highest line of the right channel, so the right channel gets only a few
+            // lines.
             const bool little = i % channels == 1 && mKind.modeExtension & 1;
             const int pairs = int(random(little ? 12 : uint32_t(bits - 260) / 47));
             putGranule(bits, pairs, lowRate);
             int randomBits = 260 + 47 * pairs;
             if (!little)
                 randomBits += int(random(uint32_t(bits - randomBits)));
-            // Four values of 0 in one bit; where pairs end early, those ones would be lines too.
+            // A 1 is the code for four lines of 0. If the pairs need fewer bits than planned, the remaining random bits
+            // would be decoded as lines, too.
             for (int bit = 0; bit < bits; ++bit)
                 mainData += bit < randomBits && !(little && bit > 260) ? char('0' + random(2)) : '1';
         }
@@ -83,7 +85,7 @@ private:
 
     void putGranule(int bits, int pairs, bool lowRate)
     {
-        // Those that have up to three more bits for large values.
+        // Tables with at most three extra bits for large values.
         constexpr uint32_t kTables[] = {1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15, 16, 17, 18, 24, 0};
         const auto putTables = [&](int count)
         {
@@ -93,7 +95,7 @@ private:
         put(uint32_t(bits), 12);
         put(uint32_t(pairs), 9);
         put(172 + random(12), 8); // the gain
-        // How long the scale factors are. Places of intensity stereo have three bits at most.
+        // The lengths of the scale factors. For intensity stereo the positions have at most three bits.
         put(random(lowRate ? 512 : mKind.modeExtension & 1 ? 14 : 16), lowRate ? 9 : 4);
         put(mKind.blockType || mKind.mixed, 1);
         if (mKind.blockType || mKind.mixed)
@@ -113,7 +115,7 @@ private:
         if (!lowRate)
             put(random(2), 1);
         put(0, 1); // small steps of the scale factors
-        put(0, 1); // the first table for four values
+        put(0, 1); // the first of the two tables for groups of four values
     }
 
     const Kind mKind;

@@ -1,4 +1,4 @@
-// A radio station as there are thousands: MPEG without an end, and titles in between.
+// A typical radio station: an endless MPEG stream with titles in between.
 #include "codec/mpeg_files.h"
 #include "support/http_server.h"
 #include "support/offline_engine.h"
@@ -23,8 +23,8 @@ TEST(MPEGStation, PlaysWhatTheStationSendsAndTellsItsTitles)
     EXPECT_STREQ(static_cast<char *>(tag.data), "Radio Loopback");
 
     engine.play(station);
-    // Both decoders are exact to one step of 16 bits, and so is the stream's ring.
-    const Signal out = engine.renderBlocks(380); // of 390
+    // Both decoders are exact to one step of 16 bits, and so is the ring buffer of the stream.
+    const Signal out = engine.renderBlocks(380); // of 390 blocks
     EXPECT_LT(difference(out.samples, Samples(expected.begin(), expected.begin() + 380 * 1024)), 2.0f / 32768);
     ASSERT_EQ(station->getTag("TITLE", 0, &tag), ZIRK_OK);
     EXPECT_STREQ(static_cast<char *>(tag.data), "Something");

@@ -1,4 +1,4 @@
-// Sample banks at the level of codecs: what the headers say, and where a seek lands.
+// Sample banks, tested through their codec: what the headers say, and that seeks are exact.
 #include "bank_writer/sample_bank.h"
 #include "codec/codec_qpk5.h"
 #include "codec/codec_test_support.h"
@@ -11,7 +11,7 @@
 
 namespace
 {
-// Tones with noise, which no encoder finds easy.
+// Tones with noise, which are hard to compress.
 Signal testSignal(int channels, int frames, int seed = 1)
 {
     std::mt19937 random(seed);
@@ -29,7 +29,7 @@ Signal testSignal(int channels, int frames, int seed = 1)
 struct OpenBank : OpenCodec
 {
     explicit OpenBank(const std::string &bytes) : OpenCodec(bytes, CodecQPK5::getDescription()) {}
-    // Samples of a subsound from `position` on, and no more than there are.
+    // Reads samples of a subsound from `position` on, at most to its end.
     Samples read(int subsound, uint32_t position, uint32_t count)
     {
         Codec &bank = *operator->();
@@ -49,8 +49,8 @@ struct OpenBank : OpenCodec
     }
 };
 
-// IMA ADPCM in its simplest form: blocks of 64 samples that all stay at the first one. A block has for each channel
-// that sample, 2 bytes and 64 codes of 0.
+// IMA ADPCM in its simplest form: blocks of 64 samples that all repeat the first one. For each channel a block contains
+// that sample, 2 bytes, and 64 codes of 0.
 BankSound imaBankSound(const Signal &signal, int rate)
 {
     BankSound sound = {signal.channels, rate, uint32_t(signal.frames())};
@@ -77,7 +77,7 @@ Samples part(const Signal &signal, size_t position, size_t count)
 }
 } // namespace
 
-// Bank Vorbis against libvorbis to 1e-5; ZADPCM against its definition, and PCM, to the bit.
+// Vorbis must agree with libvorbis to 1e-5; ADPCM, ZADPCM and PCM must be exact.
 TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
 {
     const struct
@@ -109,7 +109,8 @@ TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
         {
             const int sound = i < 4 ? 0 : int(random() % 4);
             const Signal &expected = bank.sounds[sound].decoded;
-            const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames(); // around a whole second
+            // The first ones around a whole second.
+            const uint32_t position = i < 4 ? 7999 + i : random() % expected.frames();
             ASSERT_LE(difference(codec.read(sound, position, 100), part(expected, position, 100)), c.tolerance)
                 << "sound " << sound << " position " << position;
         }
@@ -181,7 +182,7 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
         }
         std::string text;
     } points;
-    std::string longName(256, 'n'); // without a terminator
+    std::string longName(256, 'n'); // fills its field without a terminator
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {{2, 44100, 64, std::string(256, 'a')}, {1, 8000, 10, std::string(33, 'b')}};
     bank.sounds[0].name = "first";
@@ -191,7 +192,7 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
                              {2, bytesOf(32000)},
                              {3, bytesOf(5) + bytesOf(50)},
                              {7, "what nobody knows"},
-                             {2, "bad"}, // too short: as if it were not there
+                             {2, "bad"}, // too short: ignored
                              {4, bytesOf(9) + longName},
                              {5, bytesOf(7) + bytesOf(3)},
                              {6, std::string("\1\2\3\4\5\6\7\10\0\0\0\1", 12)},
@@ -214,7 +215,7 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
     EXPECT_EQ(format.peakvolume, std::numeric_limits<float>::epsilon());
     codec->getWaveFormat(1, &format);
     EXPECT_EQ(format.frequency, 8000);
-    EXPECT_EQ(format.lengthbytes, 64u); // to the end of the data
+    EXPECT_EQ(format.lengthbytes, 64u); // up to the end of the data
 
     EXPECT_EQ(codec->mDescription.soundcreate(codec.operator->(), 0, reinterpret_cast<ZIRK_SOUND *>(&points)), ZIRK_OK);
     EXPECT_EQ(points.text, "0:9=" + longName + " 0:7=- 0:3=- ");
@@ -224,7 +225,7 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
     EXPECT_EQ(std::string(static_cast<const char *>(data), length), std::string("\4\3\2\1\10\7\6\5\1\0\0\0", 12));
 }
 
-// Else a file of some bytes could have memory for hours of sound.
+// Otherwise a file of a few bytes could make the engine allocate memory for hours of sound.
 TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
 {
     for (const auto format : {SampleBank::PCM16, SampleBank::ADPCM, SampleBank::MPEG, SampleBank::ZADPCM})
@@ -232,7 +233,7 @@ TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
         SampleBank bank{format};
         bank.sounds = {{2, 48000, 0x3FFFFFFF, std::string(320, 'a')}, {1, 48000, 0x3FFFFFFF, std::string(320, 'b')}};
         std::string file = bank.bytes();
-        file.replace(20, 4, bytesOf(0x7FFFFFFF)); // and the data chunk
+        file.replace(20, 4, bytesOf(0x7FFFFFFF)); // the size of the data chunk, too
         OpenBank codec(file);
         ASSERT_EQ(codec.result, ZIRK_OK);
         for (int i = 0; i < 2; ++i)
@@ -245,20 +246,21 @@ TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
     }
 }
 
-// The decoder had changed to the other sound by then, and wrote its frames into the room for smaller ones.
+// The seek to the second sound fails. The decoder must not have switched to that sound's format already: its stereo
+// frames would overflow the buffer for mono.
 TEST(SampleBank, ReadsOnAfterASeekToADamagedSound)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(testSignal(1, 100), 48000), pcmBankSound(testSignal(2, 100), 48000)};
     std::string file = bank.bytes();
-    file[72] |= 3; // the highest bits of where its data lies
+    file[72] |= 3; // the highest bits of the position of its data
     OpenBank codec(file);
     EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
     EXPECT_EQ(codec->setPosition(1, 0, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_BAD_POSITION);
     EXPECT_EQ(codec.read(0, 0, 100), bank.sounds[0].decoded.samples);
 }
 
-// Megabytes of nothing would keep the mixer busy, which seeks for compressed samples.
+// The mixer thread seeks in compressed samples. It has no time to search megabytes of invalid data for the next packet.
 TEST(SampleBank, SeeksNotBeyondWhatIsNoVorbisPacket)
 {
     SampleBank bank{SampleBank::VORBIS};
@@ -315,8 +317,8 @@ TEST(SampleBank, GivesSamplesInTheOtherOrderOfBytes)
     EXPECT_EQ(codec.read(0, 10, 500), part(bank.sounds[0].decoded, 10, 500));
 }
 
-// The samples of the first group by hand: histories 1000 and 0, nothing but codes of 0, predictor 1 (60 / 64); the next
-// groups with codes of 7 and -8 at the largest step.
+// Expected values by hand. First group: history 1000 and 0, only codes of 0, predictor 1 (60 / 64). The next groups
+// have codes of 7 and -8 at the largest step, which must clip.
 TEST(SampleBank, DecodesZADPCMByItsDefinition)
 {
     SampleBank bank{SampleBank::ZADPCM};

@@ -1,3 +1,4 @@
+// DLS banks: their waves as subsounds, and the instruments that MIDI songs play them with.
 #include "codec/codec_test_support.h"
 #include "music/codec_dls.h"
 #include "support/dls_file.h"
@@ -12,7 +13,7 @@ TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
     bank.waves = {{.samples = ramp, .rate = 22050, .name = "first"},
                   {.samples = ramp, .bits = 8, .sample = {.loopStart = 1, .loopLength = 4}, .name = "odd"},
                   {.samples = ramp, .bits = 24, .channels = 2},
-                  {.samples = ramp, .bits = 4}, // nobody can play it
+                  {.samples = ramp, .bits = 4}, // no decoder supports 4 bits
                   {.samples = ramp, .bits = 32}};
     OpenCodec codec(bank.bytes(), CodecDLS::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
@@ -31,7 +32,7 @@ TEST(DlsBank, EachWaveIsASubsoundInItsOwnFormat)
         EXPECT_EQ(codec.format.mode, wave.sample.loopLength ? ZIRK_LOOP_NORMAL : 0);
         const std::string bytes = codec.read(100);
         ASSERT_EQ(bytes.size(), ramp.size() * wave.bits / 8);
-        for (size_t k = 0; k < ramp.size(); ++k) // by their highest byte
+        for (size_t k = 0; k < ramp.size(); ++k) // compared by the highest byte of each sample
             EXPECT_NEAR(int8_t(bytes[(k + 1) * wave.bits / 8 - 1]), ramp[k] * 127, 1.01) << i;
     }
     codec->getWaveFormat(1, &codec.format);
@@ -73,7 +74,7 @@ TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
                          .name = "Bells"},
                         {.bank = 0x80000000, .articulation = {slow, loud}}};
     std::string bytes = bank.bytes();
-    // The links in another order than the waves.
+    // Lists the links to the waves in another order than the waves themselves.
     const size_t links = bytes.find("ptbl") + 16;
     std::swap_ranges(&bytes[links], &bytes[links] + 4, &bytes[links] + 4);
     OpenCodec opened(bytes, CodecDLS::getDescription());

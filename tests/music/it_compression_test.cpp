@@ -1,4 +1,5 @@
-// The packer here writes what the format's rules say, with a new width wherever another one would do, too.
+// The sample compression of IT modules. The test has its own packer, which follows the format's rules and changes the
+// bit width wherever another width is possible.
 #include "music/it_compression.h"
 
 #include <algorithm>
@@ -32,14 +33,14 @@ private:
     int mBits = 0;
 };
 
-// One code of `width` bits, or a change of the width.
+// Writes one code of `width` bits, or a change of the width.
 template <class Sample> struct Packer
 {
     static constexpr int kBits = 8 * sizeof(Sample), kFull = kBits + 1;
     BitWriter out;
     int width = kFull;
 
-    // In two's complement, without the values that say something else.
+    // Whether `value` fits into `bits` bits in two's complement and isn't one of the codes that change the width.
     bool fits(int value, int bits) const
     {
         if (bits == kFull)
@@ -53,7 +54,7 @@ template <class Sample> struct Packer
     }
     void change(int to)
     {
-        const int other = to < width ? to : to - 1; // the width that is there needs no number
+        const int other = to < width ? to : to - 1; // the numbering of the widths skips the current one
         if (width == kFull)
             out.put(uint32_t(1 << kBits) | uint32_t(to - 1), kFull);
         else if (width < 7)
@@ -133,13 +134,13 @@ TEST(ITCompression, RefusesImpossibleWidthsAndEndsWithTheData)
     BitWriter bits;
     bits.put(5, 17);
     std::vector<uint8_t> cut = bits.block();
-    cut[0] = 200; // more than there is
+    cut[0] = 200; // the header claims more bytes than there are
     std::span<const uint8_t> packed = cut;
     EXPECT_EQ(ITCompression::decompress(&packed, out, 100, false, 1), ZIRK_OK);
     EXPECT_EQ(out[0], 5);
-    EXPECT_EQ(out[1], -1); // as it was
+    EXPECT_EQ(out[1], -1); // unchanged
 
-    bits.put(0x10000 | 17, 17); // a width of 18
+    bits.put(0x10000 | 17, 17); // asks for a width of 18 bits, which doesn't exist
     const std::vector<uint8_t> wide = bits.block();
     packed = wide;
     EXPECT_EQ(ITCompression::decompress(&packed, out, 100, false, 1), ZIRK_ERR_FORMAT);

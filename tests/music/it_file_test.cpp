@@ -1,4 +1,4 @@
-// Which IT modules open, and what is read from them.
+// Which IT modules open, and what the codec reads from them.
 #include "codec/codec_test_support.h"
 #include "music/codec_it.h"
 #include "support/it_file.h"
@@ -21,7 +21,7 @@ ZIRK_RESULT open(const std::string &bytes)
     LogCapture quiet;
     return OpenCodec(bytes, CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).result;
 }
-// Of the first frames, after the ramp.
+// The first frames of the song: enough to get beyond the ramp at the start of the note.
 std::vector<float> play(const ITFile &file, uint32_t frames = 200)
 {
     OpenCodec song(file.bytes(), CodecIT::getDescription());
@@ -56,7 +56,7 @@ TEST(ITFiles, OpenWithAndWithoutWhatEditorsAdd)
     } cases[] = {
         {"", 8},
         {std::string("\2\0", 2) + std::string(16, 'h'), 8}, // an edit history
-        {std::string("\xFF\xFF", 2), 8},                    // none
+        {std::string("\xFF\xFF", 2), 8},                    // the field for the edit history is there, but is not one
         {std::string("\0\0", 2) + midi + names, 0x88},
         {std::string("\0\0", 2) + names + chunk("CHFX", std::string(8, 1)) + chunk("EQFX", "?") + "XTPM", 8},
         {std::string("\0\0", 2) + chunk("FX99", "?") + chunk("FX00", "short"), 8},
@@ -93,11 +93,11 @@ TEST(ITFiles, OpenWhenTheyAreOddAndNotWhenTheyAreNone)
     EXPECT_EQ(silent.result, ZIRK_OK);
     EXPECT_EQ(silent.format.lengthpcm, 1u);
     EXPECT_EQ(silent.read(100, 100), std::string(800, 0));
-    file.orders = {255, 254, 5, 255}; // a pattern that isn't there has 64 empty rows
+    file.orders = {255, 254, 5, 255}; // a pattern that doesn't exist plays as 64 empty rows
     EXPECT_EQ(OpenCodec(file.bytes(), CodecIT::getDescription(), ZIRK_ACCURATE_LENGTH).format.lengthpcm, 64u * 6 * 960);
 }
 
-// However it is cut, what opens also plays.
+// Wherever the file is cut off: if it opens, it also plays.
 TEST(ITFiles, SurviveTheirEnd)
 {
     ITFile file = oneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});
@@ -132,7 +132,7 @@ TEST(ITFiles, TellTheirTextsAndChannels)
     EXPECT_EQ(*static_cast<const int *>(tag("Number of channels").data), 64);
 }
 
-// The right channel stands behind the left one, and is half as loud.
+// In the file the right channel is stored after the left one. It has half the level.
 TEST(ITFiles, HoldSamplesInSeveralForms)
 {
     std::vector<int16_t> frames(5000, 16384), raised(5000);
@@ -148,8 +148,8 @@ TEST(ITFiles, HoldSamplesInSeveralForms)
         }
 }
 
-// A click goes into a slot with an echo of 100 ms, which lets nothing else through: by way of its channel or of its
-// instrument, and on to another slot or as an effect on all.
+// The song plays a click. A plugin slot has an echo of 100 ms without dry signal. The click gets there through the
+// plugin of its channel or of its instrument; the slot may pass it on to another slot, or work on the whole mix.
 TEST(ITFiles, BringEffectsAlong)
 {
     constexpr int kDelay = 4800;
@@ -169,7 +169,7 @@ TEST(ITFiles, BringEffectsAlong)
         {chunk("FX00", effect("Echo", echo, 0, 7)) + chunk("FX07", effect("Echo", echo)) + toSlot1, 0, 2 * kDelay},
         {chunk("FX00", effect("Echo", echo, 0, 7)) + chunk("FX07", effect("Echo", echo, 0, 0x80)) + toSlot1, 0,
          2 * kDelay},
-        {chunk("FX00", effect("Echo", echo, 0, 7)) + toSlot1, 0, kDelay}, // there is no such slot
+        {chunk("FX00", effect("Echo", echo, 0, 7)) + toSlot1, 0, kDelay}, // slot 7 doesn't exist
         {chunk("FX00", effect("Echo", {0, 1})) + toSlot1, 0, 0},
         {chunk("FX00", effect("Unknown", echo)) + toSlot1, 0, 0},
     };

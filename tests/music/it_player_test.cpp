@@ -1,5 +1,6 @@
-// What the commands of IT modules do, heard tick by tick. Every note plays a sample that never changes, so that the mix
-// is its volume and its pan, or one that rises by the same amount with each frame, so that it is its pitch.
+// What the commands of IT modules do, measured in each tick. A note plays either a constant sample, so that the level
+// of the output shows its volume and pan, or a sample that rises linearly, so that the slope of the output shows its
+// pitch.
 #include "codec/codec_test_support.h"
 #include "music/codec_it.h"
 #include "support/it_file.h"
@@ -14,16 +15,16 @@ constexpr uint32_t kTick = 960; // frames at 125 beats per minute
 
 struct Heard
 {
-    int volume = 0;       // 0 to 64 for one voice that nothing else makes softer
-    int pan = 0;          // 0 to 63
-    double semitones = 0; // above the sample's own pitch
+    int volume = 0;       // 0 to 64: the volume of a single voice
+    int pan = 0;          // 0 (left) to 63 (right)
+    double semitones = 0; // relative to the sample's own pitch
 };
 
 ITFile::Sample level()
 {
     return {.frames = std::vector<int16_t>(1000, 16384), .loopEnd = 1000};
 }
-// Long enough for some seconds.
+// A rising line that lasts for some seconds.
 ITFile::Sample slope()
 {
     ITFile::Sample sample = {.frames = std::vector<int16_t>(65535)};
@@ -40,7 +41,7 @@ public:
         EXPECT_EQ(mCodec.result, ZIRK_OK);
     }
 
-    // A tick, from its last frames: what begins with it has settled there.
+    // Plays one tick and measures its last frames, where the ramps from the start of the tick are over.
     Heard tick()
     {
         std::vector<float> out(2 * kTick);
@@ -50,11 +51,13 @@ public:
         const double left = end[2], right = end[3], power = left * left + right * right;
         Heard heard;
         heard.volume =
-            int(std::lround(std::sqrt(power) * 2 * 2 * 64)); // the sample is half of full scale, so are voices
+            // One factor 2 for the sample, at half of full scale, one for the voice's gain of 0.5.
+            int(std::lround(std::sqrt(power) * 2 * 2 * 64));
         heard.pan = power > 0 ? int(std::lround((right * right - left * left) / power * 31.5 + 31.5)) : 0;
-        constexpr int kSpan = 1600; // behind the ramp
+        constexpr int kSpan = 1600; // interleaved samples at the end of the tick, behind the ramp
         const double gain = 0.5 * std::abs(left) / std::sqrt(power);
-        const double step = (end[2] - end[2 - kSpan]) / (kSpan / 2) * 32768 / gain; // frames of the sample
+        // Frames of the sample per output frame.
+        const double step = (end[2] - end[2 - kSpan]) / (kSpan / 2) * 32768 / gain;
         heard.semitones = step > 0 ? 12 * std::log2(step * 48000 / 8363) : -100;
         return heard;
     }
@@ -77,7 +80,7 @@ private:
     OpenCodec mCodec;
 };
 
-// One pattern with six ticks to a row.
+// A song of one pattern, with six ticks per row.
 ITFile oneChannel(const std::vector<std::string> &rows, const ITFile::Sample &sample = level())
 {
     ITFile file;
@@ -92,7 +95,7 @@ TEST(ITPlayer, ChangesVolumes)
     const struct
     {
         std::vector<std::string> rows;
-        std::vector<int> volumes; // of each tick
+        std::vector<int> volumes; // in each tick
     } cases[] = {
         {{"C-5 1"}, {64, 64, 64, 64, 64, 64}},
         {{"C-5 1 40", ". . 65", ". . 68", ". . 78"}, {40, 40, 40, 40, 40, 40, 40, 40, 40, 40, 40, 40, //
@@ -115,10 +118,11 @@ TEST(ITPlayer, ChangesVolumes)
         EXPECT_EQ(Song(oneChannel(c.rows)).volumes(int(c.volumes.size())), c.volumes) << c.rows[0];
 }
 
-// Linear periods are 64 to a semitone; the others are compared with the formula for them.
+// Linear periods have 64 steps per semitone. Those in units of the clock are compared with their formula.
 TEST(ITPlayer, ChangesPitches)
 {
-    const auto clock = [](double period) { return 12 * std::log2(1712 / period); }; // of middle C: 1712
+    // Relative to the period of middle C, 1712.
+    const auto clock = [](double period) { return 12 * std::log2(1712 / period); };
     const struct
     {
         std::vector<std::string> rows;
@@ -167,7 +171,7 @@ TEST(ITPlayer, ChangesPans)
     EXPECT_EQ(Song(surround).tick().pan, 32);
 }
 
-// The second row asks for the silent half of the sample, but has no note.
+// The second row sets the offset to the silent half of the sample, but has no note: it must have no effect.
 TEST(ITPlayer, BeginsTheNoteOfTheRowAtTheOffset)
 {
     ITFile::Sample half = {.frames = std::vector<int16_t>(0x4000)};
@@ -181,7 +185,7 @@ TEST(ITPlayer, BeginsTheNoteOfTheRowAtTheOffset)
     }
 }
 
-// The first one ends while it is bent, and leaves its voice to the second.
+// The first note ends while its pitch or pan is changed, and the second one takes over its voice.
 TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
     ITFile::Sample brief = slope();
@@ -197,24 +201,25 @@ TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
     }
 }
 
-// Each pattern has three rows, of one tick each.
+// Each pattern has three rows of one tick each.
 TEST(ITPlayer, GoesThroughTheOrders)
 {
     const struct
     {
         std::vector<int> orders;
-        std::vector<std::pair<int, const char *>> begins; // the first rows of some patterns
-        std::vector<int> rows;                            // that are played: ten times the order, and the row
+        std::vector<std::pair<int, const char *>> begins; // patterns with another first row: number, row
+        std::vector<int> rows;                            // the rows that play: ten times the order, plus the row
     } cases[] = {
         {{0, 1}, {}, {0, 1, 2, 10, 11, 12}},
         {{0, 254, 1, 255, 255}, {}, {0, 1, 2, 20, 21, 22}},
         {{0, 1, 2}, {{0, ". . . B02"}}, {0, 20, 21, 22}},
         {{0, 1, 2}, {{0, ". . . B99"}}, {0}},
         {{0, 1}, {{0, ". . . C01"}}, {0, 11, 12}},
-        {{0, 1}, {{0, ". . . C03"}}, {0, 10, 11, 12}}, // there is no such row
+        {{0, 1}, {{0, ". . . C03"}}, {0, 10, 11, 12}}, // the target row doesn't exist
         {{0, 1, 2}, {{0, ". . . B02 | . . . C01"}}, {0, 21, 22}},
         {{0, 1, 2}, {{0, ". . . C01 | . . . B02"}}, {0, 20, 21, 22}},
-        {{0, 255, 1, 2, 255}, {{0, ". . . B02"}, {2, ". . . C00"}}, {0, 20, 21, 22, 30}}, // a song behind another
+        // A second song behind the end mark of the first.
+        {{0, 255, 1, 2, 255}, {{0, ". . . B02"}, {2, ". . . C00"}}, {0, 20, 21, 22, 30}},
         {{0}, {{0, ". . . SE2"}}, {0, 0, 0, 1, 2}},
         {{0}, {{0, ". . . S63"}}, {0, 0, 0, 0, 1, 2}},
         {{0}, {{0, ". . . A03"}}, {0, 0, 0, 1, 1, 1, 2, 2, 2}},
@@ -247,7 +252,7 @@ TEST(ITPlayer, RepeatsRows)
     EXPECT_EQ(song.codec().format.lengthpcm, 9 * kTick);
 }
 
-// At 125 beats per minute a tick takes 960 frames, at 120 a thousand.
+// At 125 beats per minute a tick has 960 frames, at 120 it has 1000.
 TEST(ITPlayer, SlidesTheTempo)
 {
     const struct
@@ -265,7 +270,7 @@ TEST(ITPlayer, SlidesTheTempo)
 
 namespace
 {
-// A note for each of the first rows, all on one channel.
+// Plays one note per row, all on one channel.
 ITFile instruments(const std::vector<ITFile::Instrument> &instruments, const std::vector<std::string> &rows)
 {
     ITFile file = oneChannel(rows);
@@ -275,7 +280,7 @@ ITFile instruments(const std::vector<ITFile::Instrument> &instruments, const std
 }
 } // namespace
 
-// The second note is silent, so what is heard is the first one.
+// The second note is silent, so the output is the first note alone.
 TEST(ITPlayer, LetsNotesEndAsTheirInstrumentsSay)
 {
     enum
@@ -289,7 +294,7 @@ TEST(ITPlayer, LetsNotesEndAsTheirInstrumentsSay)
     {
         ITFile::Instrument first;
         const char *next;
-        std::vector<int> volumes; // from the next note on
+        std::vector<int> volumes; // in each tick from the second note on
     } cases[] = {
         {{.newNote = CUT}, "D-5 1 0", {0, 0, 0}},
         {{.newNote = CONTINUE}, "D-5 1 0", {64, 64, 64}},
@@ -299,8 +304,8 @@ TEST(ITPlayer, LetsNotesEndAsTheirInstrumentsSay)
         {{.newNote = CONTINUE, .duplicate = 1}, "C-5 1 0", {0, 0, 0}},
         {{.newNote = CONTINUE, .duplicate = 2, .duplicateAction = 2, .fadeout = 256}, "D-5 1 0", {48, 32, 16, 0}},
         {{.newNote = CONTINUE, .duplicate = 3, .duplicateAction = 1, .fadeout = 512}, "D-5 1 0", {32, 0}},
-        {{.newNote = CUT}, "D-5 1 0 S74", {0, 0, 0}}, // for the note after it
-        {{.newNote = CONTINUE}, "===", {64, 64}},     // no fadeout
+        {{.newNote = CUT}, "D-5 1 0 S74", {0, 0, 0}}, // sets the action for the next note
+        {{.newNote = CONTINUE}, "===", {64, 64}},     // without a fadeout
         {{.fadeout = 512}, "===", {32, 0}},
     };
     for (const auto &c : cases)
@@ -317,7 +322,7 @@ TEST(ITPlayer, EndsNotesInTheBackgroundByCommand)
     EXPECT_EQ(song.volumes(8), (std::vector<int>{64, 64, 64, 64, 64, 64, 0, 0}));
 }
 
-// And not those that it left sounding behind it.
+// A note cut ends the channel's current note, but not the earlier notes that still sound in the background.
 TEST(ITPlayer, CutsOneNoteAlone)
 {
     Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
@@ -339,18 +344,18 @@ TEST(ITPlayer, FollowsEnvelopes)
     const struct
     {
         ITFile::Envelope envelope;
-        const char *second; // row, after six ticks
+        const char *second; // the second row, after six ticks
         std::vector<int> volumes;
     } cases[] = {
         {{.flags = 1, .nodes = {{0, 64}, {4, 0}}}, "", {64, 48, 32, 16, 0, 0}},
         {{.flags = 1, .nodes = {{0, 0}, {2, 32}, {2, 64}, {3, 16}}}, "", {0, 16, 64, 16, 16, 16}},
-        // From the second round on a loop shows all of its nodes.
+        // The first round of a loop skips a node; all later ones play each of them.
         {{.flags = 3, .nodes = {{0, 16}, {2, 48}}, .loop = {0, 1}}, "", {16, 32, 16, 32, 48, 16}},
         {{.flags = 5, .nodes = {{0, 64}, {1, 32}, {3, 0}}, .loop = {0, 0, 1, 1}},
          "===",
          {64, 32, 32, 32, 32, 32, 32, 16, 0, 0}},
         {{.flags = 0, .nodes = {{0, 0}, {1, 0}}}, "", {64, 64}},
-        {{.flags = 1, .nodes = {{0, 0}}}, "", {64, 64}}, // one node is none
+        {{.flags = 1, .nodes = {{0, 0}}}, "", {64, 64}}, // an envelope of a single node has no effect
     };
     for (const auto &c : cases)
     {
@@ -379,7 +384,7 @@ TEST(ITPlayer, BendsAndPansByEnvelopes)
     }
 }
 
-// A tone that the filter should weaken as a two-pole lowpass does: beyond its cutoff, by the square of their ratio.
+// The filter must attenuate the tone like a two-pole lowpass: above the cutoff by the square of frequency / cutoff.
 TEST(ITPlayer, Filters)
 {
     constexpr int kPeriod = 8; // frames
@@ -408,13 +413,15 @@ TEST(ITPlayer, Filters)
     for (const auto &c : cases)
         EXPECT_NEAR(20 * std::log10(loudness({.cutoff = c.cutoff}, c.flags) / open), 40 * std::log10(c.hz / frequency),
                     2);
-    EXPECT_EQ(loudness({.cutoff = 0xFF}, 8), open); // wide open is none
-    for (const int cutoff : {0xFF, 0x7F, 0})        // bit 7 turns it on, and the envelope needs none
+    EXPECT_EQ(loudness({.cutoff = 0xFF}, 8), open); // a fully open filter is bypassed
+    // Bit 7 turns the filter on; with a filter envelope it is on without that bit.
+    for (const int cutoff : {0xFF, 0x7F, 0})
         EXPECT_LT(loudness({.cutoff = cutoff, .pitchEnvelope = {.flags = 129, .nodes = {{0, -32}, {9, -32}}}}, 8),
                   0.01 * open);
 }
 
-// Forwards a seek brings what playing up to there would have brought, backwards the same from the next note on.
+// After a seek forwards the output is the same as if the song had been played up to there. After a seek backwards it is
+// the same from the next note on.
 TEST(ITPlayer, SeeksToTheExactFrame)
 {
     ITFile file = oneChannel({"C-5 1 . H84", "E-5 1 . D04", "G-5 1 . T60", "", "C-6 1"}, slope());

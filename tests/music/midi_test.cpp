@@ -1,5 +1,5 @@
-// The waves of these banks are steady, so that what a song gives is the gain of its notes, or sines, whose periods tell
-// the pitch.
+// MIDI songs that play with DLS banks. The waves of these banks are constant, so that the output is the gain of the
+// notes, or they are sines, so that the periods show the pitch.
 #include "support/dls_file.h"
 #include "support/midi_file.h"
 #include "support/offline_engine.h"
@@ -14,16 +14,16 @@
 namespace
 {
 constexpr int kRate = 48000;
-constexpr int kStep = 512;             // samples between two rounds of events
-constexpr int kTick = kRate / 960;     // samples, at 480 for a quarter note of half a second
-constexpr float kMiddle = 0.70710678f; // of a mono sound on each side
+constexpr int kStep = 512;             // frames per step: the player handles events once per step
+constexpr int kTick = kRate / 960;     // frames per tick, at 480 ticks per quarter note of half a second
+constexpr float kMiddle = 0.70710678f; // gain of a mono sound in each stereo speaker
 
 DlsWaveFile steady(float level = 0.5f)
 {
     return {.samples = constant(level, 100), .rate = kRate, .sample = {.loopLength = 100}};
 }
 
-// Played by all instruments of a channel that has not chosen one.
+// A bank whose only instrument is the default one: channels play it when they have chosen none.
 DlsFile bankWith(const DlsWaveFile &wave)
 {
     DlsFile bank;
@@ -46,12 +46,12 @@ public:
     }
     ZIRK_RESULT openBytes(const std::string &bytes, ZIRK_MODE mode, ZIRK::Sound **sound)
     {
-        mBytes.push_back(bytes); // a stream goes on without them, but opens from there
+        mBytes.push_back(bytes); // must stay: a stream opens the song from this memory, though it plays without it
         info.cbsize = sizeof(info);
         info.length = unsigned(bytes.size());
         return engine->createSound(mBytes.back().data(), mode | ZIRK_OPENMEMORY, &info, sound);
     }
-    // The whole song as its codec makes it.
+    // Decodes the whole song into a sample.
     Signal render(const MidiFile &song)
     {
         ZIRK::Sound *sound = nullptr;
@@ -75,7 +75,7 @@ private:
     std::list<std::string> mBytes;
 };
 
-// Near the end of a step, when its new level has long come.
+// The level near the end of a step, where the ramp to the step's new gain is over.
 float levelInStep(const Samples &samples, int step)
 {
     return samples.at(step * kStep + kStep - 1);
@@ -106,12 +106,12 @@ TEST(Midi, TempoAndDivisionSetTheTime)
     struct
     {
         int division;
-        int tempo;   // from tick 480 on
-        int samples; // up to tick 960
+        int tempo;   // of the second half, from tick 480 on; microseconds per quarter note
+        int samples; // expected length up to tick 960
     } cases[] = {{480, 500000, kRate},
                  {480, 1000000, kRate * 3 / 2},
                  {960, 500000, kRate / 2},
-                 {0xE728, 250000, kRate * 960 / 1000}}; // 25 frames of 40 ticks: the tempo says nothing
+                 {0xE728, 250000, kRate * 960 / 1000}}; // 25 frames of 40 ticks per second: the tempo has no effect
     for (const auto &each : cases)
     {
         MidiFile song(each.division);
@@ -123,7 +123,7 @@ TEST(Midi, TempoAndDivisionSetTheTime)
     }
 }
 
-// A tick of 2000.2 samples.
+// A tick lasts 2000.2 samples: the fractions must not add up to an error.
 TEST(Midi, NotesKeepTimeWhereTicksAreLong)
 {
     MidiFile song(24);
@@ -131,7 +131,7 @@ TEST(Midi, NotesKeepTimeWhereTicksAreLong)
     EXPECT_NEAR(firstSound(Music().render(song).left()), 4 * 1.0001 * kRate, 1);
 }
 
-// By the square of each, as the standard for instruments has it.
+// The gain is the square of velocity, volume and expression, each relative to 127, as the DLS standard defines it.
 TEST(Midi, LevelFollowsVelocityAndControllers)
 {
     struct
@@ -162,8 +162,8 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     {
         int key;
         int bend;     // -8192 to 8191
-        int range;    // semitones
-        int fineTune; // cents
+        int range;    // in semitones
+        int fineTune; // in cents
         double frequency;
     } cases[] = {{69, 0, 2, 0, 1000},       {81, 0, 2, 0, 2000},     {57, 0, 2, 0, 500},
                  {69, 8191, 2, 0, 1122.46}, {69, -8192, 12, 0, 500}, {69, 0, 2, -50, 971.53}};
@@ -177,7 +177,7 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
             .control(0, 6, each.range)
             .control(0, 99, 1)
             .control(0, 98, 8)
-            .control(0, 6, 64) // another parameter, of some maker
+            .control(0, 6, 64) // a parameter of another kind (NRPN), which must not change the bend range
             .event(0, {0xE0, (each.bend + 8192) & 0x7F, (each.bend + 8192) >> 7})
             .note(0, 1920, each.key)
             .end(1920);
@@ -185,7 +185,7 @@ TEST(Midi, PitchFollowsKeyBendAndTuning)
     }
 }
 
-// Times come in 128 steps: a second as 1225.16 ms, four as 5103.77 ms.
+// The player rounds times to one of 128 steps: 1 s becomes 1225.16 ms, 4 s become 5103.77 ms.
 TEST(Midi, EnvelopesRiseFallAndHold)
 {
     DlsFile bank = bankWith(steady());
@@ -200,7 +200,7 @@ TEST(Midi, EnvelopesRiseFallAndHold)
     const double step = double(kStep) / kRate;
     EXPECT_NEAR(gainAt(0.5), 0.5 / 1.22516, step);
     EXPECT_NEAR(gainAt(1.0), 1.0 / 1.22516, step);
-    // Half a decibel is the resolution of what falls.
+    // The decay is computed in steps of 0.5 dB.
     EXPECT_NEAR(20 * std::log10(gainAt(1.8)), -96 * (1.8 - 1.22516) / 5.10377, 0.7);
     EXPECT_NEAR(20 * std::log10(gainAt(4)), -24, 0.01);
     EXPECT_NEAR(20 * std::log10(gainAt(4.9)), -24, 0.01);
@@ -211,7 +211,7 @@ TEST(Midi, InstrumentsCanTremble)
 {
     DlsFile bank = bankWith(steady());
     bank.instruments[0].articulation = {{0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
-                                        {1, 0x81, 1, 12 * 655360}};                                   // by the wheel
+                                        {1, 0x81, 1, 12 * 655360}}; // depth set by the modulation wheel
     MidiFile song;
     song.track().control(0, 7, 127).control(960, 1, 127).note(0, 4800, 60).end(4800);
     const Samples out = Music(bank).render(song).left();
@@ -219,11 +219,11 @@ TEST(Midi, InstrumentsCanTremble)
     EXPECT_NEAR(lowest(kRate / 2, kRate), 0.5f * kMiddle, 1e-4);
     EXPECT_NEAR(lowest(2 * kRate, 3 * kRate), 0.5f * kMiddle * 0.2538f, 0.01); // -11.9 dB
 
-    bank.instruments[0].articulation[1].scale = INT32_MIN; // of a damaged bank
+    bank.instruments[0].articulation[1].scale = INT32_MIN; // as a damaged bank may have it
     EXPECT_LE(peak(Music(bank).render(song).left()), 0.5f);
 }
 
-// What is heard in each quarter of a second of a song; the wave of instrument n has the level n / 10.
+// The wave of instrument n has the level n / 10, so the output shows which instrument plays.
 TEST(Midi, ChannelsChooseTheirInstruments)
 {
     DlsFile bank;
@@ -241,9 +241,9 @@ TEST(Midi, ChannelsChooseTheirInstruments)
     {
         int channel, high, low, program;
         float wave;
-    } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, // a variation that is missing
-                 {0, 0, 0, 6, 0}, {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4},
-                 {9, 0, 0, 7, 3}}; // the usual drums for others that are missing
+        // Variation 2 is missing: the standard instrument plays.
+    } cases[] = {{0, 0, 0, 5, 1}, {0, 1, 1, 5, 2}, {0, 2, 0, 5, 1}, {0, 0, 0, 6, 0},
+                 {9, 0, 0, 0, 3}, {9, 1, 1, 8, 4}, {9, 0, 0, 7, 3}}; // drum kit 7 is missing: the standard kit plays
     for (const auto &each : cases)
     {
         MidiFile song;
@@ -279,12 +279,13 @@ TEST(Midi, NotesEndAsTheirKeysAndPedalSay)
     const MidiTrack held = note(60).control(10, 64, 127).event(480, {0x80, 60, 0}).control(960, 64, 0);
     EXPECT_NEAR(notesAt(held, 0.9), 1, 1e-3);
     EXPECT_NEAR(notesAt(held, 1.1), 0, 1e-3);
-    // A drum that is struck and let go at once still sounds.
+    // A drum whose note-off follows at once still sounds.
     bank.instruments[0].regions[1].articulation = {{0, 0, 0x206, timecents(0.001)}, {0, 0, 0x209, timecents(2)}};
     EXPECT_GT(notesAt(note(60).event(1, {0x80, 60, 0}), 0.05), 0.5);
 }
 
-// Two notes of one group at once, of which the second cuts the first: what sounded before fades all the same.
+// The second and the third note start at the same time, and each cuts the one before, as they share a key group. The
+// first note must still fade out without a click.
 TEST(Midi, ACutNoteFadesBeneathTheNextOnes)
 {
     DlsFile bank = bankWith(steady());
@@ -310,7 +311,7 @@ TEST(Midi, TheQuietestNoteGivesWayToANewOne)
     EXPECT_NEAR(levelInStep(out, 60), squareOf(127) + squareOf(90), 1e-4);
 }
 
-// Its level is still to come.
+// The new notes are still in their attack, so they are quiet. They must not be taken for the quietest ones and stolen.
 TEST(Midi, ANoteThatRisesIsNotTheQuietest)
 {
     DlsFile bank = bankWith(steady(0.1f));
@@ -325,7 +326,7 @@ TEST(Midi, ANoteThatRisesIsNotTheQuietest)
     EXPECT_NEAR(levelInStep(music.render(song).left(), 160), 4 * 0.1f * kMiddle, 0.01);
 }
 
-// Where the host asks for half the speed it takes twice the time, and no more.
+// At half speed the song takes twice the time until it loops, without a gap.
 TEST(Midi, LoopsWhenItIsOver)
 {
     for (const float speed : {1.0f, 2.0f, 0.5f})
@@ -364,14 +365,14 @@ TEST(Midi, AHeldNoteGoesOnInALoopWithoutAClick)
     stream->release();
 }
 
-// But for drums, which ring only where they were struck.
+// After a seek the song sounds as if it had been played up to there. Only drum notes from before are left out.
 TEST(Midi, ASeekBringsWhatPlayingWouldHaveBrought)
 {
     DlsFile bank = bankWith({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
     bank.instruments[0].articulation = {{0, 0, 0x207, timecents(1)},
-                                        {0, 0, 0x20A, 0}, // falls
+                                        {0, 0, 0x20A, 0}, // a decay to silence
                                         {0, 0, 0x104, 0},
-                                        {1, 0, 3, 50 * 65536}}; // and trembles
+                                        {1, 0, 3, 50 * 65536}}; // and a vibrato
     MidiFile song;
     MidiTrack &track = song.track();
     for (int i = 0; i < 40; ++i)
@@ -442,7 +443,8 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
     ASSERT_EQ(stream->readData(heard.samples.data(), unsigned(heard.samples.size() * 4), &got), ZIRK_OK);
     EXPECT_NEAR(levelInStep(heard.left(), 40), 0.25f * kMiddle, 1e-4);
-    EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kMiddle, 1e-4); // half a second
+    // The second channel has started, after half a second.
+    EXPECT_NEAR(levelInStep(heard.left(), 50), 0.75f * kMiddle, 1e-4);
     stream->release();
 }
 
@@ -457,7 +459,7 @@ TEST(Midi, NotesThatFadeOutliveAMuteOfTheHost)
     ASSERT_EQ(music.open(song, ZIRK_CREATESTREAM, &stream), ZIRK_OK);
     ASSERT_EQ(stream->seekData(0), ZIRK_OK);
     Signal heard;
-    heard.samples.resize(kRate); // half a second
+    heard.samples.resize(kRate); // half a second in stereo
     for (const float volume : {1.0f, 0.0f, 1.0f})
     {
         EXPECT_EQ(stream->setMusicChannelVolume(0, volume), ZIRK_OK);
@@ -485,9 +487,10 @@ TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
 TEST(Midi, SamplesThatAreNoNumbersAreSilent)
 {
     DlsWaveFile wave = steady();
-    wave.tag = 3; // floats
+    wave.tag = 3; // IEEE floats
     wave.bits = 32;
-    wave.samples.assign(wave.samples.size(), 0x7FC0 / 32767.0f); // the writer makes 0x7FC00000 of it
+    // The bank writer turns this value into 0x7FC00000, a NaN.
+    wave.samples.assign(wave.samples.size(), 0x7FC0 / 32767.0f);
     MidiFile song;
     song.track().note(0, 480, 60).end(960);
     const Signal out = Music(bankWith(wave)).render(song);

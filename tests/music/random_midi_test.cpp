@@ -1,5 +1,5 @@
-// Random MIDI songs against a small player of their own, frame by frame: a host reads and seeks in them, and changes
-// their speed and the volumes of their channels.
+// Plays random MIDI songs and compares each frame with a small model player. The host reads, seeks, and changes the
+// speed and the volumes of the channels at random.
 #include "support/dls_file.h"
 #include "support/midi_file.h"
 #include "support/offline_engine.h"
@@ -15,11 +15,12 @@
 
 namespace
 {
-constexpr int kStep = 512, kRamp = 64;  // frames between two rounds of events, and until a new level is reached
-constexpr int kTick = 48;               // frames: a millisecond
-constexpr int kTicks = 3000;            // of a song
-constexpr int kPeriod = 200;            // frames of the wave, a sine
-constexpr double kReleaseMs = 1225.159; // nearest to a second among the 128 times that there are
+constexpr int kStep = 512, kRamp = 64; // in frames: the step in which events are handled, and the ramp to a new gain
+constexpr int kTick = 48;              // frames: a tick is a millisecond
+constexpr int kTicks = 3000;           // length of a song
+constexpr int kPeriod = 200;           // frames per period of the wave, a sine
+// The release time: the player has 128 possible times, and this is the nearest one to a second.
+constexpr double kReleaseMs = 1225.159;
 
 enum Control
 {
@@ -43,11 +44,12 @@ struct Channel
 struct Note
 {
     int channel, key, velocity;
-    bool isUp = false;    // its key
-    bool isOver = false;  // it can't be heard any more
-    double released = -1; // ms ago
+    bool isUp = false;    // its key has been released
+    bool isOver = false;  // it has faded out
+    double released = -1; // ms since the release began; -1 while the note is held
     double phase = 0, pitch = 1;
-    double gains[2] = {-1, -1}, targets[2] = {}; // none before the first step
+    // For left and right; a gain of -1: the first step sets it without a ramp.
+    double gains[2] = {-1, -1}, targets[2] = {};
     int ramp = 0;
 
     void mix(float *out, int frames)
@@ -65,11 +67,11 @@ struct Note
 struct Player
 {
     std::vector<Event> events;
-    float speed = 1, volumes[3] = {1, 1, 1}; // as the host sets them
+    float speed = 1, volumes[3] = {1, 1, 1}; // set by the host
 
     int position() const { return int(float(mSong) / speed) - mLeft; }
     int length() const { return int(float(kTicks * kTick) / speed); }
-    // Without `out` in silence.
+    // Plays `frames` frames; a null `out` skips them.
     void play(float *out, int frames)
     {
         for (int count; frames > 0; frames -= count, mLeft -= count)
@@ -117,7 +119,8 @@ struct Player
         const auto &[controls, bend] = mChannels[note.channel];
         if (note.isUp && !controls[PEDAL] && note.released < 0)
             note.released = 0;
-        const double fall = std::trunc(2 * 96 * std::max(note.released, 0.0) / kReleaseMs) / 2; // dB
+        // In dB, in steps of 0.5 dB.
+        const double fall = std::trunc(2 * 96 * std::max(note.released, 0.0) / kReleaseMs) / 2;
         const double asked = note.velocity / 127.0 * controls[VOLUME] / 127 * controls[EXPRESSION] / 127;
         const double level = asked * asked * std::pow(10, -fall / 20), pan = controls[PAN] / 128.0;
         note.isOver = note.released >= 0 && level < 1 / 1024.0;
@@ -132,7 +135,8 @@ struct Player
     }
 
     size_t mNext = 0;
-    int mSong = 0, mLeft = 0; // frames: the end of this step at the song's own speed, and what is left of the step
+    // Frames: where this step ends at the song's own speed, and how much of the step is left to play.
+    int mSong = 0, mLeft = 0;
     Channel mChannels[3] = {};
     std::list<Note> mNotes = {};
 };
@@ -143,7 +147,7 @@ TEST(RandomMidi, EachFrameIsWhatTheEventsSay)
     DlsFile bank;
     const DlsSample loop = {.unityNote = 69, .loopLength = 10 * kPeriod};
     bank.waves = {{.samples = sine(1, kPeriod, 10 * kPeriod), .rate = 48000, .sample = loop}};
-    bank.instruments[0].articulation = {{0, 0, 0x209, 0}}; // a release of a second
+    bank.instruments[0].articulation = {{0, 0, 0x209, 0}}; // a release of one second
     const std::string path = testing::TempDir() + "random.dls";
     std::ofstream(path, std::ios::binary) << bank.bytes();
     OfflineEngine engine;
@@ -166,7 +170,7 @@ TEST(RandomMidi, EachFrameIsWhatTheEventsSay)
         }
         std::stable_sort(player.events.begin(), player.events.end(),
                          [](const Event &a, const Event &b) { return a.tick < b.tick; });
-        MidiFile song(500); // ticks of a millisecond
+        MidiFile song(500); // 500 ticks per quarter note of half a second: a tick is a millisecond
         MidiTrack &track = song.track();
         for (const Event &each : player.events)
             track.event(each.tick, {each.status, each.data1, each.data2});

@@ -1,4 +1,4 @@
-// Songs as a host meets them: streams and samples of the engine.
+// Songs (modules) as a host uses them: as streams and samples of the engine, with seeks, loops and speed changes.
 #include "support/happens.h"
 #include "support/log_capture.h"
 #include "support/module_file.h"
@@ -12,9 +12,9 @@
 namespace
 {
 constexpr unsigned int kRows = 8;
-constexpr unsigned int kLength = kRows * 6 * 960; // frames
+constexpr unsigned int kLength = kRows * 6 * 960; // in frames
 
-// A note in each second row.
+// A module with a note in every second row.
 std::string shortSong()
 {
     ModuleFile file;
@@ -86,7 +86,7 @@ TEST(Song, LoopsOnTheExactFrame)
     engine.play(sound);
     const Signal out = engine.renderBlocks(4 * int(kLength) / 512);
     EXPECT_NE(out.left(0, 512), silence(512));
-    constexpr int kFade = 64; // of the notes from before, so that it doesn't click
+    constexpr int kFade = 64; // The notes from before the loop fade out over so many frames.
     EXPECT_EQ(out.left(int(2 * kLength) + kFade, int(3 * kLength)), out.left(kFade, int(kLength)));
     sound->release();
 }
@@ -118,7 +118,7 @@ TEST(Song, ObeysItsHost)
     }
     EXPECT_EQ(sound->setMusicSpeed(std::numeric_limits<float>::quiet_NaN()), ZIRK_ERR_BAD_FLOAT);
 
-    // The volumes stay when it starts again, and what was decoded before them is gone.
+    // The channel volumes survive a restart of the song. Samples that were decoded with the old volumes are discarded.
     ZIRK::Channel *const channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(1, ZIRK_TIMEUNIT_ORDER), ZIRK_OK);
     channel->setPaused(false);
@@ -159,7 +159,7 @@ std::string bytesOf(const ModuleFile &file, Kind kind)
     return kind == MOD ? file.mod() : kind == S3M ? file.s3m() : file.xm();
 }
 
-// A loop of `length` frames: 8363 / length Hz at middle C.
+// A square wave with a loop of `length` frames: its pitch at middle C is 8363 / length Hz.
 ModuleSample square(int length = 16)
 {
     ModuleSample sample = {.loopLength = length};
@@ -175,7 +175,7 @@ double level(const Signal &out, int from, int count)
         sum += std::fabs(sample);
     return sum / count;
 }
-// Waves in a tenth of a second, so in units of 10 Hz.
+// Counts the periods in a tenth of a second: the pitch in units of 10 Hz.
 int pitch(const Signal &out, int from)
 {
     const Samples part = out.left(from, from + 4800);
@@ -190,11 +190,12 @@ int blocks(double seconds)
 }
 } // namespace
 
-// Each channel keeps its voice and volume, whether notes bring them or not.
+// The loop starts in the middle of the song. Each round must start with the voices and volumes that the channels have
+// there, whether or not the rows set them again.
 TEST(Song, SoundsTheSameInEachRoundOfALoopFromItsMiddle)
 {
     for (const Kind kind : {MOD, S3M, XM})
-        for (const int effect : {0, kind == S3M ? 'G' - 'A' + 1 : 3}) // plain notes, and slides to them
+        for (const int effect : {0, kind == S3M ? 'G' - 'A' + 1 : 3}) // plain notes, and slides to notes
         {
             SCOPED_TRACE(testing::Message() << "format " << kind << " effect " << effect);
             ModuleFile file;
@@ -220,7 +221,8 @@ TEST(Song, SoundsTheSameInEachRoundOfALoopFromItsMiddle)
         }
 }
 
-// The host may hurry it, and then it loops when it is over. A song that stands behind another in its file loops alone.
+// The first case plays the song at another speed: it loops at its end. In the second one the file contains two songs,
+// each of which loops by itself.
 TEST(Song, LoopsWhereItEnds)
 {
     ModuleFile file;
@@ -241,7 +243,7 @@ TEST(Song, LoopsWhereItEnds)
             std::string bytes;
             float speed;
             int order;
-            std::vector<int> pitches; // each 4 seconds
+            std::vector<int> pitches; // measured every 4 seconds
         } cases[] = {{bytesOf(file, kind), 1.92f, 0, {52, 104, 52, 104}},
                      {bytesOf(two, kind), 1, 1, {104, 104, 104, 104}}};
         for (const auto &test : cases)
@@ -261,7 +263,7 @@ TEST(Song, LoopsWhereItEnds)
     }
 }
 
-// Its length, place and loop follow the speed. So does where the host can go.
+// A new speed scales the length, the position, the loop points and the range for seeks.
 TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
 {
     for (const Kind kind : {MOD, S3M, XM})
@@ -277,7 +279,7 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
         ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM | ZIRK_ACCURATE_LENGTH | ZIRK_LOOP_NORMAL);
         EXPECT_EQ(sound->setLoopPoints(32 * 5760, ZIRK_TIMEUNIT_PCM, 48 * 5760 - 1, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         ZIRK::Channel *const channel = engine.play(sound);
-        engine.renderBlocks(blocks(5)); // it plays up to the loop
+        engine.renderBlocks(blocks(5)); // up to a point inside the loop
         EXPECT_EQ(sound->setMusicSpeed(0.5f), ZIRK_OK);
         EXPECT_EQ(length(sound, ZIRK_TIMEUNIT_PCM), 2 * 64 * 5760u);
         for (int i = 0; i < 6; ++i)
@@ -291,7 +293,8 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
     }
 }
 
-// At once after its start, more of it is decoded already than its new time has.
+// When the speed changes just after the start, more frames are decoded already than the song's new length up to there.
+// No note may be lost.
 TEST(Song, IsHeardToItsEndWhenItBecomesFasterAtItsBeginning)
 {
     ModuleFile file;
@@ -321,7 +324,8 @@ TEST(Song, IsHeardToItsEndWhenItBecomesFasterAtItsBeginning)
     sound->release();
 }
 
-// No device sets the pace, so the mixer waits. The host may set the speed while the background thread is on its way.
+// An offline engine has no device that sets the pace, so the mixer waits for the seek. The host may change the speed
+// while the background thread is still seeking.
 TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
 {
     constexpr int kOrders = 40, kOrderMs = 7680, kThere = 30;
@@ -356,10 +360,10 @@ TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
     sound->release();
 }
 
-// Also when a game has moved the speed there bit by bit.
+// The speed may have been changed in one step or in many small ones.
 TEST(Song, BeginsEachRoundOfALoopWithItsFirstNoteAtAnySpeed)
 {
-    constexpr int kBeat = 8; // rows: a note for half of them, then silence
+    constexpr int kBeat = 8; // in rows: a note for half of them, then silence
     for (const auto &[speed, steps] : {std::pair(0.9f, 1), {1.1f, 1}, {1.3f, 500}, {0.7f, 500}})
     {
         SCOPED_TRACE(testing::Message() << speed << " in " << steps << " steps");
@@ -398,7 +402,8 @@ TEST(Song, TellsTheRowThatIsHeard)
     OfflineEngine engine;
     ZIRK::Sound *const sound = open(engine, bytes, ZIRK_CREATESTREAM);
     ZIRK::Channel *const channel = engine.play(sound);
-    for (const bool sounds : {true, false}) // its last note ends with the song almost over, when nothing more is read
+    // The last note ends when the song is almost over and everything has been decoded.
+    for (const bool sounds : {true, false})
     {
         int left = 800;
         while ((peak(engine.renderBlocks(1).left()) > 0) != sounds && --left)
@@ -411,7 +416,7 @@ TEST(Song, TellsTheRowThatIsHeard)
     sound->release();
 }
 
-// A seek back would end what sounds there, and a short absence needs none.
+// A short silence needs no seek when the sound becomes audible again. A seek would cut the notes that still sound.
 TEST(Song, KeepsItsNotesWhileNobodyHearsIt)
 {
     ModuleFile file;
@@ -433,13 +438,14 @@ TEST(Song, KeepsItsNotesWhileNobodyHearsIt)
     }
 }
 
-// A few bytes may say that a row takes seconds. They must not take the memory for it.
+// A file of a few bytes can describe hours of music. As a stream it plays; as a sample it must be refused before memory
+// is allocated for it.
 TEST(Song, OfHoursCanOnlyBeAStream)
 {
     ModuleFile file;
     file.orders = {0, 0, 0, 0};
     file.speed = 127;
-    file.patterns = {{{.effect = 'T' - 'A' + 1, .parameter = 32}}}; // 10 minutes each
+    file.patterns = {{{.effect = 'T' - 'A' + 1, .parameter = 32}}}; // 10 minutes per pattern
     const std::string bytes = file.s3m();
     ZIRK_CREATESOUNDEXINFO info = {};
     info.cbsize = sizeof(info);

@@ -1,5 +1,5 @@
-// MOD, S3M and XM songs. What is heard follows from the formats: a row takes `speed` ticks of 1/50 s, a period divides
-// the clock of 14317056 Hz or is linear in semitones, and volumes are 64ths.
+// MOD, S3M and XM songs. The expected output follows from the formats: a row takes `speed` ticks of 1/50 s, a pitch is
+// 14317056 Hz / period or, with linear periods, counted in semitones, and volumes are in steps of 1/64.
 #include "codec/codec_test_support.h"
 #include "music/codec_mod.h"
 #include "music/codec_s3m.h"
@@ -38,7 +38,7 @@ class OpenSong : public OpenCodec
 {
 public:
     OpenSong(Format type, const std::string &bytes) : OpenCodec(bytes, &codecOf(type), ZIRK_ACCURATE_LENGTH) {}
-    // Interleaved stereo.
+    // Returns interleaved stereo.
     std::vector<float> read(uint32_t frames)
     {
         const std::string bytes = OpenCodec::read(frames, frames);
@@ -54,7 +54,7 @@ public:
     }
 };
 
-// The first is a constant, the second climbs by 1/128 with each frame.
+// Two samples: the first is constant, the second rises by 1/128 with each frame.
 std::vector<ModuleSample> levelAndSlope()
 {
     ModuleSample level = {.frames = std::vector<int8_t>(64, 64), .loopLength = 64};
@@ -64,17 +64,17 @@ std::vector<ModuleSample> levelAndSlope()
     return {level, slope};
 }
 
-// Of the end of a tick, in 64ths of the loudest volume.
+// The volume at the end of a tick, 0 to 64.
 double volume(const std::vector<float> &tick)
 {
     return std::hypot(tick[tick.size() - 2], tick[tick.size() - 1]) * 4 * 64;
 }
 
-// Frames of the sample per second, at full volume.
+// The playback rate, in frames of the sample per second. Measured from the slope of the second sample, at full volume.
 double rate(const std::vector<float> &tick)
 {
     std::vector<double> steps;
-    for (size_t i = 2 * 128; i < tick.size(); i += 2) // the ramp of its level is over
+    for (size_t i = 2 * 128; i < tick.size(); i += 2) // from where the gain ramp is over
         steps.push_back(std::hypot(tick[i] - tick[i - 2], tick[i + 1] - tick[i - 1]));
     std::nth_element(steps.begin(), steps.begin() + long(steps.size() / 2), steps.end());
     return steps[steps.size() / 2] * 2 * 128 * 48000;
@@ -84,8 +84,8 @@ struct Effect
 {
     const char *name;
     Format format;
-    ModuleCell first;  // the note
-    ModuleCell second; // of the next row; when it is empty, only the first counts
+    ModuleCell first;  // the first row, with the note
+    ModuleCell second; // the next row; when this cell is empty, only the first row is compared
     std::vector<double> expected;
 };
 
@@ -124,9 +124,9 @@ TEST(Tracker, EffectsMoveVolumes)
         {"MOD fine slides", MOD, {.effect = 0xE, .parameter = 0xB4}, {.effect = 0xE, .parameter = 0xA2}, {62, 62}},
         {"MOD cut", MOD, {.effect = 0xE, .parameter = 0xC2}, {}, {64, 64, 0, 0}},
         {"MOD delay", MOD, {.effect = 0xE, .parameter = 0xD2}, {}, {0, 0, 64, 64}},
-        // Depth 8 at steps of 4 of a sine: 8 * (0, 97, 180) / 64.
+        // Depth 8, and the sine advances by 4 per tick: 8 * (0, 97, 180) / 64.
         {"MOD tremolo", MOD, {.effect = 0xC, .parameter = 0x20}, {.effect = 7, .parameter = 0x48}, {32, 32, 44, 54}},
-        // And on: depth 8 at the steps 16, 20 and 24 of the sine, 8 * (255, 235, 180) / 64.
+        // The second row continues the sine at the positions 16, 20 and 24: 8 * (255, 235, 180) / 64.
         {"S3M tremolo",
          S3M,
          {.volume = 32, .effect = letter('R'), .parameter = 0x48},
@@ -176,7 +176,8 @@ TEST(Tracker, EffectsMovePitches)
          {},
          {.note = kMiddleC + 4, .effect = 3, .parameter = 0x20},
          periods({1712, 1584, 1456, 1356, 1356})},
-        // Depth 8 at steps of 8 of a sine: 8 * (0, 180, 255, 180) / 32, in whole quarters of a period.
+        // Depth 8, and the sine advances by 8 per tick: 8 * (0, 180, 255, 180) / 32, rounded to whole quarters of a
+        // period.
         {"MOD vibrato",
          MOD,
          {.effect = 4, .parameter = 0x88},
@@ -195,10 +196,11 @@ TEST(Tracker, EffectsMovePitches)
          linear({0, -24, -48, -64, -64})},
     };
     for (const Effect &effect : effects)
-        expectTicks(effect, 2, 25, rate); // floats: a frame's step is 1/128 of what they hold
+        expectTicks(effect, 2, 25, rate); // within 25 Hz: the slope is measured from floats, 1/128 per frame
 }
 
-// Half of the sample is silent, and the second row asks for that half, or for what lies behind the end, without a note.
+// The second half of the sample is silent. The second row sets an offset into that half, or beyond the end, but has no
+// note: it must have no effect.
 TEST(Tracker, OffsetsCountForTheNoteOfTheirRow)
 {
     for (const Format format : {MOD, S3M, XM})
@@ -226,10 +228,11 @@ TEST(Tracker, InstrumentsShapeTheirNotes)
     ModuleFile file;
     file.samples = {levelAndSlope()[0]};
     file.samples[0].envelope = {{0, 64}, {4, 32}, {8, 0}};
-    file.samples[0].fadeout = 8192; // a quarter of all in each tick
+    file.samples[0].fadeout = 8192; // reduces the volume by a quarter of the full volume in each tick
     file.patterns = {{{.note = kMiddleC, .instrument = 1}, {.row = 1, .note = kModuleKeyOff}}};
     OpenSong song(XM, file.xm());
-    // Down to the second point, where it stays. Then both the rest of the envelope and the fade.
+    // The envelope falls to its second point, the sustain point, and holds there. After the key-off the rest of the
+    // envelope and the fadeout both reduce the volume.
     for (double expected : {64.0, 56.0, 48.0, 40.0, 32.0, 32.0, 32 * 0.75, 24 * 0.5, 16 * 0.25, 0.0})
         EXPECT_NEAR(volume(song.read(kTick)), expected, 0.01);
 }
@@ -242,7 +245,7 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
         Format format;
         std::vector<int> orders;
         std::vector<std::vector<ModuleCell>> patterns;
-        std::vector<int> rows; // order * 100 + row of those that follow another than the one before
+        std::vector<int> rows; // each row that doesn't follow the previous one, as order * 100 + row
         int numRows;
     };
     constexpr int kMODJump = 0xB, kMODBreak = 0xD, kS3MJump = letter('B'), kS3MBreak = letter('C');
@@ -279,7 +282,7 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
          {{{.row = 4, .effect = 0xE, .parameter = 0x60}, {.row = 8, .effect = 0xE, .parameter = 0x62}}},
          {0, 4, 4},
          64 + 10},
-        {"loops without marks", // each begins with its pattern
+        {"loops without marks", // each loop starts with the first row of its pattern
          S3M,
          {0, 1},
          {{{.row = 8, .effect = letter('S'), .parameter = 0xB1}},
@@ -312,7 +315,7 @@ TEST(Tracker, RowsFollowJumpsBreaksAndLoops)
                 rows.push_back(here);
             before = here;
         }
-        // The last one may only say where the song would go on.
+        // The last entry may only say where the song would continue after its end.
         EXPECT_TRUE(rows == test.rows || std::equal(rows.begin(), rows.end(), test.rows.begin())) << test.name;
     }
 }
@@ -354,7 +357,7 @@ TEST(Tracker, SeeksBringWhatPlayingWould)
             for (size_t i = 0; i < part.size(); ++i)
                 ASSERT_NEAR(part[i], all[2 * target + i], 1e-3) << format << " at " << target << " + " << i / 2;
         }
-        // Back, notes begin anew.
+        // After a seek backwards the notes start anew.
         sought->reset();
         ASSERT_EQ(sought->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         EXPECT_EQ(sought.read(5000), std::vector<float>(all.begin(), all.begin() + 10000));
@@ -363,7 +366,8 @@ TEST(Tracker, SeeksBringWhatPlayingWould)
     }
 }
 
-// With the tempo and the time that it has there, and to the same end. Here it goes back to the second order.
+// A seek to an order must use the tempo and the time that the song has there. The song ends with a jump back to the
+// second order.
 TEST(Tracker, SeeksToOrdersAsTheSongComesToThem)
 {
     ModuleFile file;
@@ -386,7 +390,7 @@ TEST(Tracker, SeeksToOrdersAsTheSongComesToThem)
         }
         song.read(kPattern);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 2);
-        // From the song's start again.
+        // Starts the song from the beginning again.
         ASSERT_EQ(song->setPosition(0, 0, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
         song.read(1);
         EXPECT_EQ(song.position(ZIRK_TIMEUNIT_ORDER), 0);
@@ -425,7 +429,7 @@ TEST(Tracker, RefusesWhatIsNoModule)
     }
 }
 
-// Whatever is missing at the end of a file, the rest plays; without its patterns it is refused.
+// A file that is cut off plays as far as it goes. Without its patterns it is refused.
 TEST(Tracker, PlaysCutFiles)
 {
     ModuleFile file;
