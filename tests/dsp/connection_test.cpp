@@ -1,3 +1,4 @@
+// Connections between units: their gains and mix matrices, and how these ramp to new values.
 #include "support/graph_rig.h"
 
 #include <numeric>
@@ -6,7 +7,7 @@ namespace
 {
 constexpr int kBlock = 512;
 
-// A connection between a unit that plays ones and a head, with the level 1 heard once already.
+// A head with one input that plays the constant 1. One block has been rendered, so a new gain ramps from 1.
 struct Link
 {
     explicit Link(int channels = 2, ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_STEREO, int block = kBlock)
@@ -22,7 +23,7 @@ struct Link
     DSPConnectionI *connection = nullptr;
 };
 
-// A straight line over the first 64 samples, the new value from there on.
+// Expects a straight line over the first 64 samples, and the new value from there on.
 void expectRamp(const Samples &out, float from, float to)
 {
     for (int i = 0; i < int(out.size()); ++i)
@@ -58,7 +59,7 @@ TEST(Connection, GoesOnFromTheGainsInForceToALargerMatrix)
 {
     Link link(1);
     const float toStereo[] = {0.25f, 1}, fromStereo[] = {0.5f, 0, 0, 0.5f, 0, 0};
-    const float mono = 0.7071f; // the default gain into each of two speakers
+    const float mono = 0.7071f; // the default gain of a mono sound in each stereo speaker
     expectRamp(link.left(), mono, mono);
     link.connection->setMixMatrix(toStereo, 2, 1, 0, 64, true);
     expectRamp(link.left(), mono, 0.25f);
@@ -67,7 +68,7 @@ TEST(Connection, GoesOnFromTheGainsInForceToALargerMatrix)
     expectRamp(link.left(), 0.25f, 0.5f);
 }
 
-// A host may turn a sound off and on again around the change.
+// A host may mute a sound before the change and unmute it afterwards, all in one block. Only the matrix must ramp.
 TEST(Connection, TakesAMatrixBetweenTwoLevelsOfWhichTheLastIsTheOldOne)
 {
     Link link(1);
@@ -89,12 +90,12 @@ TEST(Connection, StartsASoundAtTheLevelThatIsSet)
     EXPECT_EQ(rig.render(head).left(), constant(0.5f, kBlock));
     source->setActive(false);
     rig.render(head);
-    connection->setMix(0.125f); // nobody hears this change
+    connection->setMix(0.125f); // inaudible: the source is inactive, so the gain needs no ramp
     source->setActive(true);
     EXPECT_EQ(rig.render(head).left(), constant(0.125f, kBlock));
 }
 
-// What it must not take would be heard, or written beside the caller's gains.
+// A refused call must change neither the sound nor the caller's array beyond the gains that fit.
 TEST(Connection, RefusesLevelsAndMatricesThatMakeNoSense)
 {
     Link link;
@@ -162,7 +163,7 @@ TEST(Connection, GivesBackWhatWasAskedFor)
 
     link.left();
     EXPECT_EQ(link.connection->setMixMatrix(nullptr, 0, 0, 0, 64, true), ZIRK_OK);
-    expectRamp(link.left(), 0.5f * (0.1f + 0.2f), 0.5f); // the level stays
+    expectRamp(link.left(), 0.5f * (0.1f + 0.2f), 0.5f); // the volume of 0.5 stays
     EXPECT_EQ(link.left(), constant(0.5f, kBlock));
     EXPECT_EQ(link.connection->mMixMatrix.mData, nullptr);
 }
@@ -209,7 +210,7 @@ TEST(ConnectionPool, GrowsByBlocksAndKeepsOneThatIsEmpty)
     EXPECT_EQ(pool.getTotalCount(), 8);
     EXPECT_EQ(pool.free(used[6], true), ZIRK_OK);
     EXPECT_EQ(pool.free(used[6], true), ZIRK_ERR_BAD_HANDLE);
-    EXPECT_EQ(pool.getTotalCount(), 8); // the next connection needs no new block
+    EXPECT_EQ(pool.getTotalCount(), 8); // the next connection needs no new block of memory
     EXPECT_EQ(pool.free(used[5], true), ZIRK_OK);
     EXPECT_EQ(pool.free(used[4], true), ZIRK_OK);
     EXPECT_EQ(pool.getTotalCount(), 6);

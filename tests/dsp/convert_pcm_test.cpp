@@ -1,3 +1,4 @@
+// Conversion between the PCM formats, and the reordering of channels into the engine's speaker order.
 #include "core/speakers.h"
 #include "dsp/mix_kernels.h"
 

@@ -1,3 +1,4 @@
+// The fader at the end of each channel and group: its volume, and fade points at exact clock times.
 #include "dsp/dsp_fader.h"
 #include "support/graph_rig.h"
 #include "zirk_units.h"
@@ -11,7 +12,7 @@ uint64_t clockOf(int sample)
     return uint64_t(sample) << 20;
 }
 
-// A fader that hears a constant 1: its output is its gain.
+// A fader whose input is the constant 1, so its output is its gain.
 struct FaderRig : GraphRig
 {
     FaderRig() : GraphRig(kBlock, ZIRK_SPEAKERMODE_MONO), fader(builtIn<DSPFader>())
@@ -45,7 +46,7 @@ TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
         ASSERT_NEAR(gains[i], gains[i - 1], 0.75f / kRampSamples + 1e-5f) << "frame " << i;
     EXPECT_EQ(gains.back(), 1.0f);
 
-    // Unity passes the buffer on, and the way down from there is as smooth.
+    // At a gain of 1 the fader passes the buffer on without a copy. The ramp down from there must be as smooth.
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
     rig.fader->setMix(0.0f);
     gains = rig.gains(2);
@@ -59,7 +60,7 @@ TEST(Fader, FollowsItsPointsOnTheExactSample)
     rig.fader->addFadePoint(clockOf(300), 0.5f);
     rig.fader->addFadePoint(clockOf(100), 1.0f); // in any order
     rig.fader->addFadePoint(clockOf(110), 0.0f);
-    rig.fader->addFadePoint(clockOf(260), 0.3f); // replaced
+    rig.fader->addFadePoint(clockOf(260), 0.3f); // replaced by the next line
     rig.fader->addFadePoint(clockOf(260), 0.0f);
     Samples expected;
     for (int i = 0; i < 6 * kBlock; ++i)
@@ -104,7 +105,7 @@ TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
         expected.push_back(i < 36 ? 1.0f : i < 100 ? 1.0f - float(i - 36) / 64 * 0.5f : 0.5f);
     expectNear(rig.gains(2), expected);
 
-    rig.fader->setFadePointRamp(clockOf(10), 0.0f, 0); // no room for a whole ramp
+    rig.fader->setFadePointRamp(clockOf(10), 0.0f, 0); // too close to the start for a whole ramp
     EXPECT_EQ(rig.fader->getFadePoints(&count, clocks, nullptr), ZIRK_OK);
     EXPECT_EQ(clocks[0], 0u);
 }
@@ -144,11 +145,12 @@ TEST(Fader, IsAsNewForItsNextOwner)
     rig.gains(2);
     EXPECT_EQ(rig.fader->init(), ZIRK_OK);
     EXPECT_EQ(rig.gains(), constant(1.0f, kBlock));
-    rig.fader->setMix(0.5f); // the same value as before must count again
+    rig.fader->setMix(0.5f); // must take effect, though it is the value from before init()
     EXPECT_EQ(rig.gains(2).back(), 0.5f);
 }
 
-// The mixer adds faded channels straight into their group. What comes out must not depend on that.
+// The mixer adds the outputs of faders directly to their group, with the gain applied on the way. The result must be
+// the same as without that shortcut.
 TEST(Fader, MixesManyChannelsIntoOneGroup)
 {
     GraphRig rig(kBlock);
@@ -174,7 +176,7 @@ TEST(Fader, MixesManyChannelsIntoOneGroup)
     for (int i = 0; i < kBlock; ++i)
         ASSERT_NEAR(ramp[i], 1.0f - 0.2f * float(i) / kRampSamples, 1e-5) << "frame " << i;
     expectSides(0.8f, 0.08f);
-    faders[0]->mJob.set(DSP_BYPASS); // heard as it is, mono on both sides, after a fade
+    faders[0]->mJob.set(DSP_BYPASS); // after a fade: the mono source in both speakers, at its default gain
     rig.render(group, 2);
     expectSides(0.7f + 0.7071f, 0.07f + 0.7071f);
 }

@@ -1,5 +1,5 @@
-// Any graph, changed at random, gives what its formula says: the inputs of each unit times their gains, in whatever
-// channels they come, and what the unit makes of that.
+// Random graphs of units, changed at random. The output must be what a formula says: the sum of each unit's inputs
+// times their gains, converted to its channel format, and processed by the unit.
 #include "support/graph_rig.h"
 #include "support/stress.h"
 
@@ -11,11 +11,11 @@ namespace
 {
 constexpr int kBlock = 64;
 constexpr int kMixers = 9; // the first is the head
-constexpr int kUnits = 13; // the others play a constant in each channel
+constexpr int kUnits = 13; // units from kMixers on play a constant in each channel
 constexpr int kSteps = 150;
-constexpr int kBlocksAStep = kUnits; // until all ramps are over and what rings on has passed every unit
+constexpr int kBlocksAStep = kUnits; // enough for all ramps to end and for the last remains to pass through every unit
 
-// The constants that a unit gives; none while it is idle.
+// The constant that a unit outputs in each channel; no channels while it is idle.
 struct Sound
 {
     int channels = 0;
@@ -26,7 +26,7 @@ struct Connection
 {
     int to, from;
     ZIRK_DSPCONNECTION_TYPE type;
-    int size; // of its matrix, when it gets one
+    int size; // columns of the matrix, if it gets one
     float volume = 1;
     std::vector<float> matrix = {};
     DSPConnectionI *dsp = nullptr;
@@ -135,7 +135,7 @@ private:
         DSPI *dsp = nullptr;
         Kind kind = PASSES;
         Sound played = {};
-        int channels = 0; // 0: those of its input
+        int channels = 0; // 0: the same as its input
         float pre = 1, post = 1, dry = 0;
         bool active = true, bypass = false, runs = false;
     };
@@ -180,7 +180,7 @@ private:
         const int to = below(kMixers);
         const auto type = ZIRK_DSPCONNECTION_TYPE(below(ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN + 1));
         Connection connection = {to, to + 1 + below(kUnits - to - 1), type, size()};
-        // Two keys would meet in a format that depends on which comes first.
+        // The channel format of two sidechains would depend on which of them runs first.
         for (const Connection &other : mConnections)
             if (other.to == to && other.isKey() && connection.isKey())
                 return;
@@ -188,7 +188,7 @@ private:
         mConnections.push_back(connection);
     }
 
-    // A send does not make its source run.
+    // A send doesn't make its source run.
     void run(int index)
     {
         mUnits[index].runs = mUnits[index].active;
@@ -213,7 +213,7 @@ private:
             if (!from.channels)
                 continue;
             Sound &to = connection.isKey() ? key : input;
-            if (!to.channels) // several inputs meet in the mixer's stereo
+            if (!to.channels) // several inputs are mixed in the mixer's format, stereo
                 to.channels = unit.channels               ? unit.channels
                               : inputs > 1 && &to != &key ? 2
                               : connection.matrix.empty() ? from.channels

@@ -1,3 +1,5 @@
+// The graph of units: in which order they run, when they are idle, how they are connected and disconnected, and the
+// chains of effects on channels and groups.
 #include "support/graph_rig.h"
 #include "support/log_capture.h"
 
@@ -21,7 +23,7 @@ Signal both(const Samples &samples)
     return stereo(samples, samples);
 }
 
-// The names of a chain from its head down.
+// The names of the units in a chain, from the head down.
 std::string chain(const DSPI *unit)
 {
     std::string names;
@@ -60,7 +62,7 @@ TEST(Graph, RunsAUnitOnceForAllThatItFeeds)
     head->addInput(full);
     quiet->addInput(source);
     full->addInput(source);
-    quiet->setWetDryMix(1.0f, 0.0f, 0.0f); // must not silence what `full` gets of the same buffer
+    quiet->setWetDryMix(1.0f, 0.0f, 0.0f); // must not silence the same buffer for `full`
     EXPECT_EQ(rig.render(head, 2).left(kBlock), ramp(kBlock, 1.0f + kBlock));
 }
 
@@ -68,7 +70,7 @@ TEST(Graph, PlaysAUnitExactlyInsideItsWindow)
 {
     struct Case
     {
-        int start, end; // 0 for none
+        int start, end; // 0: not set
     };
     for (const Case window : {Case{10, 30}, {0, 70}, {100, 0}, {64, 128}, {63, 65}, {50, 50}, {1, 0}})
     {
@@ -80,7 +82,7 @@ TEST(Graph, PlaysAUnitExactlyInsideItsWindow)
         const Samples out = rig.render(head, 4).left();
         Samples expected = silence(4 * kBlock);
         for (int i = window.start; i < (window.end ? window.end : 4 * kBlock); ++i)
-            expected[i] = float(i - window.start + 1); // its clock stands still until it starts
+            expected[i] = float(i - window.start + 1); // the clock of the source stands still until the start
         EXPECT_EQ(out, expected) << window.start << " to " << window.end;
     }
 }
@@ -112,7 +114,7 @@ TEST(Graph, MovesClocksByPitch)
     EXPECT_EQ(head->mJob.mClock, 2 * kBlock * kSample);
     EXPECT_EQ(slow->mJob.mClock, kBlock * kSample);
     EXPECT_EQ(source->mJob.mClock, 4 * kBlock * kSample);
-    slow->setPitch(0.0f); // time stands still for all that feeds it
+    slow->setPitch(0.0f); // stops the clock of all units that feed it
     const uint64_t clock = source->mJob.mClockNext;
     EXPECT_EQ(rig.render(head, 2).left(), silence(2 * kBlock));
     EXPECT_EQ(source->mJob.mClockNext, clock);
@@ -137,7 +139,8 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
     head->addInput(echo);
     echo->addInput(source, nullptr, ZIRK_DSPCONNECTION_TYPE_SEND);
     EXPECT_EQ(rig.render(head).left(), silence(kBlock));
-    // Reached another way it is heard twice, in the same block: the send's source is run first.
+    // When another unit needs the source, too, it runs: before the unit that gets the send. So both paths are heard in
+    // the same block.
     head->addInput(dry);
     dry->addInput(source);
     const Samples out = rig.render(head).left();
@@ -145,7 +148,8 @@ TEST(Graph, SendsDoNotMakeTheirSourceRun)
         ASSERT_EQ(out[i], 2.0f * float(i + 1)) << i;
 }
 
-// A unit with `read` alone never says that it is silent. Events would wait for it for ever.
+// A unit that has only a `read` callback can't say that it is idle. Without this rule events would wait for it for
+// ever.
 TEST(Graph, CountsAUnitAsIdleAfterTenSecondsOfSilence)
 {
     GraphRig rig(512);
@@ -176,7 +180,7 @@ TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)
     EXPECT_EQ(rig.render(head, 3).left(kBlock), rig.render(head, 2).left());
 }
 
-// What a unit gets may have been mixed before the host changed its format.
+// The buffer that a unit gets may have been mixed before the host changed the unit's channel format.
 TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
 {
     GraphRig rig;
@@ -188,7 +192,7 @@ TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
     };
     DSPI *unit = rig.unit(&description), *head = rig.effect();
     EXPECT_EQ(unit->setChannelFormat(0, 6, ZIRK_SPEAKERMODE_5POINT1), ZIRK_OK);
-    EXPECT_EQ(unit->addInput(unit), ZIRK_OK); // hears itself one block later
+    EXPECT_EQ(unit->addInput(unit), ZIRK_OK); // its own output, one block later
     EXPECT_EQ(head->addInput(unit), ZIRK_OK);
     rig.render(head);
     EXPECT_EQ(unit->setChannelFormat(0, 1, ZIRK_SPEAKERMODE_MONO), ZIRK_OK);
@@ -218,7 +222,7 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
         DSPConnectionI *connection = nullptr;
         head->getInput(0, nullptr, &connection);
         std::vector<float> matrix(2 * size_t(channels));
-        matrix[0] = matrix.back() = 1; // the first on the left, the last on the right
+        matrix[0] = matrix.back() = 1; // first channel to the left speaker, last channel to the right one
         EXPECT_EQ(connection->setMixMatrix(matrix.data(), 2, channels, 0, 0, true), ZIRK_OK);
         const Signal out = rig.render(head, 2);
         for (int i = 0; i < 2 * kBlock; ++i)
@@ -242,7 +246,7 @@ TEST(Graph, FitsASidechainToTheInputWhicheverRunsFirst)
         std::copy_n(state->sidechaindata, length * channels, out);
         return ZIRK_OK;
     };
-    for (const bool isPlaced : {false, true}) // by a matrix, on the right
+    for (const bool isPlaced : {false, true}) // a mix matrix puts the sidechain on the right
         for (const bool keyFirst : {false, true})
         {
             GraphRig rig(kBlock);
@@ -337,7 +341,7 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
         float pre, post, dry, expected;
     };
     for (const Case mix : {Case{1, 1, 0, 2}, {0.5, 1, 0, 1}, {1, 0.25, 1, 1.5}, {0.5, 0.5, 0.5, 1}, {0, 0, 0, 0}})
-        for (const int block : {kBlock, kBlock / 4}) // a short one goes on in the next
+        for (const int block : {kBlock, kBlock / 4}) // a block shorter than the ramp: the next block continues it
         {
             GraphRig rig(block);
             DSPI *head = rig.effect(), *unit = rig.unit(&description);
@@ -347,7 +351,7 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
             unit->setWetDryMix(mix.pre, mix.post, mix.dry);
             const Samples out = rig.render(head, 2 * kBlock / block).left();
             EXPECT_EQ(Samples(out.begin() + kBlock, out.end()), constant(mix.expected, kBlock));
-            for (int i = 0; i < kBlock; ++i) // each gain moves in a straight line
+            for (int i = 0; i < kBlock; ++i) // each gain ramps in a straight line
             {
                 const auto gain = [i](float from, float to) { return from + (to - from) * float(i) / kBlock; };
                 ASSERT_NEAR(out[i], 2.0f * gain(1, mix.pre) * gain(1, mix.post) + gain(0, mix.dry), 1e-5f) << i;
@@ -391,9 +395,9 @@ TEST(Graph, InsertsAndMovesUnitsOfAChain)
     {
         char unit;
         int oldIndex, newIndex;
-        const char *result; // from the head down; null when the call must change nothing
+        const char *result; // the names from the head down; null: the call must fail and change nothing
     };
-    // The chain is "abc": "a" feeds the output "o", "s" plays into "c".
+    // The chain is "abc". The output "o" has "a" as its input, and the source "s" feeds "c".
     for (const Case step : {Case{'x', -1, 0, "oxabcs"},
                             {'x', -1, 1, "oaxbcs"},
                             {'x', -1, 3, "oabcxs"},
@@ -450,7 +454,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     EXPECT_EQ(left, aFromB);
     EXPECT_EQ(left->mVolume, 0.25f);
 
-    // Two units feed the part, one takes it: both go on to that one.
+    // The removed part has two inputs and one output: both inputs are connected to that output.
     DSPI *second = rig.effect("e"), *top = rig.effect("t");
     top->addBranch(d);
     d->addBranch(b);
@@ -462,7 +466,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     top->getNumInputs(inputs);
     EXPECT_EQ(inputs, 2);
 
-    // Several on both sides: nobody can say who goes on to whom.
+    // With several inputs and several outputs it isn't clear which to connect.
     LogCapture log;
     DSPI *hub = rig.effect("hub");
     for (DSPI *unit : {rig.effect(), rig.effect()})
@@ -476,7 +480,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
     EXPECT_TRUE(log.contains("Function was called on DSP (hub) with multiple outputs (2) AND inputs (2)."));
 }
 
-// What a host connects stays between the two units that it named, even when they are the same.
+// Connections that the host has made stay between the two units that it named, even if a unit feeds itself.
 TEST(Graph, LeavesAHostsConnectionsWithTheUnitThatLeavesAChain)
 {
     GraphRig rig(kBlock);
@@ -500,7 +504,7 @@ TEST(Graph, LeavesAHostsConnectionsWithTheUnitThatLeavesAChain)
     EXPECT_EQ(inputsOf(above), "a b ");
     EXPECT_EQ(inputsOf(unit), "source unit ");
     EXPECT_EQ(inputsOf(meter), "unit ");
-    // A chain of its own has nothing that it could change places with.
+    // The unit isn't part of a chain any more, so there is nothing to change places with.
     unit->addInputChainAt(unit, 0, 0);
     EXPECT_EQ(inputsOf(unit), "source unit ");
 }
@@ -575,7 +579,7 @@ TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
     EXPECT_EQ(count, 1);
     source->getNumOutputs(count);
     EXPECT_EQ(count, 2);
-    // A connection that went while commands for it wait.
+    // Commands for a connection that no longer exists are still in the queue.
     b->disconnectFrom(source, toB);
     toB->setMix(0.5f);
     const float matrix[] = {1, 0, 0, 1};
@@ -610,7 +614,7 @@ TEST(Graph, KeepsItsListUntilTheGraphChanges)
     rig.render(head);
     EXPECT_TRUE(rig.mJobs.mRebuilt);
     connection->setMix(0.5f);
-    source->setDelay(10 * kSample, 0, false); // over by now
+    source->setDelay(10 * kSample, 0, false); // this start has passed already
     rig.render(head, 2);
     EXPECT_FALSE(rig.mJobs.mRebuilt);
     source->setDelay(10 * kSample, 1000 * kSample, false);
@@ -622,7 +626,7 @@ TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
-    head->addBranch(source); // which ends at once
+    head->addBranch(source); // unlike a host's connection, a branch is cut without a fade-out
     DSPJobList jobs;
     ASSERT_EQ(jobs.init(&rig, 4, 4), ZIRK_OK);
     const auto render = [&](uint32_t tick)
@@ -638,7 +642,7 @@ TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
     source->release();
     rig.flushDSPQueueCmd(true);
     rig.update();
-    render(2); // in which it fades out
+    render(2); // the last level of the source fades out
     EXPECT_EQ(render(3), silence(kBlock)) << "without touching the unit that has gone";
 }
 
@@ -687,7 +691,7 @@ TEST(Unit, TellsWhatItCostsWithAllThatFeedsIt)
     EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
     EXPECT_GE(all, own + 2000u);
     slow->setActive(false);
-    head->addInput(head); // what it cost a block ago is over
+    head->addInput(head); // the cost of the previous block no longer counts
     rig.render(head, 3);
     EXPECT_EQ(head->getCPUUsage(&own, &all), ZIRK_OK);
     EXPECT_EQ(all, own);
@@ -711,7 +715,7 @@ TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
     unit->mCallback = [](ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE, void *record)
     {
         returned.push_back(static_cast<ZIRK_DSP_DATA_PARAMETER_INFO *>(record)->index);
-        return ZIRK_ERR_FORMAT; // does not keep the others back
+        return ZIRK_ERR_FORMAT; // the error must not stop the other callbacks
     };
     head->addInput(unit);
     int block = 0;

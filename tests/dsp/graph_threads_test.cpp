@@ -1,9 +1,10 @@
+// Several host threads change a graph while the mixer runs it.
 #include "support/graph_rig.h"
 
 #include <atomic>
 #include <thread>
 
-// What host threads may do while the mixer runs. Meant for the sanitizers; the sound at the end must still be right.
+// Mainly for the sanitizers. The output at the end must still be right.
 TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
 {
     constexpr int kBlock = 32, kRounds = 300;
@@ -67,7 +68,7 @@ TEST(GraphThreads, ChangeAGraphThatIsBeingMixed)
 
     for (DSPI *group : groups)
         group->setBypass(false);
-    rig.render(head); // what was cut last fades out
+    rig.render(head); // the units that were disconnected last fade out
     head->addInput(rig.source({constant(1.0f, 4 * kBlock), 2}));
     EXPECT_EQ(rig.render(head).left(), constant(1.0f, kBlock));
 }

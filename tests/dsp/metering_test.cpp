@@ -1,8 +1,10 @@
+// Level meters of units: peak and RMS per channel, over all blocks since the last update.
 #include "dsp/dsp_fader.h"
 #include "dsp/dsp_metering.h"
 #include "support/graph_rig.h"
 
-// All channels have levels of their own, however many lie side by side, and also behind the last whole vector.
+// Each channel has its own level. The counts of channels and frames include some that aren't a multiple of the vector
+// size.
 TEST(Metering, KeepsChannelsApart)
 {
     constexpr int kFrames = 101;
@@ -57,7 +59,7 @@ TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
     EXPECT_EQ(info.peaklevel[1], 0.25f);
     EXPECT_NEAR(info.rmslevel[1], 0.25f, 1e-6f);
 
-    update(); // no block since: the levels stay
+    update(); // no block since the last update: the levels stay
     EXPECT_EQ(unit->getMeteringInfo(nullptr, &info), ZIRK_OK);
     EXPECT_EQ(info.numsamples, 3 * kBlock);
     head->disconnectFrom(unit);
@@ -70,7 +72,7 @@ TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
     EXPECT_EQ(rig.mMeteringCount, 0);
 }
 
-// The host switches them on while the unit is at work: the next block is the first that they measure.
+// The host turns the meters on while the unit processes a block. They start with the next one.
 TEST(Metering, BeginsWithAWholeBlock)
 {
     GraphRig rig;
@@ -96,7 +98,8 @@ TEST(Metering, BeginsWithAWholeBlock)
     EXPECT_EQ(unit->setMeteringEnabled(false, false), ZIRK_OK);
 }
 
-// Whether the fader works by itself or leaves its gain to the way out. Beside it another unit feeds the head.
+// A fader may apply its gain itself or leave it to the mix into its output; its meter must show the gain in both cases.
+// The head has a second input, so that there is a mix.
 TEST(Metering, ShowsAFadersGainInItsOutput)
 {
     constexpr int kBlock = 480;
@@ -119,7 +122,8 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
             {
                 const float level = channel ? 0.125f : 0.5f;
                 EXPECT_NEAR(output.peaklevel[channel] / level, peak, 1e-6f) << when;
-                EXPECT_NEAR(output.rmslevel[channel] / level, rms, 1e-3f) << when; // the line has steps
+                // The ramp has steps, so its RMS isn't exact.
+                EXPECT_NEAR(output.rmslevel[channel] / level, rms, 1e-3f) << when;
                 EXPECT_EQ(input.peaklevel[channel], isInputMetered ? level : 0) << when;
             }
         };
@@ -145,7 +149,7 @@ TEST(Metering, ForgetsEachWindowWhateverWasInIt)
     const auto play = [&](const Signal &signal)
     {
         DSPI *source = rig.source(signal);
-        unit->addBranch(source); // which ends at once
+        unit->addBranch(source); // unlike a host's connection, a branch is cut without a fade-out
         rig.render(unit);
         source->cutOff(false, true);
     };

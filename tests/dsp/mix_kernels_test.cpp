@@ -1,3 +1,4 @@
+// The inner loops that mix buffers with a matrix of gains, in each version for the processor's vector size.
 #include "dsp/mix_kernels.h"
 #include "dsp/mixmatrix.h"
 #include "runtime/os.h"
@@ -13,7 +14,7 @@ struct Shape
     MixKernelIndex kernel;
     int in;
     int out;
-    int rows; // that get a sum; the others get nothing
+    int rows; // outputs that get a sum; the kernel leaves the others silent
 };
 
 const Shape kShapes[] = {
@@ -24,7 +25,7 @@ const Shape kShapes[] = {
     {kMixAnyToAny, 7, 5, 5},   {kMixAnyToAny, 1, 12, 12},   {kMixAnyToAny, 32, 32, 32},    {kMixAnyToAny, 32, 1, 1},
 };
 
-// Those that this processor can run.
+// The tables of kernels that this processor can run.
 std::vector<const MixKernel *> tables()
 {
     std::vector<const MixKernel *> all = {gMixKernelsGeneric, gMixKernelsVector};
@@ -43,7 +44,8 @@ std::vector<float> noise(size_t count, unsigned seed)
     return samples;
 }
 
-// Runs a kernel on unaligned buffers and checks each sample against the sum; nothing behind the last frame may change.
+// Runs a kernel on unaligned buffers and compares each sample with the sum. Samples after the last frame must not
+// change.
 void expectSums(const MixKernel *table, const Shape &shape, const std::vector<float> &matrix, uint32_t frames,
                 bool overwrite)
 {
@@ -113,7 +115,7 @@ TEST(MixKernels, DiagonalScalesEachChannelAndCopiesAtUnity)
         }
 }
 
-// Gains below 0.00002 are nobody's: stereo that goes to the front pair leaves the other speakers alone.
+// Gains below 0.00002 count as 0: stereo for the front pair leaves the other speakers silent.
 TEST(MixKernels, StereoToTheFrontPairTouchesNoOtherSpeaker)
 {
     for (const auto &[kernel, out] : {std::pair{kMixStereoTo6, 6}, {kMixStereoTo8, 8}})

@@ -1,3 +1,5 @@
+// Mix matrices: how they are stored, the default ones between all channel layouts, and those from the host's speaker
+// levels.
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
 
@@ -7,7 +9,7 @@
 
 namespace
 {
-// The first `columns` gains of each row.
+// The first `in` gains of each row.
 std::vector<std::vector<float>> defaultGains(int out, int in, bool raw = false, float gain = 1.0f)
 {
     std::vector<float> matrix(kKernelSize);
@@ -87,12 +89,12 @@ TEST(DefaultMixMatrix, FoldsSpeakersIntoThoseThatAreThere)
     EXPECT_EQ(defaultGains(1, 8), (Rows{{seventh, seventh, seventh, 0, seventh, seventh, seventh, seventh}}));
     EXPECT_EQ(defaultGains(2, 6), (Rows{{1, 0, h, 0, h, 0}, {0, 1, h, 0, 0, h}}));
     EXPECT_EQ(defaultGains(2, 8), (Rows{{1, 0, h, 0, h, 0, b, 0}, {0, 1, h, 0, 0, h, 0, b}}));
-    // Five channels have no low frequency: their fourth is the left surround.
+    // Five channels have no low frequency: the fourth one is the left surround.
     EXPECT_EQ(
         defaultGains(6, 5),
         (Rows{{1, 0, 0, 0, 0}, {0, 1, 0, 0, 0}, {0, 0, 1, 0, 0}, {0, 0, 0, 0, 0}, {0, 0, 0, 1, 0}, {0, 0, 0, 0, 1}}));
-    // The heights of twelve channels go where the speakers below them do, front and back; any other count above eight
-    // is left and right in turn.
+    // The height channels of twelve go to the speakers below them, front and back. Other counts above eight alternate
+    // between left and right.
     EXPECT_EQ(defaultGains(2, 12), (Rows{{1, 0, h, 0, h, 0, b, 0, 1, 0, b, 0}, {0, 1, h, 0, 0, h, 0, b, 0, 1, 0, b}}));
     EXPECT_EQ(defaultGains(8, 12)[6], (std::vector<float>{0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 1, 0}));
     EXPECT_EQ(defaultGains(1, 12)[0][8], seventh);
@@ -113,9 +115,10 @@ TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_QUAD, 4, 1, 0), (Rows{{2}, {2}, {1}, {1}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 8, 0),
               (Rows{{1, 0, 0.5f, 0.5f, 0.5f, 0, 0.75f, 0}, {0, 1, 0.5f, 0.5f, 0, 0.5f, 0, 0.75f}}));
-    // Both sides of a quad sound are heard in mono.
+    // A mono speaker gets both sides of a quad sound.
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 4, 0), (Rows{{1, 1, 0.5f, 0.5f}}));
-    // A single speaker has the power of both sides: a sound that is panned to the right is not lost.
+    // The level of a single speaker is the combined power of left and right, so that a sound panned to the right isn't
+    // lost.
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_MONO, 1, 1, 0, {1, 7, 0, 9, 0, 0, 9, 9}), (Rows{{5}}));
 
     const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
@@ -148,7 +151,7 @@ TEST(SpeakerLevels, FollowWhatTheSoundsChannelsMean)
         (Rows{{1, 0, 1, 0, 1, 0, 1, 0, 1}, {0, 2, 0, 2, 0, 2, 0, 2, 0}, Rows::value_type(9), Rows::value_type(9)}));
 
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 3, 0, level), (Rows{{1, 0, 1.5f}, {0, 2, 1.5f}}));
-    // Five channels have no low frequency, and seven neither.
+    // Neither five nor seven channels include a low frequency.
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_STEREO, 2, 5, 0, level), (Rows{{1, 0, 1.5f, 2.5f, 0}, {0, 2, 1.5f, 0, 3}}));
     EXPECT_EQ(levelGains(ZIRK_SPEAKERMODE_SURROUND, 5, 7, 0, level), (Rows{{1, 0, 0, 0, 0, 3.5f, 0},
                                                                            {0, 2, 0, 0, 0, 0, 4},

@@ -1,3 +1,4 @@
+// Panning: the gain of each source channel in each speaker for a direction and an extent, and the distance rolloffs.
 #include "dsp/pan.h"
 
 #include <cmath>
@@ -26,7 +27,7 @@ float power(const std::vector<float> &gains)
     return std::inner_product(gains.begin(), gains.end(), gains.begin(), 0.0f);
 }
 
-// One row for each target channel, one column for each source channel.
+// A row for each speaker, a column for each source channel.
 struct Matrix
 {
     float at[12][12] = {};
@@ -61,7 +62,7 @@ TEST(Pan, AMonoSourceOnASpeakerPlaysFromItAlone)
     }
 }
 
-// Whatever the direction and the extent, the power stays and the sound never jumps.
+// For every direction and extent the total power is 1, and no gain jumps from one direction to the next.
 TEST(Pan, AMonoSourceKeepsItsPowerAndMovesSmoothly)
 {
     for (ZIRK_SPEAKERMODE mode : kRingModes)
@@ -154,11 +155,12 @@ TEST(Pan, ALayoutOverTheFullCircleLandsOnItself)
     }
 }
 
-// On four speakers a quarter turn moves each channel to the next speaker clockwise.
+// With four speakers a rotation of 90 degrees moves each channel to the next speaker, clockwise.
 TEST(Pan, ARotationMovesChannelsFromSpeakerToSpeaker)
 {
     const Pan quad = layoutOf(ZIRK_SPEAKERMODE_QUAD);
-    const int next[] = {1, 3, 0, 2}; // front left to front right, to back right, to back left
+    // Front left to front right, front right to back right, back left to front left, back right to back left.
+    const int next[] = {1, 3, 0, 2};
     Matrix matrix;
     Pan::sumSurround(quad, quad, 12, matrix.at[0], 0, 0, 360, 90, 0, 1);
     matrix.expect(
@@ -180,7 +182,7 @@ TEST(Pan, AStereoSourceSpreadsEachChannelOverItsHalf)
             EXPECT_NEAR(sum, 1, 1e-4) << "rotation " << rotation;
         }
     }
-    // Half a turn exchanges the two sides.
+    // A rotation of 180 degrees swaps the sides.
     for (float rotation : {0.0f, 180.0f})
     {
         const int louder = rotation == 180 ? 1 : 0;
@@ -243,7 +245,7 @@ TEST(Pan, SoundsFadeWithDistance)
         {Pan::Custom, 50, 1, 10, 1, 1},
         {Pan::Inverse, 50, 1, 10, 0, 1},
         {Pan::Inverse, 0.5f, 1, 10, 1, 1},
-        {Pan::Inverse, 5, 0, 0, 1, 0}, // not 0 / 0
+        {Pan::Inverse, 5, 0, 0, 1, 0}, // must not be 0 / 0
         {Pan::Linear, inf, 1, 10, 1, 0},
     };
     for (const auto &each : cases)

@@ -1,3 +1,4 @@
+// Parameters of units: limits, types and errors, and 3D attributes for hosts with right-handed coordinates.
 #include "support/graph_rig.h"
 #include "support/log_capture.h"
 
@@ -5,7 +6,7 @@
 
 namespace
 {
-// A unit with one parameter of each type, which remembers the last value that reached it.
+// A unit with a parameter of each type. It remembers the last value that it got.
 struct Probe
 {
     float number = 0.0f;
@@ -68,7 +69,7 @@ const ZIRK_DSP_DESCRIPTION *description(unsigned int sdkversion = ZIRK_DSP_SDK_V
     {
         *value = gProbe.number;
         if (text)
-            std::memset(text, 'x', ZIRK_DSP_VALUESTR_LENGTH); // a careless plugin: no terminator
+            std::memset(text, 'x', ZIRK_DSP_VALUESTR_LENGTH); // like a careless plugin: without a terminator
         return ZIRK_OK;
     };
     return &unit;

@@ -1,3 +1,4 @@
+// The inner loops of the resampler: each interpolation method, in each version for the processor's vector size.
 #include "codec/codec.h"
 #include "dsp/mix_kernels.h"
 #include "dsp/resample_kernels.h"
@@ -12,7 +13,7 @@ namespace
 constexpr int kFrames = 64;
 constexpr uint64_t kOne = uint64_t(1) << 32;
 
-// Each channel is a polynomial of the time, between -1 and 1 over all frames.
+// Each channel is a polynomial of the time, and stays between -1 and 1 over all frames.
 double signal(double frame, int channel, int degree)
 {
     const double t = frame / kFrames;
@@ -27,7 +28,8 @@ std::vector<uint8_t> samples(ZIRK_SOUND_FORMAT format, int channels, int degree)
     std::vector<float> values(kFrames * channels);
     for (int i = 0; i < int(values.size()); ++i)
         values[i] = float(signal(i / channels, i % channels, degree));
-    std::vector<uint8_t> bytes(values.size() * bytesPerSample(format)); // and none behind: sanitizers see who reads on
+    // Exactly this size, so that sanitizers catch any access beyond.
+    std::vector<uint8_t> bytes(values.size() * bytesPerSample(format));
     convertPCM(bytes.data(), values.data(), format, ZIRK_SOUND_FORMAT_PCMFLOAT, values.size(), 1, 1, false, 1.0f);
     return bytes;
 }
@@ -43,7 +45,7 @@ std::vector<float> resampled(int method, ZIRK_SOUND_FORMAT format, int channels,
     return out;
 }
 
-// How many lanes this processor has.
+// The vector sizes that this processor supports.
 std::vector<int> lanes()
 {
     return ZIRK_OS_CpuHasFeature(kCpuFeatureWideVector) ? std::vector{1, 4, 8} : std::vector{1, 4};
@@ -57,8 +59,8 @@ struct WithLanes : testing::TestWithParam<int>
 
 INSTANTIATE_TEST_SUITE_P(ResampleKernels, WithLanes, testing::ValuesIn(lanes()));
 
-// Lines go through linear interpolation unchanged, parabolas through the cubic and polynomials of the fourth degree
-// through the spline, so the expected value is the signal itself.
+// Linear interpolation is exact for lines, the cubic one for parabolas, and the spline for polynomials of the fourth
+// degree. So the expected value is the signal itself.
 TEST_P(WithLanes, FollowTheSignalBetweenItsSamples)
 {
     const struct
@@ -69,7 +71,7 @@ TEST_P(WithLanes, FollowTheSignalBetweenItsSamples)
     const struct
     {
         ZIRK_SOUND_FORMAT format;
-        double tolerance; // a step of the format or two
+        double tolerance; // one or two steps of the format
     } formats[] = {{ZIRK_SOUND_FORMAT_PCM8, 0.02},
                    {ZIRK_SOUND_FORMAT_PCM16, 1e-4},
                    {ZIRK_SOUND_FORMAT_PCM24, 1e-6},
@@ -145,5 +147,5 @@ TEST(ResampleKernels, CountTheFramesBeforeABoundary)
     EXPECT_EQ(framesToCover(10 * kOne, kOne), 10u);
     EXPECT_EQ(framesToCover(10 * kOne + 1, kOne), 11u);
     EXPECT_EQ(framesToCover(INT64_MAX, UINT64_MAX), 1u);
-    EXPECT_EQ(framesToCover(1, 0), UINT64_MAX); // stands still
+    EXPECT_EQ(framesToCover(1, 0), UINT64_MAX); // a speed of 0: the end is never reached
 }

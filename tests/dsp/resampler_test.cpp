@@ -1,3 +1,5 @@
+// The resampler between a source and the mixer's rate, compressed samples that are decoded while they play, and the
+// pool of their decoders.
 #include "dsp/dsp_codec.h"
 #include "dsp/dsp_codecpool.h"
 #include "dsp/resample_kernels.h"
@@ -7,7 +9,7 @@ namespace
 {
 constexpr uint64_t kOne = uint64_t(1) << 32;
 
-// Delivers 0, 1, 2 ... as floats, in pieces as small as a test wants.
+// Plays 0, 1, 2 ... as floats. A read returns at most `piece` frames.
 struct Counter
 {
     uint32_t next = 0;
@@ -60,7 +62,8 @@ TEST(Resampler, GivesTheSourceAtEverySpeed)
                 for (int block = 0, frame = 0; block < 5; ++block)
                     for (const float sample : rig.read(100, speed))
                     {
-                        // Before the first frame the signal stood still, which curves the first step.
+                        // Before the first frame the signal is constant, so the interpolation is less exact at the
+                        // start.
                         const float expected = float(frame++) * speed;
                         ASSERT_NEAR(sample, expected, expected < 3 ? 0.1 : 1e-4 * (1 + expected)) << "frame " << frame;
                     }
@@ -118,7 +121,7 @@ TEST(Resampler, RunsAUnitAtTheUnitsOwnRate)
         ASSERT_NEAR(out[i], float(i) / 2000, 1e-5) << "frame " << i;
 }
 
-// --- Compressed samples. The codec's data are the frames' own numbers, eight to a block.
+// --- Compressed samples. The codec's data are the numbers of the frames, eight to a block.
 
 namespace
 {
@@ -207,7 +210,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
     rig.sound.mMode = ZIRK_LOOP_NORMAL;
-    rig.sound.mLoopPoints = LoopPoints{18, 22}; // from inside a block to inside another
+    rig.sound.mLoopPoints = LoopPoints{18, 22}; // starts inside a block and ends inside another one
     rig.sound.mLoopCount = 2;
     DSPSource *unit = rig.play();
     Samples expected;

@@ -1,3 +1,4 @@
+// Playback of a sample from memory: loops, directions and speeds, and the ring buffers of streams.
 #include "dsp/dsp_wavetable.h"
 #include "dsp/resample_kernels.h"
 #include "support/graph_rig.h"
@@ -8,7 +9,8 @@ namespace
 {
 constexpr uint64_t kOne = uint64_t(1) << 32;
 
-// A sample of floats in memory of exactly its size, played at the mixer's rate unless a test says otherwise.
+// Plays a sample of floats, at the mixer's rate unless a test sets another one. The memory has exactly the sample's
+// size, so that sanitizers catch any access beyond.
 struct Playback
 {
     explicit Playback(const Samples &samples, uint32_t mode = 0, uint32_t loopStart = 0, uint32_t loopEnd = 0,
@@ -89,10 +91,10 @@ TEST(WaveTable, FollowsItsLoop)
         uint32_t mode;
         int count;
         float speed;
-        uint32_t start; // position
+        uint32_t start; // position in frames
         Samples expected;
     } cases[] = {
-        // Frames 2 to 4 are the loop of a sound with seven frames.
+        // The sound has seven frames; frames 2 to 4 are the loop.
         {"twice more, then on to the end", ZIRK_LOOP_NORMAL, 2, 1, 0, {0, 1, 2, 3, 4, 2, 3, 4, 2, 3, 4, 5, 6, 0, 0}},
         {"not at all", ZIRK_LOOP_NORMAL, 0, 1, 0, {0, 1, 2, 3, 4, 5, 6, 0, 0}},
         {"for ever", ZIRK_LOOP_NORMAL, -1, 1, 3, {3, 4, 2, 3, 4, 2, 3, 4, 2}},
@@ -114,14 +116,14 @@ TEST(WaveTable, FollowsItsLoop)
     }
 }
 
-// A loop of whole periods is one endless tone: no interpolation may show where the loop joins.
+// A loop of whole periods gives an endless tone. The interpolation must be as exact at the loop point as elsewhere.
 TEST(WaveTable, JoinsLoopsWithoutATrace)
 {
     constexpr int kPeriod = 50;
     const struct
     {
         int method;
-        double tolerance; // of the interpolation itself, for this tone
+        double tolerance; // the error of the interpolation itself, for this tone
     } methods[] = {{kResampleLinear, 2e-3}, {kResampleCubic, 2e-4}, {kResampleSpline, 3e-6}};
     for (const auto &method : methods)
         for (const float speed : {0.73f, 1.31f, -0.73f})
@@ -138,7 +140,8 @@ TEST(WaveTable, JoinsLoopsWithoutATrace)
         }
 }
 
-// The host moves the loop on in which the sound plays. Between the two it hears the sound's own frames.
+// The host moves the loop points while the sound plays inside the loop. On its way to the new loop it plays the frames
+// in between.
 TEST(WaveTable, LeavesALoopForAnother)
 {
     constexpr int kPeriod = 50;
@@ -147,13 +150,13 @@ TEST(WaveTable, LeavesALoopForAnother)
     playback.unit->setPositionInternal(7 * kPeriod * kOne);
     Samples out = playback.play(320); // more than one round
     playback.unit->mLoopPoints = LoopPoints{kPeriod / 2, kPeriod + 7};
-    const Samples next = playback.play(380); // into the new one
+    const Samples next = playback.play(380); // gets into the new loop
     out.insert(out.end(), next.begin(), next.end());
     for (int i = 0; i < 700; ++i)
         ASSERT_NEAR(out[i], std::sin(2 * M_PI * i * -0.73 / kPeriod), 2e-3) << "frame " << i;
 }
 
-// Else loops of different rates would part by milliseconds in a day.
+// Otherwise loops with different sample rates would drift apart by milliseconds per day.
 TEST(WaveTable, KeepsTimeAtAnyRate)
 {
     Playback playback(silence(441), ZIRK_LOOP_NORMAL, 0, 441);
@@ -164,7 +167,8 @@ TEST(WaveTable, KeepsTimeAtAnyRate)
     EXPECT_NEAR(place, 0, 1e-4) << "after a second of 100 rounds";
 }
 
-// So that the next sound can join it, and it the one before.
+// At its start and its end the interpolation repeats the first and the last frame, so that sounds can join without a
+// gap.
 TEST(WaveTable, HoldsItsFirstAndLastFrames)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
@@ -179,7 +183,7 @@ TEST(WaveTable, HoldsItsFirstAndLastFrames)
     }
 }
 
-// Behind its end the ring goes on with silence.
+// After the end of the stream its ring buffer contains silence. The interpolation must not overshoot at that step.
 TEST(WaveTable, EndsAStreamWithoutASwing)
 {
     constexpr int kEnd = 40, kRing = 64;
@@ -205,7 +209,7 @@ TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
 
 TEST(WaveTable, IsFreeFromTheNextBlockOn)
 {
-    for (const uint64_t blocks : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer runs
+    for (const uint64_t blocks : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer has run
     {
         Playback playback(count(0, 1000));
         playback.rig.mMixerClock = blocks;
@@ -219,15 +223,15 @@ TEST(WaveTable, IsFreeFromTheNextBlockOn)
     }
 }
 
-// A stream whose ring is played to its end in a full block fades out in the next one. Eight samples of the tone add up
-// to nothing there, too: what held its last one would thump.
+// A stream whose ring buffer ends with a full block fades out in the next block. Eight samples are one period of the
+// tone: their mean is near 0. If the fade held the last sample instead of continuing the tone, there would be a thump.
 TEST(WaveTable, FadesABrightToneWhoseRingRunsDry)
 {
     Playback playback(sine(6000, 48000, 1003, 0.5f), ZIRK_LOOP_NORMAL, 0, 1003);
     playback.unit->setPositionInternal(3 * kOne);
     playback.sound.mFilledTo = 3 + 128;
     const Samples out = playback.play(256);
-    EXPECT_GT(peak({out.begin() + 128, out.end()}), 0.3f); // it fades
+    EXPECT_GT(peak({out.begin() + 128, out.end()}), 0.3f); // it fades out instead of stopping
     for (size_t i = 8; i <= out.size(); ++i)
         ASSERT_NEAR(std::accumulate(out.data() + i - 8, out.data() + i, 0.0f) / 8, 0, 0.1f) << i;
     EXPECT_EQ(peak({out.begin() + 192, out.end()}), 0);
@@ -244,6 +248,7 @@ TEST(WaveTable, LosesNothingOfWhatItWaitsFor)
         playback.sound.mFilledTo = 1024;
         const Samples out = playback.play(2 * 64);
         const int from = waits ? 3 * 64 : 6 * 64;
-        EXPECT_EQ(Samples(out.begin() + 64, out.end()), count(from + 64, from + 128)) << waits; // behind a fade
+        // The first block is a fade-in.
+        EXPECT_EQ(Samples(out.begin() + 64, out.end()), count(from + 64, from + 128)) << waits;
     }
 }
