@@ -1,4 +1,5 @@
-// Whole banks: from each source, with their paths, tables and sample data, and what a damaged one may do.
+// Whole banks: loaded from each kind of source, with their paths, tables and sample data, and what happens with damaged
+// ones.
 #include "bank/bankloader.h"
 #include "bank/resourceloader.h"
 #include "bank_writer/bank.h"
@@ -18,7 +19,7 @@ namespace
 {
 constexpr int kFrames = 3000;
 
-// A ramp: each sample says where it is.
+// A rising line: each sample shows its position.
 Signal ramp()
 {
     Signal signal{{}, 1};
@@ -32,7 +33,7 @@ std::string waveform(uint32_t number, uint32_t subsound, uint32_t mode = 1, uint
     return chunk("WAV ", id(number), element(soundBank, subsound, mode));
 }
 
-// As an author's tool does it: the engine turns the bits of each byte round and then applies the key.
+// Encrypts like an authoring tool: the engine reverses the bits of each byte and then applies the key.
 std::string enciphered(std::string bytes, const std::string &key)
 {
     for (size_t i = 0; i < bytes.size(); ++i)
@@ -66,7 +67,7 @@ BankSource inMemory(const std::string &file)
     return source;
 }
 
-// The bank owns the copy of the user data.
+// The bank gets its own copy of the user data, a pointer to `file`.
 BankSource throughCallbacks(const std::string &file)
 {
     const std::string *text = &file;
@@ -103,7 +104,7 @@ BankWaveformResourceModel &waveformOf(const RuntimeBankModel &bank, uint32_t num
     return *bank.mModels.find(Ref<BankWaveformResourceModel>(guid(number)));
 }
 
-// With a reference.
+// Requests a sound's samples and returns them with a reference, which the caller must remove.
 SampleInstance *samplesOf(const RuntimeBankModel &bank, uint32_t number, ResourceLoader &loader)
 {
     SampleInstance *sample = nullptr;
@@ -149,7 +150,7 @@ TEST_P(BankSources, GiveTheSameSampleData)
         EXPECT_EQ(sample->removeReference(true), ZIRK_OK);
         EXPECT_EQ(compressed->removeReference(true), ZIRK_OK);
         EXPECT_EQ(loader.usedBytes(), 0u);
-        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // the last sample has taken the rest with it
+        EXPECT_FALSE(waveformOf(bank, 20).mInstance); // its last sample instance has freed it
         EXPECT_EQ(loader.close(), ZIRK_OK);
     }
     EXPECT_EQ(HostFile::opened, 0);
@@ -173,7 +174,7 @@ TEST(Banks, OfEveryVersionLoad)
         EXPECT_EQ(load(engine.system(), file, bank), ZIRK_OK) << version;
         EXPECT_EQ(bank.mID, guid(1));
         ASSERT_EQ(bank.mModels.all<MappingModel>().size(), 2);
-        EXPECT_EQ(bank.mModels.all<MappingModel>()[0]->mID, guid(7)); // in the order of the IDs
+        EXPECT_EQ(bank.mModels.all<MappingModel>()[0]->mID, guid(7)); // sorted by ID
     }
 }
 
@@ -216,7 +217,7 @@ TEST(Banks, AreRefusedWithTheirReason)
 
 TEST(Banks, FindTheirPathsAndSounds)
 {
-    // "bus:/" -> "a" (and "ab" below it) | "Music", in any case.
+    // The tree of paths: "bus:/" has the children "a", with "ab" below it, and "Music". Lookups ignore case.
     const auto node = [](uint32_t key, char prefix, uint32_t below, uint32_t children)
     { return bytes(key | uint32_t(uint8_t(prefix)) << 24, below | children << 24); };
     const std::string texts = std::string("bus:/\0a\0b\0Music", 16);
@@ -271,7 +272,7 @@ TEST(Banks, HaveTheirSampleDataWithinTheirMemory)
 {
     OfflineEngine engine;
     const std::string good = bankWithSound().bytes();
-    const size_t place = good.find("SNDH") + 12; // behind the heads of the chunk and of the array
+    const size_t place = good.find("SNDH") + 12; // behind the headers of the chunk and of the array
     for (const auto &[offset, length] :
          {std::pair{0xFFFFFF00u, 0x200u}, {uint32_t(good.size()), 1u}, {0u, 0xFFFFFFFFu}})
     {
@@ -314,8 +315,8 @@ TEST(BankLoader, DoesRequestsInTheirOrder)
     }
 }
 
-// Events end at any time: before the thread has seen what they want, while it loads, and after. Whoever ends them holds
-// the engine's lock, for which the thread may be waiting.
+// Events may end at any time: before the loading thread has seen their request, while it loads, and afterwards. Whoever
+// ends them holds the engine's lock, for which the loading thread may be waiting.
 TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
 {
     OfflineEngine engine;
@@ -359,21 +360,22 @@ TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
     SampleInstance *samples[] = {samplesOf(bank, 20, loader), samplesOf(bank, 21, loader)};
     loader.update(true);
     ASSERT_EQ(samples[0]->getLoadingState(), LoadingState::Loaded);
-    EXPECT_EQ(samples[0]->removeReference(true), ZIRK_OK); // 6000 bytes: just fits
+    EXPECT_EQ(samples[0]->removeReference(true), ZIRK_OK); // fits the budget exactly
     EXPECT_EQ(loader.idleBytes(), kFrames * 2u);
-    EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // 200 more: the older one goes
+    EXPECT_EQ(samples[1]->removeReference(true), ZIRK_OK); // 200 bytes more than the budget: the older sample is freed
     EXPECT_EQ(loader.idleBytes(), 200u);
     EXPECT_EQ(loader.usedBytes(), 0u);
     auto *kept = static_cast<WaveformSamples *>(waveformOf(bank, 21).mInstance);
     ASSERT_TRUE(kept);
     SampleInstance *again = nullptr;
-    EXPECT_EQ(kept->loadSampleData(2, &again), ZIRK_OK); // at once
+    EXPECT_EQ(kept->loadSampleData(2, &again), ZIRK_OK); // still in memory, so nothing is loaded
     EXPECT_EQ(again->getLoadingState(), LoadingState::Loaded);
     EXPECT_EQ(again->removeReference(false), ZIRK_OK);
     EXPECT_EQ(loader.close(), ZIRK_OK);
 }
 
-// The host hears of the last close only when the stream has ended, and its data must still be there.
+// A stream still reads from its bank's file after the bank has been unloaded. So the host's close callback must not
+// come before the stream ends, and the user data must exist until then.
 TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
 {
     OfflineEngine engine;
@@ -395,11 +397,11 @@ TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
     ASSERT_EQ(stream->getSubSound(0, &inner), ZIRK_OK);
     engine.play(inner);
     const Samples heard = engine.renderBlocks(4).left();
-    const float centre = std::sqrt(0.5f);                        // of a mono sound, on each side
-    EXPECT_NEAR(heard[100], ramp().samples[580] * centre, 1e-4); // 10 ms on
+    const float centre = std::sqrt(0.5f);                        // the gain of a mono sound in each stereo speaker
+    EXPECT_NEAR(heard[100], ramp().samples[580] * centre, 1e-4); // the stream starts 480 frames (10 ms) into the sound
     EXPECT_NEAR(heard[2000], ramp().samples[2480] * centre, 1e-4);
     EXPECT_EQ(loader.releaseSound(stream), ZIRK_OK);
-    loader.close(); // it was still playing
+    loader.close(); // ends the stream, which was still playing
     EXPECT_EQ(HostFile::opened, 0);
 }
 
@@ -408,7 +410,7 @@ TEST(Effects, TakeTheRangesOfTheirUnit)
     OfflineEngine engine;
     BuiltInEffectModel effect;
     effect.mDSPType = ZIRK_DSP_TYPE_LOWPASS;
-    ASSERT_EQ(effect.init(engine.system()), ZIRK_OK); // the bank had none
+    ASSERT_EQ(effect.init(engine.system()), ZIRK_OK); // the bank had no values for them
     EXPECT_GT(effect.getNumDSPParameters(), 0);
     EXPECT_EQ(effect.setProperty(PropertyIndex::FirstGenericIndex, 1e9f), ZIRK_OK);
     EXPECT_EQ(effect.getParameter(0)->mFloat, float(effect.getParameter(0)->mMaximum));

@@ -1,4 +1,4 @@
-// One bank with every kind of item: what an author said arrives in the models.
+// A bank with every kind of item: each value that the author has set must arrive in the models.
 #include "bank/bankloader.h"
 #include "bank_writer/event_bank.h"
 #include "model/effect.h"
@@ -316,7 +316,8 @@ TEST_F(EveryItem, FindsItsSoundsByKey)
     EXPECT_EQ(loaded.mSoundTable->find(SoundTable::keyOf("nobody")), -1);
 }
 
-// Sections keep what only one bank has apart, and give what both have the same numbers.
+// Items in sections with different names get different numbers in each bank. Items in sections with the same name get
+// the same numbers.
 TEST(Sections, AgreeByTheirNames)
 {
     EventBank first, second;

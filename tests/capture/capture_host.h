@@ -1,4 +1,4 @@
-// A game with sounds that move, whose bank lies in a file, and captures as lists of lines.
+// For tests of captures: a bank with moving sounds, saved to a file, and captures read as lists of lines.
 #pragma once
 #include "support/event_runtime.h"
 

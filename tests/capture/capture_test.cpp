@@ -1,4 +1,4 @@
-// What a capture writes, and when it can't.
+// What a capture writes to its file, and when it fails.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -18,14 +18,14 @@ protected:
     {
         EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), flags), ZIRK_OK);
     }
-    // All behind the header, without the flush at the end.
+    // Stops the capture and returns its lines without the header and the flush at the end.
     std::vector<std::string> stop(ZIRK_RESULT expected = ZIRK_OK)
     {
         EXPECT_EQ(runtime->stopCommandCapture(), expected);
         std::vector<std::string> lines = linesOf(kFile);
         EXPECT_EQ(lines.back(), "System::flushCommands");
         lines.pop_back();
-        if (lines.back().starts_with("Playback::frame")) // that has nothing else
+        if (lines.back().starts_with("Playback::frame")) // an empty frame at the end
             lines.pop_back();
         lines.erase(lines.begin(), lines.begin() + 13);
         return lines;
@@ -146,7 +146,7 @@ TEST_F(Capture, BeginsWithWhatIsThere)
                              "# Finished printing initial instance state"}));
 }
 
-// Old readers stop at 511 characters.
+// Readers of older versions take at most 511 characters per line.
 TEST_F(Capture, SplitsListsThatAreTooLongForALine)
 {
     Street bank;
@@ -187,7 +187,7 @@ TEST_F(Capture, SaysWhenSomethingIsMissing)
     EXPECT_TRUE(lines[1].starts_with("# System::loadBankFile, /xxx")) << lines[1];
     EXPECT_TRUE(lines[3].starts_with("Playback::loadBankFinished")) << lines[3];
 
-    // A full disk.
+    // The disk is full.
     EXPECT_EQ(runtime->startCommandCapture("/dev/full", ZIRK_QUORIN_CAPTURE_NORMAL), ZIRK_OK);
     runtime.renderBlocks(1);
     EXPECT_EQ(runtime->stopCommandCapture(), ZIRK_ERR_FILE_LOAD);
@@ -199,15 +199,15 @@ TEST_F(Capture, GoesOnWhenAnotherOneIsWanted)
     EXPECT_EQ(runtime->startCommandCapture("/no/such/folder/x", 0), ZIRK_ERR_FILE_LOAD);
     EXPECT_EQ(runtime->startCommandCapture(nullptr, 0), ZIRK_ERR_BAD_ARGUMENT);
     start(ZIRK_QUORIN_CAPTURE_FLUSH | ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE);
-    EXPECT_EQ(linesOf(kFile).size(), 13u); // all is there at once
+    EXPECT_EQ(linesOf(kFile).size(), 13u); // this flag writes each line to the file at once
     EXPECT_EQ(runtime->startCommandCapture(kFile.c_str(), 0), ZIRK_ERR_BANK_LOADED);
     EXPECT_EQ(runtime->setNumListeners(2), ZIRK_OK);
     EXPECT_EQ(stop().back(), "System::setNumListeners, 2");
 
-    start(); // and ends with its runtime
+    start(); // a capture that still runs ends with its runtime
 }
 
-// A name can't add a command.
+// A line feed in a name must not start another command.
 TEST_F(Capture, KeepsEachCommandToOneLine)
 {
     start();

@@ -1,4 +1,4 @@
-// Lines of captures: what is read, what is passed over, and that each comes back as it was written.
+// The lines of a capture: which ones the reader accepts or skips, and that each reads back as it was written.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -34,7 +34,8 @@ struct Loaded
 const std::string kVersion = "Playback::version, 2, 131858\n";
 } // namespace
 
-// Every command that a capture may hold. Lists have their size as a command in front, which only the line shows.
+// Every command that a capture can contain. Those with lists begin with their size in bytes; the command's text that a
+// replay shows has no such number.
 TEST(CaptureLines, ComeBackAsTheyWereWritten)
 {
     const std::string id = "{01234567-89ab-cdef-0123-456789abcdef}", place = "{{1.5,-2,0},{0,0,0},{0,0,1},{0,1,0}}";
@@ -178,7 +179,8 @@ TEST(CaptureLines, AreReadWhateverStandsBesideThem)
         std::vector<std::string> commands;
     } kCases[] = {
         {"# a comment\n\n\r\n  System::flushCommands\r\n   # another\n", {"System::flushCommands"}},
-        {"System::setnumlisteners, 2\nSystem::setNumListeners, 2", {"System::setNumListeners, 2"}}, // no line feed
+        // No line feed at the end.
+        {"System::setnumlisteners, 2\nSystem::setNumListeners, 2", {"System::setNumListeners, 2"}},
         {"System::setNumListeners\nSystem::setNumListeners, x\nSystem::setNumListeners, 3x",
          {"System::setNumListeners, 3"}},
         {std::string(511 - longest.size(), ' ') + longest + "\n" + std::string(512 - longest.size(), ' ') + longest,
@@ -186,13 +188,13 @@ TEST(CaptureLines, AreReadWhateverStandsBesideThem)
         {std::string(100000, 'x') + "\nSystem::flushCommands", {"System::flushCommands"}},
         {"System::unregisterPlugin, " + name127 + "\nSystem::unregisterPlugin, " + name128,
          {"System::unregisterPlugin, " + name127}},
-        // Names are written as they are.
+        // Names may contain commas, quotes and braces.
         {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7", {"System::loadBankFile, /a, b/{1},1/\"c.bank, 4, 7"}},
         {"System::loadBankFile, {tmp}/Level.bank, 0, 9\nSystem::setParameterByName,  {speed}, 1, false",
          {"System::loadBankFile, {tmp}/Level.bank, 0, 9", "System::setParameterByName,  {speed}, 1, false"}},
         {kVersion + "System::setParameterByName, Wind, 2, 3, true",
          {"Playback::version, 2, 131858", "System::setParameterByName, Wind, 2, 3, true"}},
-        // Numbers that are none, from other systems.
+        // Infinities and NaN as other systems write them.
         {"Bus::setVolume, 5, 1.#INF\nBus::setVolume, 5, -1.#INF\nBus::setVolume, 5, -1.#IND\nBus::setVolume, 5, "
          "\nBus::setVolume, 5, abc",
          {"Bus::setVolume, 5, inf", "Bus::setVolume, 5, -inf", "Bus::setVolume, 5, -nan"}},
@@ -200,7 +202,7 @@ TEST(CaptureLines, AreReadWhateverStandsBesideThem)
          "true\n"
          "System::setListenerAttributes, {{1,0,0},{0,0,0},{0,0,1},{0,1,0}",
          {"System::setParameterByID, {1,2}, 3, true"}},
-        // Lists that don't hold what they say.
+        // Lists whose size or count is wrong.
         {"System::setParametersByIDs, 47, 2, {{1,2},{3,4}}, {0.5,1}, true\n"
          "System::setParametersByIDs, 48, 2, {{1,2}}, {0.5,1}, true\n"
          "System::setParametersByIDs, 4800, 33, {{1,2}}, {0.5,1}, true\n"

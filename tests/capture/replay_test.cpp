@@ -1,4 +1,4 @@
-// How a replay goes: its time, its jumps, the host's part in it, and what is left when it ends.
+// Replays of captures: their timing, seeks, the host's callbacks, and what remains when a replay ends.
 #include "capture_host.h"
 
 #include "support/log_capture.h"
@@ -60,7 +60,8 @@ protected:
     }
 
     const std::string street = Street().save("street.bank");
-    // With the bank 7, the horn 8 and one instance of it, 9, which plays from the second frame on.
+    // A capture that loads a bank (handle 7), gets the event "horn" (8) and creates an instance of it (9), which starts
+    // in the second frame.
     const std::string horn = kFrame + "0\nSystem::loadBankFile, " + street + ", 0, 7\nPlayback::loadBankFinished, " +
                              idOf(1) + ", 7, 0\nSystem::getEvent, " + idOf(Street::kHorn) +
                              ", 8\nEventDescription::createInstance, 8, 9\n" + kFrame +
@@ -86,7 +87,7 @@ TEST_F(Replay, EachFrameComesWhenItsTimeHasPassed)
     }
     EXPECT_FALSE(isPlaying());
 
-    // While it is paused its time stands still.
+    // The time of a paused replay stands still.
     EXPECT_EQ(replay->start(), ZIRK_OK);
     update(2);
     EXPECT_EQ(replay->setPaused(true), ZIRK_OK);
@@ -106,7 +107,7 @@ TEST_F(Replay, InAHurryDoesTenFramesInEachUpdate)
         text += kFrame + "48000\n";
     load(text, ZIRK_QUORIN_REPLAY_FAST);
     EXPECT_EQ(replay->start(), ZIRK_OK);
-    for (int expected : {11, 21, 26}) // with the version's line
+    for (int expected : {11, 21, 26}) // ten frames per update, plus the line with the version
     {
         update();
         EXPECT_EQ(current(), expected);
@@ -190,7 +191,7 @@ TEST_F(Replay, TakesBackWhatItHasMadeUnlessItIsToStay)
     EXPECT_EQ(banks(), 0);
 }
 
-// The host's own lock on a bus stays, and so does a bank that it has loaded itself.
+// When the replay ends, the host keeps its own lock on a bus and the bank that it has loaded itself.
 TEST_F(Replay, LeavesTheHostWhatIsItsOwn)
 {
     Quorin::Bank *bank = nullptr;
@@ -262,7 +263,8 @@ TEST_F(Replay, TakesBackAllWhenItIsReleasedInItsCallback)
     EXPECT_EQ(banks(), 0);
 }
 
-// What was stopped before the target isn't made again; a sound that the game has let go is where it would be.
+// After a seek, instances that were stopped before the target don't exist. Released ones that still play are at the
+// position that they would have reached.
 TEST_F(Replay, JumpsAsIfItHadPlayed)
 {
     load(horn + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
@@ -280,7 +282,7 @@ TEST_F(Replay, JumpsAsIfItHadPlayed)
     EXPECT_EQ(playing->getTimelinePosition(&position), ZIRK_OK);
     EXPECT_NEAR(position, 200, 35);
 
-    // Back, and to the very end.
+    // Seeks back to the start, and then to the end.
     EXPECT_EQ(replay->seekToCommand(0), ZIRK_OK);
     update(5);
     EXPECT_EQ(current(), 6);
@@ -289,12 +291,12 @@ TEST_F(Replay, JumpsAsIfItHadPlayed)
     update(2);
     EXPECT_EQ(listeners(), 2);
     EXPECT_FALSE(isPlaying());
-    EXPECT_EQ(replay->start(), ZIRK_OK); // it doesn't hurry any more
+    EXPECT_EQ(replay->start(), ZIRK_OK); // at normal speed: the seek is over
     update(5);
     EXPECT_EQ(current(), 6);
 }
 
-// In a capture that began in mid-game, all that plays was moved before it started.
+// A capture that begins in mid-game sets the position of each playing instance before it starts the instance.
 TEST_F(Replay, JumpsWithEachSoundToWhereItWas)
 {
     const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n",
@@ -305,8 +307,8 @@ TEST_F(Replay, JumpsWithEachSoundToWhereItWas)
     const struct
     {
         const char *name;
-        std::string before, after; // the start, which is at 0.1 s
-        int position;              // at 0.3 s
+        std::string before, after; // commands before and after the start at 0.1 s
+        int position;              // in ms, expected at 0.3 s
     } kCases[] = {
         {"moved before", move, "", 300},
         {"moved at once", "", move, 300},
@@ -408,7 +410,8 @@ TEST_F(Replay, LetsTheHostLoadBanksAndMakeInstances)
     EXPECT_EQ(host.calls, expected);
     EXPECT_EQ(instances(Street::kHorn), 1);
 
-    // It may stop the replay, and a failure of its own keeps it where it is.
+    // When a callback of the host fails, update() returns its error and the replay stays at that command. The callback
+    // may also stop the replay.
     host.result = ZIRK_ERR_PLUGIN_OTHER;
     EXPECT_EQ(runtime->update(), ZIRK_ERR_PLUGIN_OTHER);
     host.result = ZIRK_OK;
@@ -436,7 +439,7 @@ TEST_F(Replay, FindsBanksInAnotherFolder)
     }
 }
 
-// Handles that nobody has given, that have gone, or that name something else; commands that can't be done again.
+// Handles that are unknown, no longer valid or of the wrong type, and commands that can't be replayed.
 TEST_F(Replay, GoesOnWhateverTheFileHolds)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);

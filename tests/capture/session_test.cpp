@@ -1,4 +1,4 @@
-// A busy session, captured and played again.
+// Busy sessions are captured and replayed: the replay must make the same calls and give the same output.
 #include "capture_host.h"
 
 #include <map>
@@ -7,7 +7,7 @@ namespace Quorin = ZIRK::Quorin;
 
 namespace
 {
-// What a game does in `blocks` updates, and how that sounds.
+// A busy game. play() makes its calls in `blocks` updates and returns their output.
 class Game
 {
 public:
@@ -50,7 +50,7 @@ private:
             done(mCars.back()->start());
         }
         if (update % 7 == 3)
-            return; // a game needn't say something each time
+            return; // some updates without calls
         for (Quorin::EventInstance *car : mCars)
         {
             const ZIRK_3D_ATTRIBUTES place = {{number(30), 0, number(30)}, {}, {0, 0, 1}, {0, 1, 0}};
@@ -94,14 +94,15 @@ private:
     std::vector<Quorin::EventInstance *> mCars;
 };
 
-// From the first sample that is heard.
+// The signal from its first audible sample on.
 Samples soundOf(const Signal &signal, int length = -1)
 {
     const auto first = std::find_if(signal.samples.begin(), signal.samples.end(), [](float x) { return x != 0; });
     return {first, length < 0 ? signal.samples.end() : first + length};
 }
 
-// From the first bank on. Handles are numbers from 1 on, in the order in which they come.
+// The commands from the first loaded bank on. Handles become #1, #2 ... in the order in which they appear, so that two
+// captures can be compared.
 std::vector<std::string> commandsIn(const std::string &path)
 {
     std::vector<std::string> lines = linesOf(path);
@@ -126,8 +127,9 @@ std::vector<std::string> commandsIn(const std::string &path)
 }
 } // namespace
 
-// Calls before each update, and events that start others, or themselves, when they end. A replay finds them where they
-// were, also at a rate at which no block is a whole number of ticks, and whenever it begins.
+// The host makes calls in a callback before each update, and events start others or themselves when they end. A replay
+// must repeat these calls at the same time, even at a sample rate at which a block isn't a whole number of ticks, and
+// whenever the replay begins.
 TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
 {
     const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "callbacks.txt";
@@ -165,7 +167,7 @@ TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
                           [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *, void *)
                           {
                               ++updates;
-                              for (int i = 0; i < 12; ++i) // more than a replay does frames in an update
+                              for (int i = 0; i < 12; ++i) // more than the frames that a replay carries out per update
                                   EXPECT_EQ(car->setVolume(float((updates + i) % 10) / 10), ZIRK_OK);
                               return ZIRK_OK;
                           },
@@ -194,7 +196,8 @@ TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
     }
 }
 
-// Also where a limit chooses by the places that the cars get after their start.
+// The instance limit steals the furthest car, so the replay must also repeat the positions that cars get after their
+// start.
 TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
 {
     const std::string bank = Street(1, 2).save("street.bank"), first = testing::TempDir() + "first.txt",
@@ -216,7 +219,7 @@ TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
         again = runtime.renderBlocks(kBlocks + 10);
         ASSERT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     }
-    // A replay begins when the host wants it to, and its runtime has other handles.
+    // The replay starts later than the capture did, and its runtime has other handles.
     EXPECT_EQ(soundOf(again, int(soundOf(played).size())), soundOf(played));
     const std::vector<std::string> captured = commandsIn(first), repeated = commandsIn(second);
     ASSERT_GT(captured.size(), 1000);
@@ -224,7 +227,7 @@ TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
         ASSERT_EQ(captured[i], i < repeated.size() ? repeated[i] : "") << i;
 }
 
-// The game sets the ground behind the start of a step, in the same frame.
+// The game sets the parameter "Ground" after it has started a step, but in the same frame.
 TEST(CaptureSession, BeginsEventsWithAllThatTheirFrameHasSet)
 {
     Street street;
@@ -262,7 +265,7 @@ TEST(CaptureSession, BeginsEventsWithAllThatTheirFrameHasSet)
     EXPECT_EQ(soundOf(runtime.renderBlocks(70), int(played.size())), played);
 }
 
-// One level goes and the next one comes in the same frame.
+// The game unloads one level's bank and loads the next one in the same frame.
 TEST(CaptureSession, ChangesLevelsWithoutALostUpdate)
 {
     const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "levels.txt";
@@ -293,7 +296,8 @@ TEST(CaptureSession, ChangesLevelsWithoutALostUpdate)
     EXPECT_TRUE(soundOf(runtime.renderBlocks(60), int(played.size())) == played);
 }
 
-// One event starts anew in the frame of the first line; another one fades since it was stopped at its sustain point.
+// When the capture begins, one event is restarted in the same frame. Another one is fading out, as it was stopped at
+// its sustain point.
 TEST(CaptureSession, BeginsAmongEventsThatStartAnewAndThatEnd)
 {
     Street street;

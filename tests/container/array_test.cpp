@@ -1,3 +1,4 @@
+// The arrays of the engine: how they grow, and that they refuse invalid sizes and positions.
 #include "container/array.h"
 #include "support/log_capture.h"
 
@@ -60,7 +61,7 @@ TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
     EXPECT_EQ(numbers(array), (std::vector{3, 4, 5, 9, 10, 0, 0}));
 }
 
-// Growth frees the buffer that the value stands in.
+// The value is an element of the array itself. When the array grows, it frees the buffer that contains the value.
 TEST(DynamicArray, TakesAValueOutOfItself)
 {
     DynamicArray<std::string> array;

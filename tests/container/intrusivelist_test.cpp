@@ -1,3 +1,4 @@
+// Lists whose links are part of the elements: order, sorting, and changes during a walk.
 #include "container/intrusivelist.h"
 
 #include <algorithm>
@@ -64,7 +65,7 @@ TEST(IntrusiveList, VisitsWhatIsStillThereWhenItsTurnComes)
             visited.push_back(item->number);
             if (item->number == 0)
                 add(5);
-            if (item->number == 1) // it ends itself, the next one and the last
+            if (item->number == 1) // removes itself, the next item and the last one
                 for (int gone : {1, 2, 4})
                     items[gone].reset();
         });
@@ -77,7 +78,7 @@ TEST(IntrusiveList, SortsAsTheStandardStableSortDoes)
     std::mt19937 random(7);
     for (int count : {0, 1, 2, 3, 17, 1000})
     {
-        // The last digit is the key; the rest tells equal ones apart.
+        // Sorted by the last digit; the other digits tell equal items apart.
         std::vector<std::unique_ptr<Item>> items;
         std::vector<int> expected;
         IntrusiveList<Item> list;

@@ -1,3 +1,4 @@
+// The engine's hash map: compared with std::map, and its order of iteration.
 #include "container/map.h"
 #include "support/log_capture.h"
 
@@ -23,7 +24,7 @@ TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
     std::map<uint32_t, int> model;
     for (int step = 0; step < 100000; ++step)
     {
-        const uint32_t key = random() % 500 * 64; // collides until there are many buckets
+        const uint32_t key = random() % 500 * 64; // these keys share buckets until there are many
         if (random() % 2)
         {
             ASSERT_EQ(map.forceInsert(key, step), ZIRK_OK);
@@ -44,7 +45,7 @@ TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
     EXPECT_EQ(visited, int(model.size()));
 }
 
-// The order in which entries are met follows from the keys and their history alone: whoever walks a map relies on it.
+// The order of iteration depends only on the keys and on the history of the map. Callers rely on that.
 TEST(Map, IsWalkedInTheOrderOfBucketsAndOfLinking)
 {
     Numbers map;

@@ -1,3 +1,4 @@
+// Memory tracking: how many bytes each owner, such as a bus or an event, has allocated.
 #include "runtime/memory.h"
 #include "runtime/memory_tracking.h"
 #include "runtime/thread.h"
@@ -113,7 +114,7 @@ TEST(TrackingOff, KnowsNothing)
     ASSERT_EQ(createLock(), ZIRK_OK);
     ASSERT_EQ(init(), ZIRK_OK);
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
-    MemPool::global().free(block); // from before: changes nothing
+    MemPool::global().free(block); // allocated before the tracking started: has no effect
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
     release();
 }
@@ -121,7 +122,7 @@ TEST(TrackingOff, KnowsNothing)
 TEST(TrackingOff, GivesBackWhatAFailedStartHasTaken)
 {
     static int left;
-    left = 2; // the lock and half of the books
+    left = 2; // allocations that succeed: the lock and the first part of the tables
     MemPool &pool = MemPool::global();
     const uint32_t before = pool.currentBytes();
     pool.setCallbacks([](unsigned int size, ZIRK_MEMORY_TYPE, const char *)

@@ -1,3 +1,4 @@
+// The list of playing channels, which is sorted by importance.
 #include "core/playingchannels.h"
 
 #include <algorithm>
@@ -6,7 +7,7 @@
 #include <random>
 #include <vector>
 
-// Against a plain vector and the library's stable sort.
+// Compared with a plain vector and std::stable_sort.
 TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
 {
     constexpr int kChannels = 50;
@@ -37,14 +38,14 @@ TEST(PlayingChannels, StayInOrderWhileTheyComeAndGo)
         }
         else
         {
-            keys[channel] = random() % 4 ? random() % 2570257 : 10000; // many are equally loud
+            keys[channel] = random() % 4 ? random() % 2570257 : 10000; // many get the same key
             playing.setKey(channel, keys[channel]);
         }
         std::vector<int> found;
         for (const int each : playing)
             found.push_back(each);
         ASSERT_EQ(found, expected) << step;
-        // Of equal ones the last to come.
+        // Among equal channels it is the one that was added last.
         const auto least =
             std::max_element(expected.rbegin(), expected.rend(), [&](int a, int b) { return keys[a] < keys[b]; });
         ASSERT_EQ(playing.leastImportant(), expected.empty() ? -1 : *least) << step;

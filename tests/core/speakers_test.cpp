@@ -1,3 +1,4 @@
+// The positions of the speakers in each speaker mode, and the channel masks.
 #include "core/speakers.h"
 
 #include <cmath>

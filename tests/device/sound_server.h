@@ -1,5 +1,5 @@
-// A sound server of the test's own. Its speakers play as fast as the test listens: time stands still in between, so
-// nothing that is heard depends on the speed of the machine.
+// Runs a PulseAudio server for a test. Its speakers play only as fast as the test reads their output, so the result
+// doesn't depend on the speed of the machine.
 #pragma once
 #include "bank_writer/signal.h"
 #include "support/happens.h"
@@ -84,7 +84,7 @@ public:
             << "pulseaudio does not start: is it installed?";
         ask("hello");
         mSpeakers = open(path("speakers").c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-        fcntl(mSpeakers, F_SETPIPE_SZ, 4096); // not more than one block ahead of the listener
+        fcntl(mSpeakers, F_SETPIPE_SZ, 4096); // at most one block ahead of the test
     }
     void stop()
     {
@@ -94,20 +94,20 @@ public:
         for (const char *file : {"speakers", "socket", "questions"})
             std::filesystem::remove(path(file));
     }
-    // A server that hangs.
+    // Makes the server hang, and lets it continue.
     void freeze() const { mServer->signal(SIGSTOP); }
     void thaw() const { mServer->signal(SIGCONT); }
 
-    // One that hears silence, the default input from now on.
+    // Adds a microphone that records silence, as the default input.
     void plugMicrophone() const
     {
         ask("load-module module-null-source source_name=microphone");
         ask("set-default-source microphone");
     }
     void unplugMicrophone() const { ask("unload-module module-null-source"); }
-    // Without any, programs have nowhere to play.
+    // Removes the only speakers, so that programs have no output.
     void unplugSpeakers() const { ask("unload-module module-pipe-sink"); }
-    // Speakers that nobody hears, and what they play as the default input: programs that change a voice play it there.
+    // Adds a virtual cable: an output whose sound is the default input, as voice changers use it.
     void plugCable() const
     {
         ask("load-module module-null-sink sink_name=cable");
@@ -116,10 +116,11 @@ public:
     }
     void unplugCable() const { ask("unload-module module-null-sink"); }
 
-    // As when a program of the session comes: something appears beside the server's socket.
+    // Creates a file beside the server's socket, as other programs of the session do when they start.
     void makeNews() const { std::ofstream(path("news")) << "\n"; }
 
-    // What its speakers play next. They go on when the server has got what comes then from the program that plays.
+    // Reads what the speakers play next. They wait until the server has got more than one block from the playing
+    // program.
     Signal hear(int frames) const
     {
         Signal heard{Samples(size_t(frames) * size_t(mChannels)), mChannels};
@@ -137,7 +138,7 @@ public:
         return heard;
     }
 
-    // And in the end, when who plays gives no more: until nothing comes.
+    // Reads the rest after the program has stopped playing.
     Signal hearRest() const
     {
         Signal heard{{}, mChannels};
@@ -150,13 +151,13 @@ public:
                 heard.samples.insert(heard.samples.end(), block, block + size_t(bytes) / sizeof(float));
                 silentReads = 0;
             }
-            ZIRK_OS_Time_Sleep(10); // as long as a block lasts
+            ZIRK_OS_Time_Sleep(10); // the duration of a block
         }
         return heard;
     }
 
 private:
-    static constexpr double kBlockMs = 10.7; // 4096 bytes, which is what the speakers take at once
+    static constexpr double kBlockMs = 10.7; // for 4096 bytes, which the speakers take at once
 
     std::string path(const std::string &file) const { return mFolder + "/" + file; }
 
@@ -174,7 +175,7 @@ private:
         }
         return answer;
     }
-    // Of the one program that plays: what the server has and the speakers have not.
+    // How much sound of the playing program is in the server and hasn't reached the speakers.
     double queuedMs() const
     {
         const std::string programs = ask("list-sink-inputs"), label = "current latency: ";

@@ -1,4 +1,4 @@
-// The whole way out of the machine and in again: the engine, the system's sound interface and a real sound server.
+// Output and recording through the system's sound interface and a real sound server.
 #include "device/sound_server.h"
 #include "support/log_capture.h"
 #include "support/make_sound.h"
@@ -48,7 +48,7 @@ public:
         ZIRK::Channel *channel = nullptr;
         EXPECT_EQ(mSystem->playSound(sound(signal), nullptr, false, &channel), ZIRK_OK);
     }
-    // Lets the server's speakers play, with an update every 10 ms.
+    // Reads what the speakers play, with an update of the engine every 10 ms.
     Signal listen(const SoundServer &server, double seconds)
     {
         Signal heard;
@@ -62,7 +62,7 @@ public:
         }
         return heard;
     }
-    // Updates until the output is this one.
+    // Updates the engine until it uses the output `type`.
     bool changesTo(ZIRK_OUTPUTTYPE type)
     {
         return happens(
@@ -95,7 +95,7 @@ float largestBreak(const Samples &samples, double frequency)
     return float(largest);
 }
 
-// How often this process has slept and gone on, apart from the thread that asks.
+// How often the threads of this process have woken up, without the calling thread.
 int wakeUps()
 {
     int count = 0;
@@ -135,7 +135,7 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
     EXPECT_FALSE(log.contains("Starvation")) << log.text();
 }
 
-// On a battery each costs. One thread mixes a block, another brings it to the server.
+// Each wake-up costs battery power. A block needs two: one thread mixes it, another one sends it to the server.
 TEST(SoundServer, WakesAGameTwiceForEachBlock)
 {
     SoundServer server;
@@ -148,7 +148,7 @@ TEST(SoundServer, WakesAGameTwiceForEachBlock)
     EXPECT_LT((wakeUps() - before) / (heard.frames() / 512.0), 2.5);
 }
 
-// The sound rises step by step, so that each sample tells its place.
+// The sound rises steadily, so that each sample shows its position.
 TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
 {
     constexpr float kStep = 1e-5f;
@@ -173,7 +173,7 @@ TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
     for (size_t i = 1; i < heard.size(); ++i)
         ASSERT_LT(std::abs(heard[i] - heard[i - 1]), 0.01f) << i;
     const float last = *std::max_element(heard.begin(), heard.begin() + ptrdiff_t(pause));
-    const size_t first = pause + size_t(firstSound(after)); // where it has risen from silence to its place again
+    const size_t first = pause + size_t(firstSound(after)); // where the sound starts again
     const float later = heard[first + 1000];
     EXPECT_NEAR(later - last, 1000 * kStep, 150 * kStep) << "from " << last << " to " << later;
 }
@@ -192,7 +192,7 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
         EXPECT_NEAR(recorded.channel(channel, recorded.frames() - 1)[0], 0.1f * float(channel + 1), 1e-5f) << channel;
 }
 
-// A sound card has a rate of its own and no server that would convert.
+// Without a server nothing converts to the sample rate of a sound card. Here the device has a fixed rate of 44100 Hz.
 TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
 {
     SoundServer server;
@@ -256,7 +256,7 @@ TEST(SoundServer, IsRecordedWhileItPlays)
     ZIRK::Sound *target = engine.sound(mono(silence(96000)));
     ASSERT_EQ(engine->recordStart(1, target, false), ZIRK_OK);
     engine.listen(server, 2);
-    for (bool recording = true; recording;) // until it is full
+    for (bool recording = true; recording;) // until the sound is full
     {
         engine.listen(server, 0.1);
         ASSERT_EQ(engine->isRecording(1, &recording), ZIRK_OK);
@@ -271,7 +271,7 @@ TEST(SoundServer, IsRecordedWhileItPlays)
     EXPECT_NEAR(rms(recorded), 0.5f, 1e-3f) << "a sine of level 1 in the middle of two speakers";
 }
 
-// It offers what it plays in place of a microphone: the machine would hear itself.
+// Without a microphone the server offers its own output as the default input. The engine must not record that.
 TEST(SoundServer, RecordsNothingWithoutAMicrophone)
 {
     SoundServer server;
@@ -408,7 +408,7 @@ TEST(SoundServer, MayBeTooSlowForInit)
     EXPECT_NEAR(recorded.left(recorded.frames() - 1)[0], 0.5f * std::sqrt(0.5f), 1e-5f);
 }
 
-// The configuration may be all that hangs: it can name a server on a machine that is off, or lie on one.
+// Reading the configuration may hang, too: it may name a server on a machine that is off, or be stored on one.
 TEST(SoundServer, MayKeepItsConfigurationBack)
 {
     const std::string configuration = testing::TempDir() + "asound.pipe";
@@ -426,13 +426,13 @@ TEST(SoundServer, MayKeepItsConfigurationBack)
                                               return count;
                                           });
     EXPECT_EQ(drivers.wait_for(std::chrono::seconds(20)), std::future_status::ready);
-    std::ofstream(configuration) << "\n"; // whoever still reads goes on
+    std::ofstream(configuration) << "\n"; // lets the thread that still reads the pipe continue
     EXPECT_EQ(drivers.get(), 0);
     unsetenv("ALSA_CONFIG_PATH");
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-// As on a machine without sound, where the default device stands for none.
+// On a machine without sound the default device may be a "null" device, which accepts any amount of samples at once.
 TEST(SystemSound, KeepsTimeThoughItTakesEverythingAtOnce)
 {
     const std::filesystem::path home =

@@ -210,7 +210,7 @@ TEST(CompressedSample, LoopsOnTheExactFrame)
 {
     CodecRig rig(100);
     rig.sound.mMode = ZIRK_LOOP_NORMAL;
-    rig.sound.mLoopPoints = LoopPoints{18, 22}; // starts inside a block and ends inside another one
+    rig.sound.mLoopPoints = LoopPoints{18, 22}; // frames 18 to 39: each round starts inside a block
     rig.sound.mLoopCount = 2;
     DSPSource *unit = rig.play();
     Samples expected;

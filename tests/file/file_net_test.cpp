@@ -1,4 +1,4 @@
-// Servers that answer well, slowly, in part, or with lies.
+// Files over HTTP: from servers that answer correctly, slowly, incompletely or wrongly.
 #include "file/file_net.h"
 #include "support/happens.h"
 #include "support/http_server.h"
@@ -52,7 +52,8 @@ private:
     FileNet mFile;
 };
 
-// A stalled test must not wait long, and one that hangs must fail.
+// Sets the network timeout for a test: short ones for servers that stall, so that the test is quick and still fails if
+// a call hangs.
 struct Timeout
 {
     explicit Timeout(int ms) { ZIRK_Net_SetTimeout(ms); }
@@ -124,7 +125,7 @@ TEST(FileNet, ReadsWhatTheServerSendsHoweverItIsCut)
             snprintf(line, sizeof line, "%zx;extension=1\r\n", std::min(size, bytes.size() - at));
             client.send(line + bytes.substr(at, size) + "\r\n");
         }
-        client.send("0\r\n\r\nHTTP/1.1 200 OK"); // what follows the end isn't audio
+        client.send("0\r\n\r\nHTTP/1.1 200 OK"); // bytes after the last chunk aren't audio
         client.fallSilent();
     };
     const HttpAnswer dripping = [&](HttpConnection &client)
@@ -197,7 +198,7 @@ TEST(FileNet, AsksForTheRestWhenItSeeks)
     EXPECT_NE(server.request(1).find("-\r\n"), std::string::npos) << "an open end: the size may not be known";
 }
 
-// For what is read whole the server need not know ranges.
+// A file that is kept in memory as a whole needs only one request, so the server need not support ranges.
 TEST(FileNet, AsksOnceForWhatItKeeps)
 {
     const std::string bytes = noise(50'000);
@@ -218,7 +219,8 @@ TEST(FileNet, AsksOnceForWhatItKeeps)
     file.close();
 }
 
-// It would play the wrong place.
+// This server ignores the requested range and sends the file from its start. The client must not take that for the
+// range.
 TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
 {
     HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", noise(50'000)));
@@ -229,7 +231,7 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
     EXPECT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
 }
 
-// Playlists name them as they are written on the disk.
+// Playlists contain names as they are on the disk, without escapes.
 TEST(FileNet, AsksForNamesWithSpacesAndLettersOfAllLanguages)
 {
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
@@ -239,7 +241,7 @@ TEST(FileNet, AsksForNamesWithSpacesAndLettersOfAllLanguages)
         << server.request(0);
 }
 
-// --- Who learns the password
+// --- Redirects and passwords
 
 TEST(FileNet, FollowsRedirectsAndTellsThePasswordToNobodyElse)
 {
@@ -399,7 +401,7 @@ TEST(FileNet, TakesTitlesOutOfTheAudio)
     }
 }
 
-// --- Patience
+// --- Timeouts
 
 TEST(FileNet, WaitsNoLongerThanTheTimeout)
 {
@@ -473,7 +475,7 @@ TEST(FileNet, LetsGoOfASilentServerAtOnce)
     }
 }
 
-// The line stalls while a song is loaded ahead, and the player stops it and plays it again.
+// The connection stalls during the read-ahead. Meanwhile the player stops the song and plays it again.
 TEST(FileNet, GoesOnWhereAStopHasCutIt)
 {
     const std::string bytes = noise(30'000);
@@ -494,7 +496,7 @@ TEST(FileNet, GoesOnWhereAStopHasCutIt)
         return file->percentBuffered() > 70;
     };
     EXPECT_TRUE(happens(isLoadedAhead));
-    usleep(20'000); // until it waits for more
+    usleep(20'000); // until the read-ahead waits for more data
     const auto isCut = [&]
     {
         file->cancel();
@@ -507,7 +509,7 @@ TEST(FileNet, GoesOnWhereAStopHasCutIt)
     EXPECT_EQ(server.numRequests(), 2);
 }
 
-// A skip is heard when its first sounds are there, not when a whole block is.
+// After a seek a read must return as soon as its own bytes have arrived, not only when the whole block is there.
 TEST(FileNet, GivesWhatHasComeOfABlock)
 {
     const std::string bytes = noise(300'000);

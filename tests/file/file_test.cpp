@@ -1,4 +1,5 @@
-// What a reader gets through each kind of buffer must be what the source holds.
+// Files from disk, from memory and from the host's callbacks: through each kind of buffer, a read must return the bytes
+// of the source.
 #include "file/file_disk.h"
 #include "file/file_memory.h"
 #include "file/file_user.h"
@@ -165,7 +166,7 @@ TEST(File, GivesTheSourcesBytesWhereverItIsRead)
     {
         const char *source;
         uint32_t block;
-        uint32_t doubled; // 0: one block
+        uint32_t doubled; // size of the double buffer; 0: a single block
         uint32_t length;
         uint32_t start;
     };
@@ -243,7 +244,7 @@ TEST(File, KeepsToItsWindow)
         EXPECT_EQ(file.seek(0, SEEK_FROM_END), ZIRK_OK);
         file.tell(&position);
         EXPECT_EQ(position, c.expected);
-        // No seek leaves the window.
+        // No seek leaves the range that was opened.
         EXPECT_EQ(file.seek(-1000, SEEK_FROM_HERE), ZIRK_OK);
         file.tell(&position);
         EXPECT_EQ(position, 0u);
@@ -251,7 +252,7 @@ TEST(File, KeepsToItsWindow)
     }
 }
 
-// Positions have 32 bits, all of which count. What lies behind them is not there.
+// Positions are unsigned 32-bit numbers. A larger file appears to end at the last one.
 TEST(File, ReadsUpToFourGigabytes)
 {
     struct Case
@@ -313,7 +314,7 @@ TEST(File, SwapsAndDeciphersElements)
     file.read(plain.data() + 4, 1, 2, nullptr);
     for (int i = 0; i < 6; ++i)
         EXPECT_EQ(plain[i], reversed(stored[i]) ^ "key"[i % 3]) << i;
-    // A seek finds the key's place again.
+    // After a seek the decryption must continue at the right byte of the key.
     file.seek(4, SEEK_FROM_START);
     uint8_t fifth = 0;
     file.read(&fifth, 1, 1, nullptr);
@@ -335,7 +336,8 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
             ASSERT_EQ(file.open("stream", 0, 0, nullptr), ZIRK_OK);
             EXPECT_EQ(file.seek(5000, SEEK_FROM_START), ZIRK_ERR_SEEK_FAILED);
 
-            // A header is read and read again; then the switch to two blocks must keep what has come.
+            // A codec reads the header and returns to it. Then the switch to double buffering must keep the data that
+            // has been read, as the source can't seek.
             Bytes head(3000);
             ASSERT_EQ(file.read(head.data(), 1, 3000, nullptr), ZIRK_OK);
             ASSERT_EQ(file.seek(10, SEEK_FROM_START), ZIRK_OK);
@@ -347,7 +349,7 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
         }
 }
 
-// A station that plays for days. What the host gives begins with its place.
+// A radio station that plays for days. The data of each read begin with their position in the stream.
 TEST(File, GoesOnBehindFourGigabytesOfAStation)
 {
     constexpr uint32_t kBlock = 1 << 26;
@@ -391,7 +393,8 @@ TEST(File, EndsWhileTheHostStillOwesARead)
         std::lock_guard lock(host.mutex);
         host.stalled = true;
     }
-    // A reader that waits for the stalled host goes on when another thread cancels. Only what has begun is cancelled.
+    // cancel() from another thread ends a read that waits for the stalled host. The host must get cancels only for
+    // requests that it has begun.
     std::atomic<bool> gone = false;
     std::thread reader(
         [&]
@@ -416,7 +419,7 @@ TEST(File, EndsWhileTheHostStillOwesARead)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// The host must let go of the request, or it would write into memory that has gone with the file.
+// The host must drop the request. Otherwise it would write to the file's buffer after that has been freed.
 TEST(File, IsCancelledJustWhenItAsksTheHost)
 {
     HostFiles host(noise(10000), true);
@@ -438,14 +441,15 @@ TEST(File, IsCancelledJustWhenItAsksTheHost)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// Else a song whose length is a guess would end there for ever.
+// A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would end there for
+// good.
 TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
 {
     HostFiles host(noise(10000));
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("song", 0, 0, nullptr), ZIRK_OK);
-    for (const int place : {0, 5000}) // where the source stands, and where it has to go first
+    for (const int place : {0, 5000}) // without and with a seek of the source
     {
         uint8_t byte = 0;
         file.cancel();
@@ -458,8 +462,9 @@ TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// A stream that is stopped and played again reads on while the host may still be at the cancel. That must not end the
-// next read, whose memory would go while the host fills it.
+// When a stream is stopped and played again, the host may still be in its cancel callback. The next read must wait for
+// the callback to return. Otherwise the callback could end the new request, and the host would fill memory that has
+// been freed.
 TEST(File, ReadsOnOnlyWhenACancelIsThrough)
 {
     const Bytes content = noise(10000);
@@ -515,7 +520,7 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-// What a host shows of a stream that runs dry.
+// Hosts show this value when a stream runs dry.
 TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
 {
     HostFiles host(noise(100000), true);

@@ -1,4 +1,4 @@
-// Whole banks of any version, and then what their models calculate from the values in them.
+// Loads damaged banks of any version, and runs the calculations of their models with the values in them.
 //
 //     tests/fuzz/run bank_fuzz [seconds] [corpus folder]
 #include "bank/runtimebank.h"
@@ -85,7 +85,7 @@ template <class Model> void writeList(BankStream &s, const char *id)
     model.serialize(s);
 }
 
-// One model of each class.
+// Writes a bank with one model of each class.
 void writeBank(BankStream &s)
 {
     const BankScope riff{s, "RIFF", "QBN "};
@@ -140,7 +140,7 @@ void writeBank(BankStream &s)
         s.obsolete(2);
     }
     {
-        // "a" and "ab".
+        // The paths "a" and "ab".
         const BankScope paths{s, "STDT"};
         const uint8_t bytes[] = {
             1,    0, 0,   0, 9, 0, 8, 0, 0xFF, 0xFF, 0xFF, 0, 1, 0, 0,    1,    0,    0, 0, 'a', 2, 0, 0, 2, 0xFF, 0xFF,

@@ -15,7 +15,7 @@ namespace
 {
 std::string gBank;
 
-// The bank's file, whatever its name.
+// Every file name opens the bank.
 ZIRK_RESULT openBank(const char *, unsigned int *size, void **handle, void *)
 {
     *size = unsigned(gBank.size());
@@ -84,7 +84,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     float samples[2048];
     unsigned int length = 0, got = 0;
     sound->getLength(&length, ZIRK_TIMEUNIT_PCM);
-    length = std::min(length, 4000000u); // no need to wait for the end of long ones
+    length = std::min(length, 4000000u); // limits the time for long songs
     for (unsigned int position : {0u, length / 3, length / 2, 17u})
         if (sound->seekData(position) == ZIRK_OK)
             for (int i = 0; i < 4; ++i)

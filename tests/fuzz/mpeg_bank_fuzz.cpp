@@ -10,7 +10,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
         return 0;
     const int channels = 1 + data[0] % 8;
     const uint32_t start = data[1] * 500u;
-    const uint32_t end = uint32_t(size - 4) * (64 + data[2] % 64) / 127; // the file may go on behind the sound
+    const uint32_t end = uint32_t(size - 4) * (64 + data[2] % 64) / 127; // the file may be longer than the sound
     const uint32_t count = 1 + data[3] * 16u;
 
     MemoryFile file;
@@ -38,7 +38,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     for (const uint32_t position : {0u, start})
     {
         codec->setPosition(0, position, ZIRK_TIMEUNIT_PCM);
-        void *const samples = malloc(size_t(count) * uint32_t(channels) * 2); // exactly what is asked for
+        // Exactly this size, so that sanitizers catch any access beyond.
+        void *const samples = malloc(size_t(count) * uint32_t(channels) * 2);
         uint32_t got = 0;
         codec->read(samples, count, &got);
         if (got > count)

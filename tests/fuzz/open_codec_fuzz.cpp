@@ -36,7 +36,7 @@ struct Points : SyncPointOwner
     size_t mLength = 0;
 };
 
-// Else libogg drops nearly every page that was changed.
+// libogg drops pages with a wrong checksum. Without this it would drop nearly every page that the fuzzer has changed.
 void repairChecksums(std::vector<uint8_t> &file)
 {
     constexpr size_t kHeader = 27; // its last byte counts the segments, whose lengths follow
@@ -57,7 +57,7 @@ void repairChecksums(std::vector<uint8_t> &file)
 }
 } // namespace
 
-// libvorbisfile 1.3.7 forgets 8 bytes when the headers of a later link are damaged.
+// libvorbisfile 1.3.7 leaks 8 bytes when the headers of a later link are damaged.
 extern "C" const char *__lsan_default_suppressions()
 {
     return "leak:libvorbisfile.so";
@@ -97,14 +97,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
             {
                 const int subSound = codec->numsubsounds ? int(i) % codec->numsubsounds : 0;
                 codec->getWaveFormat(subSound, &format);
-                // Songs play on without an end, and a seek plays up to its target.
+                // Songs may be endless, and a seek in them plays everything up to its target.
                 const uint32_t length = description.getmusicspeed ? 1 << 20 : format.lengthpcm;
                 if (i && codec->setPosition(subSound, uint32_t(uint64_t(length) * (i - 1) / 7), ZIRK_TIMEUNIT_PCM) !=
                              ZIRK_OK)
                     continue;
                 if (description.soundcreate)
                     description.soundcreate(codec, subSound, reinterpret_cast<ZIRK_SOUND *>(&points));
-                void *const samples = // exactly what is asked for
+                void *const samples = // exactly this size, so that sanitizers catch any access beyond
                     malloc(size_t(step) * bytesPerSample(format.format) * uint32_t(format.channels));
                 uint32_t got = 0;
                 codec->read(samples, step, &got);

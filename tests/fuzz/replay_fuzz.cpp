@@ -1,4 +1,4 @@
-// Damaged captures, looked through and played, while the host jumps about in them.
+// Reads and plays damaged captures, while the host seeks in them.
 //
 //     tests/fuzz/run replay_fuzz [seconds] [corpus folder]
 #include "bank_writer/event_bank.h"
@@ -11,7 +11,7 @@
 
 namespace
 {
-// A bell with parameters and a drone that waits for its key, on a bus with a VCA.
+// The bank of the game: an event with parameters, another one with a sustain point, and a bus with a VCA.
 struct World : EventBank
 {
     World()
@@ -45,7 +45,7 @@ void update(int times)
         ZIRK_Quorin_System_Update(gSystem);
 }
 
-// What a game would say of each thing.
+// Captures a session with a call of each kind.
 void writeSession(const std::string &capture)
 {
     ZIRK_QUORIN_BANK *bank;
@@ -118,7 +118,7 @@ extern "C" int LLVMFuzzerInitialize(int *count, char ***arguments)
     return 0;
 }
 
-// The last bytes are what the host does.
+// The last four bytes choose what the host does.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
 {
     if (size < 8)

@@ -14,7 +14,7 @@ namespace
 {
 constexpr int kChannels[] = {1, 2, 6, 8};
 
-// Memory of exactly its size, so that any byte beyond is caught.
+// Memory of exactly this size, so that sanitizers catch any access beyond.
 struct Block
 {
     explicit Block(size_t bytes) : memory(aligned_alloc(16, (bytes + 15) / 16 * 16)) { std::memset(memory, 0, bytes); }
@@ -56,7 +56,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size)
     size -= 3;
     if (isSetup)
     {
-        // The start of a setup that is built in, and then the input.
+        // The start of a built-in setup, followed by the input.
         const PackedCodecSetup &whole = gPackedCodecSetups[0];
         const uint32_t kept = std::min(choice * 16u, whole.length);
         const size_t length = kept + size;

@@ -1,4 +1,5 @@
-// The rooms of the mixer are not built for the programs here; the library chooses its kernels when it is loaded.
+// The fuzzers are built without the mixer. These stand for the functions that choose its kernels when the library is
+// loaded.
 #include "runtime/startup.h"
 
 void selectMixKernels() {}

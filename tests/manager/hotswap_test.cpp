@@ -176,6 +176,7 @@ TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
     EXPECT_NEAR(peak(runtime.renderBlocks(50).left()), kTone * kSide, 1e-4f);
 }
 
+// Banks that a tool pushes contain no samples. A changed sound comes as a file of its own.
 TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
 {
     EventRuntime runtime;

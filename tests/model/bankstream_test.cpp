@@ -1,4 +1,4 @@
-// The form of chunks, elements and arrays, and what a damaged file may claim.
+// How banks store chunks, elements and arrays, and how the reader reacts to damaged ones.
 #include "bank_writer/bytes.h"
 #include "model/curve.h"
 #include "runtime/hash.h"
@@ -8,7 +8,7 @@
 
 namespace
 {
-// Hands the bytes over and returns what the stream thinks of them.
+// Reads the bytes with `read` and returns the result of the stream.
 template <class Read> ZIRK_RESULT reading(const std::string &bytes, Read read)
 {
     BankReader file(bytes);
@@ -63,7 +63,8 @@ TEST(BankStream, CountsAreNotBelievedBeforeTheBytesAreThere)
     } cases[] = {
         {chunk("MAP ", manyPoints), ZIRK_ERR_CHUNK_END},
         {chunk("MAP ", id(7)), ZIRK_ERR_CHUNK_END},
-        {chunk("MAP ", id(7), uint16_t(2), uint16_t(4), 1.0f, 1.0f), ZIRK_ERR_CHUNK_END}, // an element of 4 bytes
+        // Elements of 4 bytes are too short.
+        {chunk("MAP ", id(7), uint16_t(2), uint16_t(4), 1.0f, 1.0f), ZIRK_ERR_CHUNK_END},
         {chunk("MIP ", id(7)), ZIRK_ERR_FILE_MISSING},
         {std::string("MAP \xFF\xFF\xFF\xFF", 8), ZIRK_ERR_CHUNK_END},
         {"", ZIRK_ERR_FILE_MISSING},
@@ -76,7 +77,7 @@ TEST(BankStream, CountsAreNotBelievedBeforeTheBytesAreThere)
     }
 }
 
-// The values that its author has published.
+// The expected values are those that the author of the hash has published.
 TEST(Hash, GivesTwoResultsAtOnce)
 {
     const struct

@@ -1,4 +1,4 @@
-// What stands in the file arrives in the model, and goes back the same way.
+// The models of a bank: each value is read correctly, and writing a model gives the same bytes again.
 #include "bank_writer/bytes.h"
 #include "model/effect.h"
 #include "model/event.h"
@@ -32,7 +32,7 @@ template <class Model> ZIRK_RESULT read(const std::string &bytes, uint32_t versi
     return BankReader(bytes, version).read(*model);
 }
 
-// Reads it, and expects to get the same bytes when it is written again.
+// Reads a model, and expects the same bytes when it is written again.
 template <class Model> Owned<Model> roundTrip(const std::string &bytes, uint32_t version = kNewestVersion)
 {
     Owned<Model> model;
@@ -150,7 +150,7 @@ TEST(Models, ATimelineHasItsInstrumentsPointsAndMarkers)
     EXPECT_TRUE(region->relativeOffset());
     EXPECT_EQ(region->mQuantization.unit, Quantization::Unit::Bar);
     EXPECT_EQ(region->mProbability, 75.0f);
-    // Here the two lists of instruments stand the other way round.
+    // A transition region stores its two lists of instruments in the opposite order.
     EXPECT_EQ(region->mTimeline.timeLocked()[0].instrument, guid(10));
     EXPECT_EQ(region->mTimeline.triggered()[0].instrument, guid(11));
     EXPECT_EQ(region->mTimeline.mLeadIn, 100u);
@@ -158,7 +158,7 @@ TEST(Models, ATimelineHasItsInstrumentsPointsAndMarkers)
     EXPECT_EQ(region->mTimeline.mFadeOut[0].track, guid(42));
     EXPECT_EQ(region->mTimeline.mFadeIn[0].curve, guid(45));
     EXPECT_EQ(region->mTimeline.mAbsoluteAutomations[0].controller, guid(47));
-    EXPECT_EQ(timeline->getLength(), 5200u); // the marker, with what plays there already during the transition
+    EXPECT_EQ(timeline->getLength(), 5200u); // the destination marker at 5000, plus the transition's lead-out of 200
 }
 
 TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
@@ -188,7 +188,7 @@ TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
     EXPECT_EQ(timeline->mSustainPoints[1].position, 200u);
     ASSERT_EQ(timeline->mTransitionRegions.count(), 1);
     const TransitionRegion &region = timeline->mTransitionRegions[0];
-    EXPECT_EQ(region.mFlags, 0x5u); // the last byte takes the one before back
+    EXPECT_EQ(region.mFlags, 0x5u); // the last byte repeats the flag before it, and overrides it
     for (const auto &[value, holds] : {std::pair{0.25f, false}, {0.5f, true}, {1.0f, true}, {1.5f, false}})
     {
         event.value = value;
@@ -293,7 +293,7 @@ TEST(Models, ABusHasItsRoutingEffectsAndLimits)
     EXPECT_EQ(bus->mPostFaderModes[0], 2u);
     EXPECT_EQ(bus->mPortType, 4u);
 
-    // The master bus had no output once, and formats of channels were numbered otherwise.
+    // Old versions store the master bus without an output, and have other numbers for the speaker modes.
     Owned<MasterBusModel> master;
     const std::string old = list("MBUS", chunk("MBSB", id(1)),
                                  chunk("BUS ", true, 1u, array({}), array({}), element(0.0f, 0.0f)), kNoProperties);
@@ -314,7 +314,7 @@ TEST(Models, AnEffectHasTheParametersOfItsUnit)
     const std::string parameters =
         chunk("PMEF", 4u, 0u, 0.5f, 1u, 7, 2u, true, 3u, uint16_t(5), std::string("bytes"), true);
     const auto effect = roundTrip<BuiltInEffectModel>(list("BEFF", chunk("BEFB", id(1), 24u), parameters, shared));
-    EXPECT_EQ(effect->mDSPType, 21u); // banks have numbers of their own
+    EXPECT_EQ(effect->mDSPType, 21u); // banks have their own numbers for effect types
     EXPECT_EQ(effect->mMix, 50.0f);
     EXPECT_EQ(effect->mInputLevel, -3.0f);
     EXPECT_TRUE(effect->mIsSideChainEnabled);
@@ -356,7 +356,7 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
         BankReader file(item);
         Owned<ModulatorModel> model = ModulatorModel::read(file.stream);
         EXPECT_TRUE(model) << kind;
-        if (kind != 1) // chance has no time of its own
+        if (kind != 1) // a random modulator always has its owner's time base, so it isn't written as it was read
         {
             EXPECT_EQ(written(*model, kNewestVersion), item) << kind;
         }
@@ -369,7 +369,7 @@ TEST(Models, EachKindOfModulatorHasItsOwnPart)
     };
     const auto envelope = modulator(0, bytes(0.1f, 1.0f, 0.5f, 10.0f, 20.0f, 30.0f, 40.0f, 0.0f, 1.0f, -1.0f, 0.2f));
     EXPECT_EQ(property(*envelope, 19), 1.0f);
-    EXPECT_EQ(property(*envelope, 15), 0.0f); // in the other unit
+    EXPECT_EQ(property(*envelope, 15), 0.0f); // the same level as a plain value, not a mapped one
     EXPECT_EQ(property(*envelope, 21), 0.2f);
     EXPECT_EQ(property(*envelope, 26), 40.0f);
     EXPECT_TRUE(std::isnan(property(*envelope, 22)));
@@ -424,7 +424,7 @@ TEST(Models, AParameterHasItsRangeAndLabels)
         read(list("PARM", chunk("PRMB", id(1), 8u, 0u, text("x"), 0.0f, 4.0f, 1.0f, 0.0f, 5.0f, 6.0f), kNoProperties),
              120, old),
         ZIRK_OK);
-    EXPECT_EQ(old->mMaximum, 3.0f); // a whole number: 4 was the first that it couldn't have
+    EXPECT_EQ(old->mMaximum, 3.0f); // old versions store the first whole number that is too large
 
     Owned<ParameterLayoutModel> layout;
     ASSERT_EQ(read(list("PMLO", chunk("PMLB", id(1), id(2), id(0), array({bytes(id(3), 2.0f, 3.0f)})),

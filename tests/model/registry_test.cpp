@@ -1,4 +1,5 @@
-// Which models are there while banks come and go, and which sample data an event holds.
+// The registry of models: which ones exist while banks are loaded and unloaded, and which sample data an event keeps
+// loaded.
 #include "bank_writer/bytes.h"
 #include "model/eventapidata.h"
 #include "model/instrument.h"
@@ -12,7 +13,7 @@
 
 namespace
 {
-// No test here looks into a bank.
+// A placeholder: no test here accesses the bank.
 RuntimeBankModel &someBank()
 {
     static int bank;
@@ -101,7 +102,7 @@ template <class Model> Model *add(BankModels &bank, uint32_t number)
 
 void place(TimelineModel &timeline, uint32_t event, std::vector<uint32_t> instruments)
 {
-    // The lists have no other way in.
+    // Only reading from a bank can fill these lists.
     std::vector<std::string> places;
     for (uint32_t each : instruments)
         places.push_back(bytes(id(each), 0u, 1u));
@@ -121,13 +122,13 @@ TEST(Registry, KeepsAModelAsLongAsABankHasIt)
     add<GroupBusModel>(second, 1);
     add<VCAModel>(second, 3);
     ASSERT_EQ(runtime.registry.add(first, someBank()), ZIRK_OK);
-    EXPECT_EQ(runtime.order, "1 2 "); // the event when all else is there
+    EXPECT_EQ(runtime.order, "1 2 "); // the event comes after everything that it uses
     BusModel *bus = runtime.registry.find<BusModel>(guid(1));
     ASSERT_TRUE(bus);
     EXPECT_FALSE(runtime.registry.find<MasterBusModel>(guid(1)));
     ASSERT_EQ(runtime.registry.add(second, someBank()), ZIRK_OK);
     EXPECT_EQ(runtime.twins, 1);
-    EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the same one
+    EXPECT_EQ(second.find<BusModel>(guid(1)), bus); // the existing one
     EXPECT_EQ(bus->mBanks, 2u);
 
     runtime.order.clear();
@@ -189,12 +190,12 @@ TEST(EventData, LoadOnceForAllWhoCount)
     EXPECT_EQ(data.incrementInstanceCount(), ZIRK_OK); // although waveform 300 is missing
     EXPECT_EQ(runtime.loaded(), "100 101 200 ");
     EXPECT_EQ(runtime.dependent, "2 ");
-    EXPECT_EQ(event->scheduleDelayMode(), 2u); // it streams
+    EXPECT_EQ(event->scheduleDelayMode(), 2u); // one of its waveforms is streamed
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.decrementInstanceCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loaded(), "100 101 200 ");
 
-    // What was missing comes with another bank.
+    // Another bank brings the missing waveform.
     BankModels assets;
     add<BankWaveformResourceModel>(assets, 300)->mLoadingMode = WaveformLoadingMode::Sample;
     ASSERT_EQ(runtime.registry.add(assets, someBank()), ZIRK_OK);
@@ -207,7 +208,8 @@ TEST(EventData, LoadOnceForAllWhoCount)
 
     EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loaded(), "");
-    EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK); // in a callback, ahead of its load
+    // A callback may release the data before its load has been counted.
+    EXPECT_EQ(data.decrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(data.incrementEventLoadCount(), ZIRK_OK);
     EXPECT_EQ(runtime.loaded(), "");
     EXPECT_EQ(data.decrementEventLoadCountShadow(), ZIRK_ERR_RESOURCE_NOT_LOADED);

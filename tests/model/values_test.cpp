@@ -1,4 +1,4 @@
-// What models calculate: musical time, curves and conditions. The expected values follow from the formulas beside them.
+// The calculations of models: musical time, curves and conditions. Comments give the formulas of the expected values.
 #include "bank_writer/bytes.h"
 #include "model/curve.h"
 #include "model/timeline.h"
@@ -76,9 +76,9 @@ TEST(MusicalTime, PositionsMoveToTheNextPointOfTheGrid)
         // The next tempo begins a new grid.
         {{{0, 120}, {100000, 60}}, kBar, 99000, 100000},
         {{{0, 120, 6, 8}}, kBar, 1, 72000},
-        {{{0, 120, 7, 16}}, kBar, 1, 42000}, // which is no whole number of eighths
+        {{{0, 120, 7, 16}}, kBar, 1, 42000}, // a bar isn't a whole number of eighths
         {{{0, 120, 1, 16}}, kBar, 7, 6000},
-        // Time that stands still, and grids without width.
+        // A tempo of 0, and grids without a width.
         {{{0, 0}}, kBar, 7, 7},
         {{{0, 0}, {500, 120}}, kBar, 7, 500},
         {{}, {Quantization::Unit::Bar, 0}, 7, 7},
@@ -186,7 +186,7 @@ TEST(Conditions, RunFromLeftToRight)
         {bytes(0x0010u, 1.5f, 0x2210u, 1.0f), 0, false, true},                      // 1.5 > 1
         {bytes(0x0010u, 3.0f, 0x4020u, 0.0f, 2.0f, 0x2010u, 2.0f), 0, false, true}, // 3, at most 2, = 2
         {bytes(speed, 0x5220u, 0.0f, 1.0f), 1, false, false},                       // in [0, 1)
-        {bytes(other, 0x5020u, 0.0f, 1.0f), 7, false, true},                        // an unknown one counts as 0
+        {bytes(other, 0x5020u, 0.0f, 1.0f), 7, false, true},                        // an unknown parameter counts as 0
         {bytes(speed, 0x2012u, 0x0010u, 2.0f, 0x3010u, 3.0f, 0x30u, 0x1103u), 5, false, true}, // = (2 + 3), or stopping
         {bytes(0x0002u, 0x0000u, 0x30u, 0x1101u), 0, false, true},                             // (false) or true
     };

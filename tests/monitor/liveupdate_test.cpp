@@ -1,4 +1,4 @@
-// An authoring tool that changes what a game plays, from its own side.
+// Live update as an authoring tool sees it: the tool connects to a game and changes what the game plays.
 #include "support/event_runtime.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
@@ -13,7 +13,7 @@ namespace
 constexpr uint8_t kLiveUpdate = 6, kIntroduction = 1, kFromGame = 3;
 constexpr uint32_t kVersion = 0x00020312;
 
-// One tone, as loud as its author wants it.
+// A bank whose event plays a tone with a volume of `decibels`.
 EventBank tone(float decibels)
 {
     EventBank bank;
@@ -83,7 +83,7 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_EQ(answer.at<uint8_t>(20), 0);   // no refusal
     EXPECT_EQ(answer.at<uint32_t>(21), kVersion);
     EXPECT_EQ(answer.at<uint32_t>(25), EventBank::kMasterBus);
-    const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame); // what is loaded, as it has its master bus
+    const ToolPacket hashes = tool.next(kLiveUpdate, kFromGame); // the hashes of the loaded banks with this master bus
     EXPECT_EQ(hashes.bytes.substr(12), bytesOf(0u, id(0), 1u, id(100), 0xABCDu));
     EXPECT_EQ(gConnected, 1);
 
@@ -92,10 +92,10 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_TRUE(happens([&] { return std::fabs(game.level() - before / 2) < 1e-4f; }));
     tool.disconnect();
     EXPECT_TRUE(happens([&] { return game.update(), gConnected == 0; }));
-    EXPECT_NEAR(game.level(), before / 2, 1e-4f); // it stays
+    EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change stays
 }
 
-// Whatever a tool repeats between two updates costs what it costs once.
+// A tool may send the same change many times between two updates. The game must load it only once.
 TEST(LiveUpdateLink, DoesOnceWhatAToolRepeats)
 {
     Game game;
@@ -121,9 +121,9 @@ TEST(LiveUpdateLink, RefusesWhoeverDoesNotFit)
     first.ask(kLiveUpdate);
     first.send(kLiveUpdate, kIntroduction, introduction(0x00020200, EventBank::kMasterBus), 3);
     EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
-    introduce(first, 77); // another game's mixer
+    introduce(first, 77); // the master bus of another game
     EXPECT_EQ(first.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 0);
-    introduce(second); // one at a time
+    introduce(second); // only one tool at a time
     EXPECT_EQ(second.next(kLiveUpdate, kIntroduction).at<uint8_t>(20), 1);
 
     const float before = game.level();
@@ -138,14 +138,14 @@ TEST(LiveUpdateLink, CutsOffAToolThatBreaksTheRulesAndPlaysOn)
 {
     const std::string broken[] = {
         "",                                              // no command
-        bytesOf(1u, uint16_t(40), "short"),              // a path that goes on behind the end
-        bytesOf(1u, uint16_t(2), "long"),                // or ends before it
-        bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or is endless
+        bytesOf(1u, uint16_t(40), "short"),              // a path that is longer than the message
+        bytesOf(1u, uint16_t(2), "long"),                // or shorter
+        bytesOf(1u, uint16_t(0xFFFF), uint16_t(0xFFFF)), // or without an end
         bytesOf(2u, id(5)),                              // levels, on or off?
     };
     for (const std::string &payload : broken)
     {
-        Game game; // another one: as long as a tool leaves, the next one is refused
+        Game game; // A new game for each case: until a tool has left, the next one is refused.
         Tool tool(game.setup.profilePort, game.update);
         introduce(tool);
         tool.next(kLiveUpdate, kIntroduction);

@@ -1,4 +1,4 @@
-// What tools see and hear of a runtime, read as a tool reads it.
+// What a runtime sends to monitoring tools: figures, meters and its output. The tests decode it as a tool does.
 #include "support/event_runtime.h"
 #include "support/happens.h"
 #include "support/tool.h"
@@ -31,7 +31,7 @@ struct Reader
         place += sizeof value;
         return value;
     }
-    // A second word follows where bit 15 is set.
+    // A number has 15 bits; a second word follows if bit 15 is set.
     uint32_t compact()
     {
         const uint32_t low = get<uint16_t>();
@@ -77,7 +77,7 @@ struct Levels
     }
 };
 
-// What a picture of all meters tells of one bus.
+// The meters of one bus, from a packet with those of all buses.
 struct Meters
 {
     struct Spectrum
@@ -86,9 +86,9 @@ struct Meters
         std::vector<std::vector<uint8_t>> bins; // of each channel; 255 is 10 dB, 0 is -80 dB
     };
 
-    std::vector<Levels> effects; // empty ones are not marked
+    std::vector<Levels> effects; // empty: the tool hasn't selected the effect
     Levels output;
-    std::map<uint32_t, std::vector<float>> loudness, responses; // by the place of the effect
+    std::map<uint32_t, std::vector<float>> loudness, responses; // by the index of the effect
     std::map<uint32_t, Spectrum> spectra;
     uint32_t event = 0;
 
@@ -160,7 +160,7 @@ private:
     }
 };
 
-// A runtime that plays a steady tone on both channels, with a tool.
+// A runtime that plays a constant signal, and a tool that is connected to it.
 struct Watched
 {
     Watched()
@@ -229,8 +229,8 @@ TEST(Monitoring, ShowsWhatPlays)
     EXPECT_EQ(in.model(), kEvent);
     EXPECT_EQ(in.compact(), 0u);
     EXPECT_EQ(in.count(), 1); // instances
-    EXPECT_EQ(in.count(), 1); // that play
-    EXPECT_EQ(in.count(), 0); // the first of them
+    EXPECT_EQ(in.count(), 1); // playing ones
+    EXPECT_EQ(in.count(), 0); // index of the first one
     EXPECT_EQ(in.count(), 1); // parameters
     EXPECT_EQ(in.count(), 0);
 
@@ -240,11 +240,11 @@ TEST(Monitoring, ShowsWhatPlays)
     EXPECT_GT(in.count(), 0);              // ms
     EXPECT_EQ(in.count(), 1);              // channels
     EXPECT_EQ(in.count(), 1);
-    EXPECT_EQ(in.count(), 0); // its first value
+    EXPECT_EQ(in.count(), 0); // index of its first parameter value
     in.compact();
     in.compact();
     in.compactSigned();
-    EXPECT_EQ(in.compactSigned(), 0); // nothing moves its properties
+    EXPECT_EQ(in.compactSigned(), 0); // no automated properties
 
     ASSERT_EQ(in.get<uint32_t>(), 1u);
     EXPECT_EQ(in.model(), kParameter);
@@ -258,7 +258,7 @@ TEST(Monitoring, ShowsWhatPlays)
 TEST(Monitoring, MetersBusesAndEvents)
 {
     Watched watched;
-    watched.next(METERS); // what is measured from now on comes with the next ones
+    watched.next(METERS); // the next packets contain only what is measured from now on
     std::map<uint32_t, Meters> buses;
     const auto reads = [&]
     {
@@ -275,7 +275,7 @@ TEST(Monitoring, MetersBusesAndEvents)
     }
 }
 
-// A sine in the middle of a bin, through one meter of each kind.
+// A sine in the middle of a bin of the spectrum passes through one metering effect of each kind.
 TEST(Monitoring, ShowsMarkedEffectsInDetail)
 {
     constexpr uint32_t kSpectrum = 201, kLoudness = 202, kBands = 203;
@@ -310,7 +310,7 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
         for (const auto &[bus, meters] : Meters::read(tool.next(kMonitoring, METERS)))
             if (meters.effects.size() == 4)
                 track = meters;
-        // Loudness is that of 400 ms; levels are measured from the mark on.
+        // The loudness covers 400 ms, and levels are measured only after the tool has selected the effect.
         return !track.loudness.empty() && track.loudness.at(1)[0] > -6.2f && !track.effects[2].peak.empty();
     };
     ASSERT_TRUE(happens(reads));
@@ -331,7 +331,8 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
     const std::vector<uint8_t> &bins = spectrum.bins[1];
     ASSERT_EQ(bins.size(), size_t(kLength / 2));
     EXPECT_EQ(std::max_element(bins.begin(), bins.end()) - bins.begin(), kBin);
-    // Beside it a Hamming window has 0.23 / 0.54 of it: 7.41 dB less, of the 90 that 255 steps show.
+    // With a Hamming window the bins beside the peak have 0.23 / 0.54 of its amplitude: 7.41 dB less. 255 steps are 90
+    // dB.
     EXPECT_NEAR(bins[kBin] - bins[kBin - 1], 7.41 / 90 * 255, 1);
     EXPECT_NEAR(bins[kBin] - bins[kBin + 1], 7.41 / 90 * 255, 1);
     EXPECT_NEAR(spectrum.centroidHz, kHz, spectrum.binHz);
@@ -342,7 +343,8 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
 TEST(Monitoring, HearsTheMix)
 {
     Watched watched;
-    watched.next(OUTPUT); // fades in, as what listens has just joined the mix
+    // The first packet contains a fade-in, as the unit that captures the output has just been connected.
+    watched.next(OUTPUT);
     ToolPacket packet = watched.tool.next(kMonitoring, OUTPUT);
     for (int block = 0; block < 20; ++block)
     {
@@ -422,7 +424,7 @@ TEST(Monitoring, LosesWhatAToolIsTooSlowToTake)
     other.ask(kMonitoring);
     watched.switchTo(other, FIGURES, true);
     other.next(kMonitoring, FIGURES);
-    const auto isQuiet = [&] // nobody has switched the mix on any more
+    const auto isQuiet = [&] // no connected tool wants the output any more
     {
         while (other.has(kMonitoring, OUTPUT))
             other.next(kMonitoring, OUTPUT);

@@ -1,5 +1,5 @@
-// Tools that say anything, stop in the middle, don't listen, and come and go, while an event plays: it must be heard as
-// if they were not there.
+// Tools send random messages, stop in the middle of one, don't read, and connect and disconnect, while an event plays.
+// The output must be the same as without them.
 #include "support/event_runtime.h"
 #include "support/stress.h"
 #include "support/tool.h"
@@ -51,7 +51,7 @@ private:
             byte = char(mRandom());
         return all;
     }
-    // Small numbers lead further than others.
+    // Prefers small numbers: messages with them are more often valid.
     uint32_t number()
     {
         constexpr uint32_t kEdges[] = {0, 1, 12, 0x8000, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};

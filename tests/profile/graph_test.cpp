@@ -1,4 +1,5 @@
-// What tools see of the graph of units and of the engine's costs, and what they change there.
+// What profiling tools get from the engine, the graph of units and its performance figures, and what they can change
+// there.
 #include "support/happens.h"
 #include "support/tool.h"
 
@@ -80,7 +81,7 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
 
     EXPECT_EQ(nodesOf(left, all).at(0).owner, uint64_t(group));
     EXPECT_EQ(nodesOf(right, all).at(0).flags, 1 | 2);
-    const std::vector<Node> twice = nodesOf(shared, all); // below each unit that it feeds
+    const std::vector<Node> twice = nodesOf(shared, all); // the unit appears below each unit that it feeds
     ASSERT_EQ(twice.size(), 2u);
     EXPECT_EQ(twice[0].flags, 1);
     EXPECT_EQ(twice[1].flags, 1 | 4 | 8);

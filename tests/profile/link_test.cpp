@@ -1,4 +1,4 @@
-// The link itself: who gets what and when, and that no tool can hold up the game.
+// The connection to profiling tools: which tool gets which packets and when, and that no tool can block the game.
 #include "profile/profile_client.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
@@ -8,7 +8,7 @@
 
 namespace
 {
-// Sends what a test gives it, and keeps what comes.
+// A module that sends the packets in `outgoing`, and collects those that it receives in `incoming`.
 struct Messages final : ProfileModule
 {
     static constexpr uint8_t kType = ZIRK_PROFILE_DATATYPE_GROUPS;
@@ -46,7 +46,7 @@ struct Messages final : ProfileModule
     int clients = 0;
 };
 
-// A game's end, with such a module alone.
+// The game's end of the connection, with only this module.
 struct Link
 {
     explicit Link(int port = freePort()) : port(port)
@@ -120,7 +120,7 @@ TEST(ProfileLink, WaitsForNoToolThatStopsInAPacketOrStopsReading)
     Link link;
     Tool silent(link.port, link.update), deaf(link.port, link.update), other(link.port, link.update);
     silent.ask(Messages::kType, 1);
-    silent.send(Messages::kType, 1, "arrives"); // and so has the request
+    silent.send(Messages::kType, 1, "arrives"); // when this packet has arrived, so has the request before it
     EXPECT_TRUE(happens([&] { return link.update(), !link.messages.incoming.empty(); }));
     const int before = memoryInUse();
     silent.sendBytes(bytesOf(uint32_t(100'000'000), uint32_t(0), Messages::kType, uint8_t(1), uint8_t(0), uint8_t(0)));
@@ -129,7 +129,7 @@ TEST(ProfileLink, WaitsForNoToolThatStopsInAPacketOrStopsReading)
     for (int i = 0; i < kPackets; ++i)
         link.messages.put(2, std::string(kSize, char(i)));
     other.ask(Messages::kType, 3);
-    const auto updates = [&] // until what the system buffers is full, too
+    const auto updates = [&] // until the buffers of the operating system are full, too
     {
         const size_t left = link.messages.outgoing.size();
         for (int i = 0; i < 100; ++i)
@@ -152,8 +152,8 @@ TEST(ProfileLink, SendsNoMoreOftenThanEachToolWants)
     Link link;
     Tool rare(link.port, link.update), eager(link.port, link.update);
     rare.ask(Messages::kType, 1, 3'600'000);
-    rare.ask(Messages::kType, 1, 0); // the first counts
-    eager.ask(Messages::kType);      // all of them
+    rare.ask(Messages::kType, 1, 0); // has no effect: the first interval counts
+    eager.ask(Messages::kType);      // every packet
     for (Tool *tool : {&rare, &eager})
     {
         link.messages.incoming.clear();

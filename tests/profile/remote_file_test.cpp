@@ -1,4 +1,4 @@
-// Files on the other end of the link, both ways.
+// Files over the connection to tools: the game reads a tool's files, and a tool reads the game's.
 #include "support/happens.h"
 #include "support/tool.h"
 #include "support/wav_file.h"
@@ -32,13 +32,13 @@ std::string pathField(const std::string &path)
     return field;
 }
 
-// A tool that has some files, and says which it was asked for.
+// A tool with some files. `asked` lists the names that the game has requested.
 struct FileTool : Tool
 {
     FileTool(ZIRK::System *system, const std::map<std::string, std::string> &files) : Tool(system), files(files)
     {
         ask(kFiles);
-        next(0); // the game asks the tool for the same
+        next(0); // the game's request for the tool's files
     }
 
     void serve()
@@ -75,7 +75,7 @@ struct FileTool : Tool
     std::vector<uint32_t> lengths;
 };
 
-// Opens a sound without waiting, since it is the test that answers.
+// Opens a sound in the background, because the test itself must answer as the tool.
 struct OpeningSound
 {
     OpeningSound(OfflineEngine &engine, const char *name, ZIRK_MODE mode = ZIRK_DEFAULT) : engine(engine)

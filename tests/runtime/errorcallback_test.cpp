@@ -1,3 +1,4 @@
+// The callback that tells a host about failed calls.
 #include "runtime/errorcallback.h"
 
 #include <gtest/gtest.h>

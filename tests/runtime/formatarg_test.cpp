@@ -1,3 +1,4 @@
+// Function arguments as text, for the log and the error callback.
 #include "runtime/formatarg.h"
 
 #include <clocale>
@@ -59,14 +60,14 @@ TEST(ArgumentText, CutsWithinTheBuffer)
     EXPECT_STREQ(ArgumentText(1, "two", 3.5f).text(), "1, two, 3.5");
 }
 
-// What is written must be readable everywhere: here as it would be on a German player's machine.
+// Numbers must have a decimal point in every locale. This one has a decimal comma, as in German.
 TEST(ArgumentText, WritesPointsInEveryLocale)
 {
     const std::string folder = testing::TempDir() + "zirk_locale";
     std::filesystem::create_directories(folder);
     std::ofstream(folder + "/source") << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\n"
                                          "END LC_NUMERIC\n";
-    // It warns of all that this locale leaves out.
+    // localedef warns about everything that this locale doesn't define.
     std::system(("cd " + folder + " && localedef -c -i source ./comma 2>/dev/null || true").c_str());
     setenv("LOCPATH", folder.c_str(), 1);
     ASSERT_TRUE(setlocale(LC_NUMERIC, "comma"));

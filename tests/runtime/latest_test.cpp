@@ -1,3 +1,4 @@
+// A record that one thread writes and others read without a lock.
 #include "runtime/latest.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Remembered pointers must notice when their object is gone, even if a new one has the same address.
 #include "runtime/live_objects.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// The log: its levels, columns, files and callbacks.
 #include "runtime/strings.h"
 #include "support/log_capture.h"
 
@@ -17,7 +18,7 @@ std::string contents(const std::string &name)
     return text.str();
 }
 
-// What one call puts into a log file whose host asked for `wanted`.
+// The text that one log call writes to the file, when the host has asked for `wanted`.
 std::string logged(ZIRK_DEBUG_FLAGS wanted, ZIRK_DEBUG_FLAGS flags, const char *className, const std::string &message)
 {
     EXPECT_EQ(ZIRK_Debug_Initialize(wanted, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str()), ZIRK_OK);
@@ -43,7 +44,7 @@ TEST(Log, WritesTheColumnsThatTheHostAskedFor)
     EXPECT_EQ(logged(0x20002, 0x2, "Room", "hello\n"), source + "[WRN] " + function + "hello\n");
     EXPECT_EQ(logged(0x800, 0x800, nullptr, "trace\n"), source + "[LOG] trace\n") << "a trace always has its source";
     EXPECT_EQ(logged(0x100, 0x101, "Room", "memory\n"), "[ERR] " + function + "memory\n");
-    // What changes from run to run has a width of its own: the thread's number and the clock.
+    // The thread's ID and the clock differ from run to run, so only the text around them is compared.
     std::string all = logged(0x70004, 0x4, "Room", "hello\n");
     const size_t thread = source.size() + strlen("TID ");
     const size_t clock = all.find(" : ", thread) + strlen(" : ");
@@ -59,7 +60,8 @@ TEST(Log, WritesNothingThatWasNotAskedFor)
 
 TEST(Log, CutsALongLineAt511Characters)
 {
-    for (const int length : {400, 500, 600}) // cut with the columns in front, or before them
+    // At 600 the message alone is too long, else only with the columns in front.
+    for (const int length : {400, 500, 600})
     {
         const std::string line = logged(0x20004, 0x4, "Room", std::string(length, 'x') + "\n");
         EXPECT_EQ(line.size(), 511u);
@@ -68,7 +70,7 @@ TEST(Log, CutsALongLineAt511Characters)
     std::string umlauts;
     for (int i = 0; i < 300; ++i)
         umlauts += "ä";
-    for (const std::string start : {"", "x"}) // never in the middle of a character
+    for (const std::string start : {"", "x"}) // never cut in the middle of a character
     {
         const std::string line = logged(0x4, 0x4, "Room", start + umlauts + "\n");
         EXPECT_TRUE(ZIRK_validate_utf8(line.c_str()));

@@ -1,3 +1,4 @@
+// The memory pools: the host's own allocator, fixed blocks, failures and the byte counts.
 #include "runtime/global.h"
 #include "runtime/memory.h"
 #include "support/log_capture.h"
@@ -11,7 +12,7 @@
 
 namespace
 {
-// A host's heap that notes how it is asked, and can run dry.
+// The host's allocator: it records each request, and can run out of memory.
 struct HostHeap
 {
     static inline std::vector<std::string> asked;
@@ -46,7 +47,7 @@ struct HostHeap
     }
 };
 
-// What the host hears of failed allocations.
+// Collects the host's callbacks about failed allocations.
 struct FailureCallback
 {
     static inline std::vector<std::pair<std::string, uint64_t>> heard;
@@ -77,7 +78,8 @@ TEST(MemPool, TellsTheHostsHeapWhoAsksForWhat)
     EXPECT_EQ(pool.currentBytes(), 108u);
 
     std::memset(block, 7, 100);
-    char *smaller = static_cast<char *>(pool.realloc(block, 10, 5)); // moved by hand
+    // Allocates, copies and frees, as this host has no realloc.
+    char *smaller = static_cast<char *>(pool.realloc(block, 10, 5));
     EXPECT_EQ(HostHeap::lastType, 0x200002u);
     EXPECT_EQ(std::string(smaller, 10), std::string(10, 7));
     EXPECT_EQ(pool.currentBytes(), 18u);
@@ -114,7 +116,7 @@ TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
     EXPECT_EQ(pool.currentBytes(), 0u);
 }
 
-// Sizes come from files: one that wraps must not become a small block.
+// Sizes may come from damaged files. One that overflows 32 bits must not give a small block.
 TEST(MemPool, RefusesSizesBeyond32Bits)
 {
     LogCapture quiet;
@@ -204,7 +206,7 @@ TEST(MemPool, CountsExactlyWhileManyThreadsAllocate)
 {
     MemPool &pool = MemPool::global();
     const uint32_t before = pool.currentBytes();
-    constexpr int kThreads = 80; // more than can count by themselves
+    constexpr int kThreads = 80; // more threads than have a byte count of their own
     constexpr int kBlocks = 500;
     std::vector<void *> blocks(kThreads * kBlocks);
     const auto onEachThread = [](auto work)

@@ -1,3 +1,4 @@
+// The allocator inside a fixed block of memory.
 #include "runtime/mspace.h"
 
 #include <algorithm>
@@ -14,7 +15,7 @@ struct alignas(256) Block256
     char bytes[256];
 };
 
-// Gives out memory in one piece or in separate ones, and notes what was asked for.
+// Supplies a space with more memory, directly behind the last piece or with a gap, and records the requested sizes.
 struct Core
 {
     std::vector<Block256> memory = std::vector<Block256>(40000);
@@ -37,7 +38,7 @@ struct Core
     }
 };
 
-// Random calls against a model that knows which bytes belong to whom.
+// Random calls, checked against a model that records which bytes belong to which block.
 void fuzz(mspace space, uint32_t seed, int steps, size_t largest)
 {
     struct Owned
@@ -182,7 +183,7 @@ TEST(Space, KeepsEveryByteUnderRandomUse)
         Core fixed;
         fuzz(create_mspace_with_base(fixed.memory[0].bytes, 65536 << seed % 4, nullptr, nullptr), seed, 20000, 20000);
         Core growing;
-        growing.gap = seed % 2 ? 0 : 256; // new memory that follows the old joins it
+        growing.gap = seed % 2 ? 0 : 256; // without a gap the new memory is merged with the old
         growing.used = 8192;
         fuzz(create_mspace_with_base(growing.memory[0].bytes, 8192, Core::more, &growing), seed, 20000, 20000);
     }

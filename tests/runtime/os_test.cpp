@@ -1,3 +1,5 @@
+// The functions of the operating system as the engine uses them: locks, priorities, clocks, files, libraries and
+// devices.
 #include "linux/os_rtkit.h"
 #include "runtime/os.h"
 #include "support/happens.h"
@@ -25,7 +27,7 @@ static std::string tempFile(const char *name)
 
 namespace
 {
-// What another thread finds.
+// The answer to `question` in another thread.
 template <class Question> bool elsewhere(Question question)
 {
     bool answer = false;
@@ -75,8 +77,8 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
     EXPECT_TRUE(log.contains("ZIRK_OS_CriticalSection_Free: assertion: 'crit' failed\n"));
 }
 
-// The kernel hands a lock from sleeper to sleeper. Threads that queue there after a long hold must get out of it again,
-// or they would sleep once for every call.
+// After a long hold, several threads sleep in the kernel's queue for the lock, and the kernel passes the lock from one
+// sleeping thread to the next. They must get out of that pattern. Otherwise every call would put its thread to sleep.
 TEST(CriticalSection, KeepsThreadsApartWithoutSendingThemToSleepForEachCall)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
@@ -108,7 +110,8 @@ TEST(CriticalSection, KeepsThreadsApartWithoutSendingThemToSleepForEachCall)
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
-// The kernel's queue prefers them, so two that take turns in it would lock all others out for ever.
+// The kernel's queue prefers threads with real-time priority. If two of them took turns there, they would lock out all
+// others.
 TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
@@ -140,14 +143,15 @@ TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
     ZIRK_OS_CriticalSection_Free(crit, false);
 }
 
-// Else a mixer at real-time priority would wait as long as the machine has other work than the host's.
+// Without priority inheritance a mixer thread at real-time priority would wait for as long as other programs keep the
+// lock's owner from running.
 TEST(CriticalSection, LendsItsOwnerThePriorityOfWhoWaits)
 {
-    const auto priority = [] // as the kernel sees it now: real-time ones are below 0
+    const auto priority = [] // the kernel's current value; real-time priorities are below 0
     {
         std::ifstream file("/proc/thread-self/stat");
         std::string field;
-        for (int i = 0; i < 18; ++i) // no thread of a test has a space in its name
+        for (int i = 0; i < 18; ++i) // the 18th field; no thread of a test has a space in its name
             file >> field;
         return std::stoi(field);
     };
@@ -173,7 +177,7 @@ TEST(CriticalSection, LendsItsOwnerThePriorityOfWhoWaits)
 
 namespace
 {
-// A message bus with the service that gives priorities. It says something of its own before each answer.
+// A fake D-Bus with the service that grants real-time priorities. It sends an unrelated message before each answer.
 class FakeBus
 {
 public:
@@ -194,7 +198,7 @@ public:
         std::filesystem::remove(mPath);
     }
 
-    std::string asked; // the last message
+    std::string asked; // the last request
 
 private:
     std::string read(int peer, size_t size)
@@ -208,7 +212,8 @@ private:
         std::string line;
         while (!line.ends_with("\r\n"))
             line += read(peer, 1);
-        EXPECT_TRUE(line.starts_with(std::string(1, 0) + "AUTH EXTERNAL 3")) << line; // the code of a digit
+        // "3" is the code of a digit: the user's ID follows in hex.
+        EXPECT_TRUE(line.starts_with(std::string(1, 0) + "AUTH EXTERNAL 3")) << line;
         send(peer, "OK 1\r\n", 6, 0);
         EXPECT_EQ(read(peer, 7), "BEGIN\r\n");
         for (int i = 0; i < 2; ++i)
@@ -227,7 +232,7 @@ private:
         close(peer);
     }
 
-    const char mAnswer; // 2 grants, 3 refuses
+    const char mAnswer; // 2: grants the priority; 3: refuses it
     const std::string mPath = tempFile("zirk_bus") + std::to_string(getpid());
     const int mSocket = socket(AF_UNIX, SOCK_STREAM, 0);
     std::thread mThread;
@@ -284,7 +289,7 @@ TEST(Semaphore, LetsOneWaitPassForEachSignal)
 
 TEST(Clocks, CountTheTimeThatPasses)
 {
-    unsigned int us[2], ms[4]; // one clock read between two looks at the other
+    unsigned int us[2], ms[4]; // each clock is read between two reads of the other
     ZIRK_OS_Time_GetMs(&ms[0]);
     ZIRK_OS_Time_GetUs(&us[0]);
     ZIRK_OS_Time_GetMs(&ms[1]);
@@ -398,7 +403,7 @@ TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
     EXPECT_EQ(ZIRK_OS_Library_Load(tempFile("zirk_plugin.dll").c_str(), &library), ZIRK_OK);
     EXPECT_EQ(ZIRK_OS_Library_Free(library), ZIRK_OK);
 
-    // One that needs another, which is missing.
+    // A library that needs another one, which is missing.
     std::ostringstream bytes;
     bytes << std::ifstream(some.dli_fname, std::ios::binary).rdbuf();
     std::string needy = bytes.str();
@@ -439,7 +444,7 @@ TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
     EXPECT_FALSE(changed());
 }
 
-// Each system asks in its own updates, which may run on threads of their own.
+// Each system asks in its own updates, which may run in different threads. Only one of them must get the change.
 TEST(DeviceList, TellsOneOfThoseWhoAskAtTheSameTime)
 {
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);

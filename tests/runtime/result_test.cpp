@@ -1,3 +1,4 @@
+// The text for each result code.
 #include "runtime/debug.h"
 
 #include <gtest/gtest.h>

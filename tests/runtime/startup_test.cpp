@@ -1,3 +1,4 @@
+// What the first system creates for all systems, and the last one frees.
 #include "runtime/global.h"
 #include "support/log_capture.h"
 

@@ -1,3 +1,4 @@
+// The string functions: bounded copies, UTF-8, formatting, comparison, and GUIDs made from names.
 #include "runtime/memory.h"
 #include "runtime/strings.h"
 #include "support/log_capture.h"

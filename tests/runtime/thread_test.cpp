@@ -1,3 +1,4 @@
+// The engine's threads: start and end, and their priorities, processors and signals.
 #include "runtime/thread.h"
 #include "support/happens.h"
 #include "support/log_capture.h"
@@ -23,7 +24,7 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
     LogCapture log;
     ThreadOwner owner;
     Thread thread;
-    for (int start = 0; start < 2; ++start) // it can be started again
+    for (int start = 0; start < 2; ++start) // a thread can be started again
     {
         ASSERT_EQ(
             thread.initThread("ZIRK test thread", countRound, nullptr, ZIRK_THREAD_TYPE_STREAM, true, 0, &owner, true),
@@ -111,7 +112,8 @@ TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
     EXPECT_EQ(ZIRK_Thread_SetAttributes(-1, 1, 1, 1), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-// A thread of this type, started by a host's thread that has bound itself to one processor.
+// The number of processors that a thread of this type may use when a host's thread that is bound to one processor
+// starts it.
 static int processorsOf(ZIRK_THREAD_TYPE type)
 {
     static int processors;
@@ -149,7 +151,7 @@ TEST(ThreadAttributes, LeaveAThreadAllProcessorsUnlessItGetsItsOwn)
     ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0);
 }
 
-// The player's account decides which of these there are: the order must hold in all.
+// A loader thread must not inherit the real-time priority of the thread that starts it.
 TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
 {
     static int policy;
@@ -158,7 +160,7 @@ TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
         {
             const sched_param high = {50};
             if (sched_setscheduler(0, SCHED_FIFO, &high) != 0)
-                return; // an account that may not: nothing to inherit
+                return; // this account has no right to real-time priority, so there is nothing to inherit
             Thread loader;
             const auto look = [](void *)
             {
@@ -173,7 +175,8 @@ TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
     EXPECT_EQ(policy, SCHED_OTHER);
 }
 
-// Servers and main loops block a signal and read it from a descriptor or with sigwait.
+// Servers and main loops block a signal and read it from a descriptor or with sigwait. The engine's threads must not
+// take it from them.
 TEST(Thread, LeavesTheHostItsSignals)
 {
     static sigset_t blocked;

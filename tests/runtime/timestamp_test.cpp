@@ -1,11 +1,13 @@
+// The meter of the engine's processor time.
 #include "runtime/timestamp.h"
 
 #include <gtest/gtest.h>
 
-// Time passes only as the test wants, and wraps on the way.
+// The test sets the clock, which wraps around to 0 during each test.
 struct CpuMeter : testing::Test
 {
-    // The figure after equal rounds of work and rest. A few are enough: the time before the first one doesn't count.
+    // The usage after equal rounds of work and rest. A few rounds are enough, as the time before the first one doesn't
+    // count.
     template <class Work> float settled(Work work)
     {
         for (int i = 0; i < 3; ++i)
@@ -44,7 +46,7 @@ TEST_F(CpuMeter, LeavesPausesOutAlsoNestedOnes)
         meter.setPaused(true, now += 50);
         meter.setPaused(false, now += 50);
         meter.setPaused(false, now += 400);
-        meter.setPaused(false, now); // one too many does no harm
+        meter.setPaused(false, now); // one call too many has no effect
     };
     EXPECT_NEAR(settled(work), 10, 0.01f);
 }
