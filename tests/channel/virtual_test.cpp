@@ -353,7 +353,8 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
     EXPECT_EQ(held->release(), ZIRK_OK);
 }
 
-// Also when the host changes volumes in the same frame.
+// The start time of a group stops its channels, which lose their voices. When the host removes that start time, the
+// channels must get voices again in the next block, even if the host changes volumes in the same frame.
 TEST_F(BusyVoices, AreBackWhenTheTimeOfAGroupGoesOn)
 {
     ZIRK::ChannelGroup *group = nullptr;
@@ -615,7 +616,8 @@ TEST(BusyDecoders, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-// Also before the next block is mixed.
+// A loop that isn't heard for lack of voices must keep its loop count, even if the host asks for it before the next
+// block is mixed.
 TEST(NoVoices, LeaveTheLoopCountAsItIsWhenThereIsOneAgain)
 {
     OfflineEngine engine{{.softwareChannels = 1}};
@@ -877,7 +879,8 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
     }
 }
 
-// Also if the paused sound is more important.
+// The sound group allows one audible sound. A sound that is paused as it starts must not count for that limit, even if
+// it is more important.
 TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
 {
     for (const bool isGroupPaused : {false, true})
@@ -922,7 +925,8 @@ TEST(VoicesOfAFullSoundGroup, AreNotJoinedByASofterSoundThatPausedAsItStarted)
     EXPECT_EQ(engine.renderBlocks(4).left(), constant(1, 4 * kBlock));
 }
 
-// Also between two updates, as a device keeps playing then.
+// A sound that becomes inaudible must give its voice to the next one at once. It can't wait for the update, as the
+// device keeps playing until then.
 TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
 {
     ZIRK::ChannelGroup *game = nullptr;

@@ -209,7 +209,8 @@ TEST_P(EveryEffect, TreatsAFirstSoundLikeAnyOther)
         }
 }
 
-// Whatever the unit has played with other settings, and whether the new settings come before or after the reset.
+// It must make no difference what the unit has played with other settings, and whether the new settings come before or
+// after the reset.
 TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
 {
     if (description().numinputbuffers == 0)

@@ -423,8 +423,8 @@ TEST(Instruments, AnInnerEventBeginsWithWhatItIsToldInAPause)
     EXPECT_NEAR(peak(runtime.renderBlocks(40).left()), 0.05f * kSide, 1e-4f);
 }
 
-// Also when another sound in the inner event has a release of its own, and when the instrument or playlist that plays
-// the inner event has the fade-out.
+// This includes inner events with another sound that has a release of its own, and fade-outs of the instrument or
+// playlist that plays the inner event.
 TEST(Instruments, AnInnerEventFadesWithTheOuterOne)
 {
     for (const std::string fading : {"event", "instrument", "playlist"})

@@ -345,7 +345,7 @@ TEST(Music, WhatATransitionFindsPlayingRingsOn)
     }
 }
 
-// Also those of a transition to an earlier section.
+// The host gets the beats of a transition whether it leads to a later or to an earlier section.
 TEST(Music, TellsTheBeatsOfATransition)
 {
     for (const bool leadsBack : {false, true})

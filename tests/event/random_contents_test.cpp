@@ -35,8 +35,8 @@ struct Content
         Playlist,
         Event
     } kind = Sound;
-    int number = 0;    // of a sound its note
-    double length = 0; // of a sound or pause
+    int number = 0;    // for a sound: its note
+    double length = 0; // for a sound or a pause
     int loops = 0;     // returns of a sound, -1: for ever; further entries of a playlist
     double pitch = 1;
     std::vector<Content> entries = {};
@@ -84,7 +84,7 @@ struct Score
         return position + passed;
     }
 };
-struct Call // of the host, between two blocks
+struct Call // a call of the host between two blocks
 {
     double time; // when it is heard
     bool isSeek; // else a key-off

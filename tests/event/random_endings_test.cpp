@@ -8,7 +8,7 @@
 
 namespace
 {
-struct Release // of a volume
+struct Release // the release of a volume envelope
 {
     double seconds = 0, final = 0; // decibels
 

@@ -50,7 +50,7 @@ struct Mixer
     std::mt19937 random;
     float levels[kStrips] = {}, sendLevels[kStrips] = {};
     State now;
-    std::vector<State> states; // that may still be heard
+    std::vector<State> states; // those that may still be heard
     EventRuntime runtime;
     ZIRK::Quorin::Bus *buses[kStrips] = {};
     ZIRK::Quorin::EventInstance *snapshots[kSnapshotCount] = {};

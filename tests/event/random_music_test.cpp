@@ -98,7 +98,7 @@ public:
     const long goesOnFrom;
     std::vector<Heard> heard;
     std::vector<long> cuts; // times at which the timeline leaves a section
-    struct Section          // that is heard from some time on
+    struct Section          // a part of the music: from `time` on the timeline plays from `position`
     {
         long time, position;
     };

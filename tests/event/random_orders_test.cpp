@@ -79,7 +79,7 @@ Samples tone(float level)
 struct Told
 {
     std::atomic<int> starting = 0, started = 0, stopped = 0;
-    ZIRK::Sound *sound = nullptr; // that the host lends
+    ZIRK::Sound *sound = nullptr; // which the host provides
     static ZIRK_RESULT add(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *handle, void *parameters)
     {
         void *self = nullptr;

@@ -222,8 +222,8 @@ TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
     }
 }
 
-// Also commands in the last tick before the sustain point, which may share its sample, and those whose places reach
-// beyond the sustain point.
+// This includes commands in the last tick before the sustain point, which may share its sample, and those whose places
+// reach beyond the sustain point.
 TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
 {
     constexpr uint32_t kIncrement = 3, kHalts = 13, kApart = 4801;
@@ -314,7 +314,8 @@ TEST(Timeline, NestedBarsLoopWithoutATick)
     }
 }
 
-// Also where a bar ends between two samples, because of the mixer's rate or because the event has another pitch.
+// Loops and playlists of single bars must join without a gap, even where a bar ends between two samples, because of
+// the mixer's rate or because the event has another pitch.
 TEST(Timeline, NestedBarsJoinOnTheSampleAtAnyRate)
 {
     constexpr int kBar = 22070;
@@ -1291,7 +1292,8 @@ TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
     EXPECT_NEAR(runtime.renderBlocks(1).left().back(), 0.25f * kSide, 1e-4f);
 }
 
-// Also on an output that runs in real time: a sound in memory needs no time to load.
+// A sound in memory needs no time to load. So without a delay it starts with the next block, even on an output that
+// runs in real time.
 TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
 {
     constexpr int kStart = 6000;
@@ -1309,7 +1311,8 @@ TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
     EXPECT_NEAR(heard[kStart + 512 + 64], 0.25f * kSide, 1e-4f); // after a short fade-in
 }
 
-// Also when the sound's place began before the time at which the mixer started.
+// A time-locked sound must be at the position that it would have had it played from its start, even if its place began
+// before the time at which the mixer started.
 TEST(Timeline, TimeLockedSoundsAreWhereTheyWouldBe)
 {
     EventBank bank;

@@ -114,7 +114,7 @@ TEST(Values, AnEnvelopeRisesAndFalls)
     EXPECT_EQ(state, ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-// Also where a place is so short that its end is scheduled together with its start.
+// The envelope must also be released where a place is so short that its end is scheduled together with its start.
 TEST(Values, AnEnvelopeIsReleasedBehindPlacesOfAnyLength)
 {
     for (const int length : {2400, 24000})
@@ -823,7 +823,7 @@ TEST(Values, ParametersMoveAsSlowlyAsTheyAreTold)
     }
 }
 
-// As in an installation that follows the time of day.
+// An installation may follow the time of day with such an oscillator.
 TEST(Values, AnOscillatorMayTakeADay)
 {
     constexpr uint32_t kSawUp = 3;

@@ -399,7 +399,8 @@ TEST_P(NetStream, ListsAPlaylist)
     EXPECT_EQ(list->release(), ZIRK_OK);
 }
 
-// Whatever the server has sent before it stops answering, and whichever thread waits for it.
+// A release must never wait for the server, whatever that has sent before it stopped answering, and whichever thread
+// waits for it.
 TEST_P(DeadServer, HoldsUpNoRelease)
 {
     const LogCapture quiet;
@@ -515,7 +516,8 @@ TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
     EXPECT_EQ(station->release(), ZIRK_OK);
 }
 
-// Also when the mixer runs far ahead while the data that has arrived is being decoded.
+// No part of the song may get lost, even when the mixer runs far ahead while the data that has arrived is being
+// decoded.
 TEST(SlowServer, LosesNoSound)
 {
     constexpr int kPeriod = 32000;

@@ -175,7 +175,7 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-// Also without an update since the sound has ended.
+// A sound that has ended must free its place at once, not only with the next update.
 TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
 {
     constexpr int kBlock = 512;
