@@ -1,3 +1,4 @@
+// The units that analyse a sound: the spectrum (FFT) and the loudness meter.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 

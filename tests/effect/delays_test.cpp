@@ -1,3 +1,4 @@
+// Delay and echo units: their times, and that changes of these are smooth.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 

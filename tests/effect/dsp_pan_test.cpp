@@ -1,3 +1,4 @@
+// The pan unit: placement of mono, stereo and surround sources, distances, and several listeners.
 #include "support/offline_engine.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Limiter, normalizer, compressor and multiband dynamics.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 

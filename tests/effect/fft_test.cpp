@@ -1,3 +1,4 @@
+// The Fourier transform that the spectral units share.
 #include "effect/fft.h"
 
 #include <cmath>

@@ -1,3 +1,4 @@
+// Distortion, chorus, flange, tremolo and oscillator.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 

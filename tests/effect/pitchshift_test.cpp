@@ -1,3 +1,4 @@
+// The pitch shifter: pitch, level, stereo image and attacks of the shifted sound.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 

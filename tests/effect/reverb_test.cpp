@@ -1,3 +1,4 @@
+// The reverb unit: decay time, levels and pre-delay.
 #include "support/effect_rig.h"
 
 #include <algorithm>

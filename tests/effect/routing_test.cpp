@@ -1,3 +1,4 @@
+// Units that carry sound past the graph's connections: send and return, transceiver, and the channel mix.
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 

@@ -539,7 +539,7 @@ TEST(RandomMusic, SeeksToWhatAStartWouldPlay)
                 EXPECT_EQ(instance->start(), ZIRK_OK);
             heard[seeks] = notesIn(runtime.renderBlocks(200000 / block).left());
         }
-        // A note whose place is around both positions goes on, and isn't heard again.
+        // A note whose place includes both positions continues, and isn't heard again.
         const auto beginsAtOnce = [](const Note &note) { return note.place == 0; };
         for (std::vector<Note> &notes : heard)
             std::erase_if(notes, beginsAtOnce);

@@ -56,7 +56,7 @@ TEST(ITFiles, OpenWithAndWithoutWhatEditorsAdd)
     } cases[] = {
         {"", 8},
         {std::string("\2\0", 2) + std::string(16, 'h'), 8}, // an edit history
-        {std::string("\xFF\xFF", 2), 8},                    // the field for the edit history is there, but is not one
+        {std::string("\xFF\xFF", 2), 8},                    // an invalid length: there is no edit history
         {std::string("\0\0", 2) + midi + names, 0x88},
         {std::string("\0\0", 2) + names + chunk("CHFX", std::string(8, 1)) + chunk("EQFX", "?") + "XTPM", 8},
         {std::string("\0\0", 2) + chunk("FX99", "?") + chunk("FX00", "short"), 8},
