@@ -53,7 +53,7 @@ ClockTime EventInstance::clock() const
     return mMasterTrack ? mMasterTrack->clock() : 0;
 }
 
-// What begins before it is scheduled now.
+// All that begins before this clock of the event is scheduled in the present pass.
 ClockTime EventInstance::horizon()
 {
     if (!isTimelineActive())
@@ -65,7 +65,7 @@ ClockTime EventInstance::horizon()
     const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
     if (!isCutOff() || !(speed > 0))
         return until;
-    // Behind that nothing begins: it would only take the place of others.
+    // Nothing is planned behind the cut: it would never be heard, but take the place of other sounds.
     const double left = (samplesToEnd() - samplesToStart()) * speed;
     return std::min(until, saturate<ClockTime>(double(clock()) + left));
 }
@@ -81,9 +81,9 @@ ZIRK_RESULT EventInstance::cacheClocks()
     return mTriggeredInstruments.cacheClocks();
 }
 
-// --- Whether anything of it is heard.
+// --- Whether the event is heard.
 
-// Its clock has moved since its start.
+// The event's clock has moved since the start.
 bool EventInstance::hasBegun() const
 {
     return mState >= State::Playing && clock() != mStartClock;
@@ -99,7 +99,7 @@ bool EventInstance::isStillInPass() const
     return isStill() || mMasterTrack->isHeldByMixer();
 }
 
-// Or on its way into a pause.
+// Paused, or about to be: pauses reach the mixer at the end of a pass.
 bool EventInstance::isPausing() const
 {
     return mIsPaused || (mInputBus && mInputBus->isPaused());
@@ -126,13 +126,13 @@ void EventInstance::BusyScope::count(int change)
 
 // --- Starting.
 
-// The calls of a frame belong together, whatever their order: what it is to begin with, and whom a limit compares it
-// with. In a callback only the event itself has to wait, which is in the midst of its work.
+// The start waits until all host calls of the frame are known, so that their order matters neither for the settings
+// that the event begins with nor for limits. In a callback only an event that is busy has to wait.
 ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
-    if (mSystem.forgetMove(*this)) // it was meant for what plays
+    if (mSystem.forgetMove(*this)) // the seek or key-off was meant for the run that plays now
         ZIRK_TRY(moveLate());
     mOwesAnswer = true;
     mSystem.startLater(*this);
@@ -160,7 +160,7 @@ ZIRK_RESULT EventInstance::startNow()
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
-        if (mState == State::Stopped) // what plays goes on
+        if (mState == State::Stopped) // an event that plays already continues
         {
             mTimeline.reset();
             mLateKeyOffs = 0;
@@ -175,14 +175,14 @@ ZIRK_RESULT EventInstance::startNow()
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
-        const int keyOffs = mLateKeyOffs; // since the host has called for it
+        const int keyOffs = mLateKeyOffs; // since the host has called for this start
         ZIRK_TRY(resetToStopped(true));
         mLateKeyOffs = keyOffs;
         isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
     }
-    if (isPlaceNew) // it was meant for this start, and not for what has ended
+    if (isPlaceNew) // the seek was meant for this start, not for the run that has ended
         ZIRK_TRY(mTimeline.seekTo(place->position, 0));
-    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // they were meant for what has ended
+    if (mStartPass && mKeyOffPass != mSystem.mUpdateCounter) // earlier key-offs were meant for the run that has ended
         mTimeline.forgetKeyOffs();
     for (ParameterInstance *parameter : mParameters)
         if (!mParent)
@@ -208,14 +208,14 @@ ZIRK_RESULT EventInstance::startNow()
         isHostTold = true;
         fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTING, nullptr);
     }
-    if (mState == State::StopPending) // by the host, in one of these callbacks
+    if (mState == State::StopPending) // the host has stopped the event in one of these callbacks
     {
         ZIRK_TRY(resetToStopped(!isHostTold));
         return isHostTold ? ZIRK_OK : refuseStart();
     }
     if (result == ZIRK_OK)
         result = updateForStart(isRestart);
-    if (result != ZIRK_OK) // half of it would hang on for ever
+    if (result != ZIRK_OK) // an event that has started only in part would never end
     {
         resetToStopped(true);
         refuseStart();
@@ -227,7 +227,7 @@ ZIRK_RESULT EventInstance::prepareToStart()
 {
     setState(State::PreparingToStart);
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
-    if (!mInstrument) // which has laid out its volume by now
+    if (!mInstrument) // a nested event has the fade points of its instrument
         ZIRK_TRY(group->removeFadePoints(0, UINT64_MAX));
     ZIRK_TRY(reset3DProperties());
     ZIRK_TRY(update3DAttributes());
@@ -237,8 +237,8 @@ ZIRK_RESULT EventInstance::prepareToStart()
     for (ParameterLayoutInstance *layout : mLayouts)
         ZIRK_TRY(layout->refreshControllers());
     if (PlaybackProperty *volume = mMasterTrack->findProperty(PropertyIndex::Volume))
-        ZIRK_TRY(volume->deliverUnmodulated()); // not as it has faded out
-    refreshEstimatedAudibility();               // at the level to which its parameters lead, but before it fades in
+        ZIRK_TRY(volume->deliverUnmodulated()); // the last run may have faded out to silence
+    refreshEstimatedAudibility();               // with the parameters' levels, but before a fade-in
     ZIRK_TRY(mModulators.start(clock(), true));
     for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Starting));
@@ -267,14 +267,14 @@ bool EventInstance::mayStart(FullBus &full)
     if (!mContainer->mayStart(*this, &makesRoomOnBus))
         return false;
     const bool mayStart = makesRoomOnBus || mayStartOnBuses(full);
-    if (mContainer->isFull()) // some of them stop first
+    if (mContainer->isFull()) // instances that stop first change what the buses play: measure anew
         full = {};
     return mayStart;
 }
 
 ZIRK_RESULT EventInstance::refuseStart()
 {
-    if (std::exchange(mIsVirtual, false)) // as it was when it started anew
+    if (std::exchange(mIsVirtual, false)) // a restarted event was still virtual
         mMasterTrack->setVirtualMute(false);
     mMasterTrack->holdNow(mIsPaused);
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -314,10 +314,11 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
 {
     if (isWaitingForSampleData())
         return ZIRK_OK;
-    ZIRK_TRY(mTimeline.start(clock())); // where the host has put it by now, and at this pitch
+    ZIRK_TRY(mTimeline.start(clock())); // now, as the host may have sought or changed the pitch since the call
     mModulators.postpone(mTimeline.startClock());
     setState(State::Playing);
-    for (ParameterInstance *parameter : mParameters) // until now it took what it was given at once
+    // From now on seek speeds apply; until now values were taken at once.
+    for (ParameterInstance *parameter : mParameters)
         ZIRK_TRY(parameter->setState(ParameterInstance::State::Active));
     ZIRK_TRY(refreshOutputRouting());
     for (ParameterLayoutInstance *layout : mLayouts)
@@ -329,13 +330,13 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     for (TriggerState *trigger : mTriggers)
         if (trigger->isOnTimeline && trigger->hasConditions)
             trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
-    FirstFailure result; // an instrument that fails is missing; the event plays
+    FirstFailure result; // an instrument that fails is left out; the event plays all the same
     for (const Ref<InstrumentModel> &id : mModel.mInstruments)
     {
         TriggerState *trigger;
         ZIRK_TRY(getOrCreateTrigger(id, &trigger));
         trigger->startsWithEvent = true;
-        if (trigger->hasConditions) // its parameter may have started it just now
+        if (trigger->hasConditions) // a parameter may have started the instrument just now
             result.note(reevaluateParameters(id, 0));
         else
             result.note(mTimeline.scheduler().schedule(*trigger, kMainSlot));
@@ -347,9 +348,9 @@ ZIRK_RESULT EventInstance::updateForStart(bool isRestart)
     if (mParent && mSystem.mPhase != PlaybackCore::Starting)
         ZIRK_TRY(mMasterTrack->holdNow(mIsPaused));
     else
-        mMasterTrack->hold(mIsPaused); // to begin in one block with all others of the pass
+        mMasterTrack->hold(mIsPaused); // to begin in the same block as all others that start in this pass
     mIsStarted = true;
-    setState(mState); // a callback may have stopped it
+    setState(mState); // a callback may have stopped the event
     fireCallback(isRestart ? ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED : ZIRK_QUORIN_EVENT_CALLBACK_STARTED, nullptr);
     if (result != ZIRK_OK)
         trace(result, __FILE__, __LINE__);
@@ -367,7 +368,7 @@ ZIRK_RESULT EventInstance::update()
     FirstFailure result;
     {
         const BusyScope busy(*this);
-        if (mState3D.hasChanged || mSystem.mListeners.haveChanged()) // also while it waits for its sample data
+        if (mState3D.hasChanged || mSystem.mListeners.haveChanged()) // also while the event waits for its sample data
             result.note(update3DAttributes());
         if (mState < State::Playing)
             result.note(updateForStart(false));
@@ -407,13 +408,13 @@ ZIRK_RESULT EventInstance::updatePlaying()
     const bool isFadingOut = mState == State::FadingOut || mState == State::Finishing;
     if (mIsPaused && mState != State::StopPending && !isFadingOut)
     {
-        if (mIsReleased && mState > State::Playing) // it would never go on
+        if (mIsReleased && mState > State::Playing) // the host can't resume a released event
             result.note(resetToStopped(false));
         else
         {
             result.note(mTimeline.hastenSeek(clock(), horizon()));
             result.note(mTimeline.updateCursorPositions(clock()));
-            if (mModel.scheduleDelayMode() == EventModel::Streaming) // files open meanwhile, also where it was sought
+            if (mModel.scheduleDelayMode() == EventModel::Streaming) // streams open during the pause, also after a seek
             {
                 result.note(mTimeLockedInstruments.update(clock(), horizon()));
                 result.note(mTriggeredInstruments.update(clock(), horizon()));
@@ -425,7 +426,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     const ClockTime now = clock(), until = horizon();
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
-            result.note(parameter->update(mModulators.deltaTime(false))); // waits with the event
+            result.note(parameter->update(mModulators.deltaTime(false))); // stands still while the event pauses
     if (goesOn())
         result.note(mTimeline.update(now, until));
     else
@@ -441,15 +442,15 @@ ZIRK_RESULT EventInstance::updatePlaying()
         result.note(resetToStopped(false));
         return result;
     }
-    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // in a pause nothing begins
+    if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // no snapshot begins in a pause
     {
-        const bool ends = hasLeft() || mState >= State::FadingOut; // it has no sound that would need a fade
+        const bool ends = hasLeft() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
     }
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
-        if (isHeard && isLeaving() && !mSnapshot && !isStill()) // the clock around it may stop a little earlier
+        if (isHeard && isLeaving() && !mSnapshot && !isStill()) // the parent's clock may stop a little before the cut
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
@@ -464,7 +465,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     return result;
 }
 
-// Else nothing begins any more.
+// Whether instruments may still begin.
 bool EventInstance::goesOn() const
 {
     return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
@@ -480,11 +481,11 @@ bool EventInstance::hasEnded() const
 
 void EventInstance::release()
 {
-    if (!std::exchange(mIsReleased, true) && !mParent) // nested ones go with their instrument
+    if (!std::exchange(mIsReleased, true) && !mParent) // nested events are destroyed by their instrument
         mSystem.mReleasedEvents.pushBack(this);
 }
 
-// --- What it plays through, and on.
+// --- Buses and output.
 
 bool EventInstance::leadsThrough(const BusInstance &bus) const
 {
@@ -494,7 +495,7 @@ bool EventInstance::leadsThrough(const BusInstance &bus) const
     return each;
 }
 
-// Which knows those that play.
+// The input bus lists the events that play through it, without stopped ones.
 void EventInstance::joinInputBus()
 {
     IntrusiveList<PlayingEvent, InInputBus>::unlink(this);
@@ -525,17 +526,17 @@ void EventInstance::forgetInputBus()
 {
     mInputBus = nullptr;
     joinInputBus();
-    mOutput = nullptr; // the engine moves the event's group, and gives it another one
+    mOutput = nullptr; // the engine moves the event's group to another parent, with a new connection
     ZIRK::ChannelGroup *master;
     if (mIsConnected || mSystem.mSystem->getMasterChannelGroup(&master) != ZIRK_OK)
         return;
     mIsConnected = master->addGroup(mMasterTrack->channelGroup(), true, &mOutput) == ZIRK_OK;
-    ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // one that doesn't play needs none
+    ZIRK_CHECK(refreshOutputRouting() == ZIRK_OK); // a stopped event stays disconnected
 }
 
 ZIRK_RESULT EventInstance::regainParts()
 {
-    const BusyScope busy(*this); // so those that are nested in it stay
+    const BusyScope busy(*this); // keeps nested events alive meanwhile
     FirstFailure result;
     for (ParameterLayoutInstance *layout : mLayouts)
         if (mSystem.regainParameter(*layout) && mState != State::Stopped)
@@ -565,7 +566,7 @@ ZIRK_RESULT EventInstance::returnSoundsFrom(const void *memory)
     mTriggeredInstruments.destroyThoseFrom(memory);
     mTimeLockedInstruments.destroyThoseFrom(memory);
     FirstFailure result;
-    for (EventInstance *nested : mNestedEvents) // which stay as long as this one is busy
+    for (EventInstance *nested : mNestedEvents) // they exist as long as this event is busy
         result.note(nested->returnSoundsFrom(memory));
     result.note(processReleaseQueue(true));
     return result;
@@ -577,7 +578,8 @@ void EventInstance::forgetSnapshot(const SnapshotModel &model)
         mSnapshot.reset();
 }
 
-// As ChannelGroup::addGroup does it: units that the host puts into the group stand on the way, and it has its own time.
+// Connects as ChannelGroup::addGroup does: the signal passes the units that the host puts into the group, and the group
+// has a clock of its own.
 static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnection **connection)
 {
     SystemLockScope scope;
@@ -587,7 +589,7 @@ static ZIRK_RESULT addBranch(ZIRK::DSP *tail, ZIRK::DSP *head, ZIRK::DSPConnecti
     return parent->addBranch(child, reinterpret_cast<DSPConnectionI **>(connection));
 }
 
-// Between its events the mixer has nothing of them.
+// The mixer processes an event only while it plays, and so do the engine's reverbs.
 ZIRK_RESULT EventInstance::refreshOutputRouting()
 {
     const bool isHeard = mState >= State::Playing;
@@ -604,7 +606,7 @@ ZIRK_RESULT EventInstance::moveTo(ZIRK::ChannelGroup &group)
     return refreshOutputRouting();
 }
 
-// What still sounds when it is disconnected fades out behind that, without the event.
+// The mixer fades out what is still heard when the event is disconnected.
 ZIRK_RESULT EventInstance::connectOutput(bool connected)
 {
     if (mIsConnected == connected)

@@ -1,18 +1,18 @@
 // One playing event: its tracks, its timeline with the instruments, its parameters and modulators, and the states that
 // it passes through from its start to its end.
 //
-//     eventinstance.cpp             start, update, and what it plays through
+//     eventinstance.cpp             start, update, output to the mixer
 //     eventinstance_stop.cpp        the states between a stop and its end
-//     eventinstance_time.cpp        seeks and key-offs, and when it begins and ends
-//     eventinstance_settings.cpp    what the host sets, and the place in the world
-//     eventinstance_host.cpp        sounds that the host lends, and what he is told
+//     eventinstance_time.cpp        seeks and key-offs; when the event begins and ends
+//     eventinstance_settings.cpp    what the host sets, and the 3D position
+//     eventinstance_host.cpp        programmer sounds, and callbacks to the host
 //     eventinstance_triggers.cpp    which instruments play now
-//     eventinstance_create.cpp      how it and its instruments are made
-//     eventinstance_usage.cpp       what it costs
-//     eventinstance_hotswap.cpp     an author changes it while it plays
+//     eventinstance_create.cpp      creation of the event and its instruments
+//     eventinstance_usage.cpp       CPU time and memory
+//     eventinstance_hotswap.cpp     an author changes the event while it plays
 //
-// It ends in a pass, never under a call: whatever a host does in a callback, the event that it came from is still
-// there.
+// An event is destroyed in an update pass, never under one of its callbacks: whatever the host calls there, the event
+// still exists when the callback returns.
 #pragma once
 #include "container/sparsearray.h"
 #include "event/eventowner.h"
@@ -49,15 +49,15 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance, InFading>
 {
 public:
-    // Whoever makes it: the host, or an instrument of another event.
+    // `parent` is the event that this one is nested in; null for events that the host or a command instrument creates.
     static ZIRK_RESULT create(PlaybackSystem &system, EventModel &model, EventInstance *parent,
                               Owned<EventInstance> *instance);
     EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
     ~EventInstance() override;
 
-    void countForHost(); // who has made it, and for whom it plays
+    void countForHost(); // events of the host raise the limit on playing instruments
     void assignOwner(EventOwner *owner) { mOwner = owner; }
-    // The host's side; it is the owner, too.
+    // The shadow is the host's view of the event, and the event's owner.
     void assignShadow(EventShadow *shadow);
     EventShadow *shadow() const { return mShadow; }
     ZIRK_RESULT fireCreatedCallback();
@@ -69,80 +69,89 @@ public:
         PreparingToStart,
         DelayedForSampleData,
         Playing,
-        Releasing,      // its modulators and those of its instruments come to their end
-        FadingOut,      // its instruments
-        WaitingForIdle, // effects ring out
-        Finishing,      // the host's sounds are given back
-        StopPending     // by the next update
+        Releasing,      // the release envelopes of the event and its instruments play
+        FadingOut,      // the instruments fade out within a block
+        WaitingForIdle, // effect tails ring out
+        Finishing,      // programmer sounds go back to the host
+        StopPending     // stops in the next update
     };
     ZIRK_RESULT start();
-    ZIRK_RESULT startForHost(); // with the others that he starts in this frame
+    ZIRK_RESULT startForHost(); // together with all other host calls of this frame
     ZIRK_RESULT stop(StopMode mode);
-    // For others that a limit prefers. If it is to start anew in this frame, it does, and is compared then.
-    // A nested one goes when that begins, in so many samples of the mixer.
+    // Stops the event for another one that a limit prefers, and that is heard in so many mixer samples. A restart that
+    // is pending in this frame stays pending: the limit judges the event again when it comes.
     ZIRK_RESULT giveWay(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
-    ZIRK_RESULT keyOffForHost(); // with the parameters that he sets in this frame
+    // The next two wait until the host has set all parameters of this frame.
+    ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
     ZIRK_RESULT moveLate();
     ZIRK_RESULT update();
-    // It goes as soon as it has stopped, at the end of a pass.
+    // The event is destroyed once it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
     bool isFadingBehindEnd() const;
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
     ZIRK_RESULT endSound();
     void leaveHost();
-    ZIRK_RESULT returnSounds(); // of the host, as far as the mixer has done with them
+    ZIRK_RESULT returnSounds(); // programmer sounds that the mixer no longer reads
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
     ZIRK_RESULT cacheClocks();
-    ZIRK_RESULT refreshOutputRouting(); // it is connected while it plays
+    ZIRK_RESULT refreshOutputRouting(); // connects the event to the mixer if it plays, else disconnects it
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group);
-    // Its sample data, from its creation on, so that its start need not wait.
+    // Loads the sample data, and holds them as long as the event exists, so that its start need not wait.
     ZIRK_RESULT preloadSoundData();
-    // After a live update. Nested events follow with their instruments.
+    // After a live update. Nested events are updated by the instruments that play them.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // When its content will have ended, for the instrument that plays it.
+    // When all content of the event will have ended, on the event's own clock. For the instrument that plays the event.
     EndTime getEndTime();
     ZIRK_RESULT planUpTo(ClockTime parentClock);
-    // Nothing of its content is left to be heard: the next passes end it.
+    // All content has been heard: one of the next passes ends the event.
     bool hasPlayedOut();
-    bool isLeaving() const; // it is cut off, and in its last fade by now
-    bool hasLeft() const;   // its place is over, or one around it, and what follows has begun
+    bool isLeaving() const; // the event or a parent of it gives way to another event, or is in its last fade
+    bool hasLeft() const;   // the event or a parent of it is cut off by now, and its successor plays
     bool hasBeenFollowed() const;
-    ClockTime stopDelayClock() const { return mStopDelayClock; } // from then on it ends itself; 0: nobody has asked
-    bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); } // at some clock
-    // Samples of the mixer from now on. Nested events are planned ahead; an end that nobody knows is infinitely far.
+    // On the parent's clock: from then on the event may end by itself, even if its model says that it never ends; 0 if
+    // not set.
+    ClockTime stopDelayClock() const { return mStopDelayClock; }
+    // The event or a parent of it has a clock at which it is cut off.
+    bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); }
+    // In mixer samples from now. Nested events are planned ahead, so their start may lie in the future. An end that is
+    // not known yet is infinitely far.
     double samplesToStart() const;
     double samplesToEnd();
-    ZIRK_RESULT planFor(double samples); // so that its end is known if it comes before that; may call the host
+    // Lays out a nested event so far ahead that an end within these mixer samples is known. May call the host.
+    ZIRK_RESULT planFor(double samples);
 
     // --- Settings.
     ZIRK_RESULT setPaused(bool paused);
     ZIRK_RESULT setAPIPitch(float pitch);
     ZIRK_RESULT setVolume(float volume);
-    ZIRK_RESULT setProperty(int index, float value); // a ZIRK_QUORIN_EVENT_PROPERTY; -1 for the author's
+    // `index`: a ZIRK_QUORIN_EVENT_PROPERTY. A `value` of -1 restores the author's.
+    ZIRK_RESULT setProperty(int index, float value);
     ZIRK_RESULT setReverbLevel(int instance, float level);
     void set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setListenerMask(uint32_t mask);
-    // Of an event within an event. It may end so much behind the beginning of what follows.
+    // Start and end of a nested event, on the clock of its parent group. With `fade` the event is cut off at the end,
+    // else it may end by itself from there on. `overlap`: how many clocks the end lies behind the start of the
+    // successor.
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
-    ZIRK_RESULT fadeOutAtStop();      // once its volume has moved
+    ZIRK_RESULT fadeOutAtStop();      // sets the final fade anew after the volume has changed
     bool forgetStop(ClockTime clock); // see InstrumentInstance
-    ZIRK_RESULT overlapSuccessor();   // the same
+    ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::meetSuccessor
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
-    const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null for other events
-    uint32_t startPass() const { return mStartPass; }                    // in which it was started last
+    const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot
+    uint32_t startPass() const { return mStartPass; }                    // update pass of the last start
     ZIRK_RESULT setSnapshotIntensity(float percent) { return mSnapshot ? mSnapshot->setIntensity(percent) : ZIRK_OK; }
-    // The instrument that plays it has been stopped: its modulators or conditions bring it to its end.
+    // The instrument that plays this event has been stopped: release envelopes or conditions now end the event.
     ZIRK_RESULT instrumentStopped(ClockTime clock);
 
     EventContainer *mContainer = nullptr;
 
-    // --- As others know it.
+    // --- For the timeline, instruments and buses; see Stage and PlayingEvent.
     const EventModel &eventModel() const override { return mModel; }
     EventModel &mutableModel() const { return mModel; }
     uint32_t serial() const override { return mSerial; }
@@ -159,22 +168,24 @@ public:
     ZIRK_RESULT followMute() override;
     bool isStill() const override;
     bool hasRelease() const;
-    bool isReleaseOver() const; // while it is releasing
+    bool isReleaseOver() const; // valid only in State::Releasing
     bool leadsThrough(const BusInstance &bus) const;
-    // For the limits of buses.
+    // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
         return mState >= State::PreparingToStart && mState <= State::Playing && !mIsStopping && !mHandoverClock &&
                !hasPlayedOut();
     }
-    void forgetInputBus(); // it goes with its bank; the event plays on
+    void forgetInputBus(); // the bus is unloaded with its bank; the event plays on
     void forgetSnapshot(const SnapshotModel &model);
-    ZIRK_RESULT regainParts(); // its input bus and global parameters, which have come again
-    // The sounds that the host has lent out of a bank in memory, which goes.
+    // Reconnects the input bus and global parameters that were missing, after a bank has been loaded.
+    ZIRK_RESULT regainParts();
+    // Ends instruments whose programmer sound reads from `memory`, that of a bank which is being unloaded, and gives
+    // these sounds back to the host.
     ZIRK_RESULT returnSoundsFrom(const void *memory);
 
     ClockTime clock() const override;
-    double clockAt(ClockTime parentClock); // at one of the group around it, if its pitch stays
+    double clockAt(ClockTime parentClock); // own clock at a clock of the parent group, if the pitch stays
     ClockTime scheduleDelay(Change change = Change::Start) const override { return mTimeline.scheduleDelay(change); }
     bool isStarted() const override { return mIsStarted; }
     bool isTimelineActive() const override { return mState >= State::Playing; }
@@ -197,7 +208,8 @@ public:
     float getMinimumDistance() const override;
     float getMaximumDistance() const override;
     uint32_t startCounter() const override { return mStartCounter; }
-    // As the last update of its place has left it, so that events can be compared without side effects.
+    // The level that the last update has estimated. Comparisons of events read this one, as they must have no side
+    // effects.
     float audibility() const { return mAudibility; }
     bool isAudibilityCurrent();
     ZIRK_RESULT updateAudibility(); // may call the host
@@ -208,7 +220,7 @@ public:
     ZIRK_RESULT addPositionDependentEffect(EffectInstance &effect) override;
     void removePositionDependentEffect(EffectInstance &effect) override { mPositionDependentEffects.remove(&effect); }
 
-    // --- For timeline and instruments.
+    // --- For the timeline and instruments.
     ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
                                  Owned<InstrumentInstance> *instance) override;
     ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) override;
@@ -230,7 +242,7 @@ public:
     ZIRK_RESULT reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock) override;
     ZIRK_RESULT fireCallback(uint32_t type, void *parameter) override;
 
-    // --- As an owner of properties, and of nested events.
+    // --- As an owner of properties and of nested events.
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override { return mIsStarted; }
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
@@ -244,7 +256,7 @@ public:
     ZIRK_RESULT pluginDSPCreated(const char *name, ZIRK::DSP *dsp) override;
     ZIRK_RESULT pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp) override;
 
-    // --- What it costs, with what is nested in it.
+    // --- CPU time and memory, including nested events.
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
@@ -253,11 +265,11 @@ public:
     MemoryUsage &memoryUsage() { return mMemoryUsage; }
 
     IntrusiveList<EventInstance, InParent> mNestedEvents;
-    EventInstrumentInstance *mInstrument = nullptr; // that plays it within its parent
+    EventInstrumentInstance *mInstrument = nullptr; // plays this event in its parent; null if there is none
 
 private:
-    // While the event works, what a host wants of it in a callback waits until it is done. So does what he wants of
-    // those that it is nested in: it would go with them.
+    // While one of these exists, the event and all its parents are busy: starts, stops, seeks and key-offs that the
+    // host calls in a callback wait until the work is done. Otherwise they could destroy what is being worked on.
     class BusyScope
     {
     public:
@@ -271,7 +283,7 @@ private:
         EventInstance &mEvent;
     };
 
-    // Measures what starts and passes take, while somebody wants to know.
+    // Measures the CPU time of starts and updates, if PlaybackCore::mMeasuresTime is set.
     class WorkTimer
     {
     public:
@@ -297,7 +309,7 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    ClockTime heardFrom() const; // if it starts now, on the mixer's clock; a nested one is planned ahead
+    ClockTime heardFrom() const; // mixer clock at which a start now would be heard
     bool mayStart(FullBus &full);
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
@@ -307,7 +319,7 @@ private:
     bool movesWithFrame();
     bool goesOn() const;
     bool hasEnded() const;
-    bool isInnerHeard() const; // an event in it, whose effects may ring out
+    bool isInnerHeard() const; // a nested event still plays, maybe only its effect tails
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
@@ -331,7 +343,7 @@ private:
     ZIRK_RESULT hotswapTriggers();
     ZIRK_RESULT startNewInstruments(const EventModel &before);
     void removeOldTracks();
-    bool isConditioned(const ZIRK_GUID &instrument) const; // on one of its parameters
+    bool isConditioned(const ZIRK_GUID &instrument) const; // one of the event's parameters controls when it plays
 
     // --- Settings.
     ZIRK_RESULT update3DAttributes();
@@ -353,7 +365,7 @@ private:
     ZIRK_RESULT joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit, ClockTime clock);
     ZIRK_RESULT stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel);
 
-    // --- Sounds of the host, which must outlive the mixer's use of them.
+    // --- Programmer sounds. They belong to the host, and go back to him only when the mixer no longer reads them.
     struct ReleaseEntry
     {
         ZIRK_GUID instrument;
@@ -380,17 +392,19 @@ private:
     InstrumentInstanceManager mTimeLockedInstruments, mTriggeredInstruments;
     Map<ZIRK_GUID, TriggerState *> mTriggersByInstrument;
     IntrusiveList<TriggerState> mTriggers;           // owned, like the next two
-    IntrusiveList<ParameterInstance> mParameters;    // of its own
+    IntrusiveList<ParameterInstance> mParameters;    // without global ones
     IntrusiveList<ParameterLayoutInstance> mLayouts; // in the order of the model
     IntrusiveList<BusInstance, InEvent> mOwnBuses;   // owned
     BusInstance *mMasterTrack = nullptr;
-    BusInstance *mInputBus = nullptr; // where it leaves for the mixer; null for snapshots and nested events
+    // The bus of the mixer that the event plays into. Null for snapshots, for nested events, and after its bank was
+    // unloaded.
+    BusInstance *mInputBus = nullptr;
     Owned<SnapshotInstance> mSnapshot;
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
     int mLentSounds = 0;
-    ZIRK::DSPConnection *mOutput = nullptr; // to its input bus, while it plays
+    ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
     int mBusy = 0;
@@ -398,44 +412,46 @@ private:
     {
         uint32_t pass;
         Ticks position;
-        bool isForNextStart = false; // nothing was left to play from there
+        bool isForNextStart = false; // the event was about to end, so the seek applies to its next start
     };
-    std::optional<SeekInPass> mLastSeek; // since its start
-    std::optional<Ticks> mLateSeek;      // that the host has asked for, like the next ones; see moveLate
+    std::optional<SeekInPass> mLastSeek; // since the last start
+    // Seek and key-offs that the host has asked for while they could not be carried out; see moveLate.
+    std::optional<Ticks> mLateSeek;
     int mLateKeyOffs = 0;
-    bool mOwesAnswer = false; // to the host, who has called for a start
+    // The host has called start, and the start is still to come: a stop before that answers with STARTREFUSED.
+    bool mOwesAnswer = false;
     bool mIsReleased = false;
     bool mIsStarted = false;
-    bool mIsStopping = false; // on its way to the end, by its conditions
-    bool mIsPaused = false;   // by the host: in all states, and over its end
+    bool mIsStopping = false; // its conditions are ending the event; see beginStopping
+    bool mIsPaused = false;   // by the host: in any state, and beyond the end of the event
     bool mIsVirtual = false;
-    bool mIsConnected = true; // to the mixer; stopped ones cost nothing
+    bool mIsConnected = true; // to the mixer; stopped events are not, and cost no time there
     bool mHoldsSampleData = false;
-    bool mWasFadedOut = false; // as the last update saw it
+    bool mWasFadedOut = false; // the last update found the final fade over
     bool mIsIdleReported = false;
-    bool mHasOldTracks = false; // that a live update has taken away
+    bool mHasOldTracks = false; // a live update has removed tracks that are still heard
 
     uint32_t mStartCounter = 0;
-    uint32_t mStartPass = 0;           // 0: never yet
-    uint32_t mKeyOffPass = 0;          // of the last one
+    uint32_t mStartPass = 0;           // 0: never started
+    uint32_t mKeyOffPass = 0;          // pass of the last key-off
     uint32_t mSampleDataWaitStart = 0; // ms
     ClockTime mParentClock = 0;
     ClockTime mStartClock = 0;
-    ClockTime mFadedOutClock = 0;                      // of the mixer
-    ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // given by the instrument that plays it
-    ClockTime mHandoverClock = 0;                      // of the mixer: the event that takes its place is heard then
-    ClockTime mOverlap = 0;                            // by which that lies behind the beginning of what follows
+    ClockTime mFadedOutClock = 0;                      // mixer clock at which the fade-out is over
+    ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // on the parent's clock; see setDelay
+    ClockTime mHandoverClock = 0; // mixer clock at which another event is heard that this one gives way to; 0: none
+    ClockTime mOverlap = 0;       // clocks by which mFadeStopClock lies behind the start of the successor
 
     TimeUsage mTimeUsage;
     uint32_t mMixerTimeInclusive = 0;
-    uint32_t mWorkPass = 0; // in which the measurement began
+    uint32_t mWorkPass = 0; // the pass that mTimeUsage.update counts for
     MemoryUsage mMemoryUsage;
 
     Event3DState mState3D;
     float mListenerDistance = -1; // below 0: not known
     float mAudibility = 1;
     bool mIsAudibilityKnown = false;
-    float mPlacedDistance = -1; // from the listeners, when it was placed last
+    float mPlacedDistance = -1; // listener distance at the last update3DAttributes
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
     float mMinimumDistance, mMaximumDistance; // the author's
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;

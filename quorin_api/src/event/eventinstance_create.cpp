@@ -1,4 +1,4 @@
-// How an event comes and goes with all that it owns, and how its instruments are made.
+// How an event is created and destroyed with all that it owns, and how its instruments are created.
 #include "event/commandinstrument.h"
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
@@ -52,7 +52,7 @@ ZIRK_RESULT EventInstance::init()
     ZIRK_TRY(mContainer->mInstances.pushBack(this));
     ++mContainer->mInstanceCount;
     ZIRK_TRY(mFactory.createPropertyInstances(*this));
-    // A damaged bank may name a bus of the mixer, which doesn't stay as long as the event.
+    // A damaged bank may name a bus of the mixer as a track. Such a bus may be destroyed before the event.
     const auto acquireTrack = [this](const Ref<BusModel> &id, BusInstance **track)
     {
         BusInstance *bus;
@@ -120,8 +120,7 @@ ZIRK_RESULT EventInstance::registerTriggers()
             const bool isNew = !findTrigger(place.instrument);
             TriggerState *trigger;
             ZIRK_TRY(getOrCreateTrigger(place.instrument, &trigger));
-            if (isNew && trigger->hasConditions &&
-                isTimelineActive()) // a live update; else it counts from the start on
+            if (isNew && trigger->hasConditions && isTimelineActive()) // only in a live update
                 trigger->areConditionsMet = trigger->model->mConditions.evaluateParameters(*this);
             trigger->isOnTimeline = true;
             if (!trigger->isActive())
@@ -157,7 +156,8 @@ void EventInstance::assignShadow(EventShadow *shadow)
 
 EventInstance::~EventInstance()
 {
-    // Its end makes callbacks, in which the host may do anything: but not to this event, nor to those around it.
+    // This makes callbacks, in which the host may call anything. While the event is busy, such calls destroy neither
+    // this event nor its parents.
     const BusyScope busy(*this);
     mSystem.mHostEvents -= mIsMadeByHost;
     if (mShadow)
@@ -174,7 +174,7 @@ EventInstance::~EventInstance()
         connectOutput(false);
     mTimeLockedInstruments.clear();
     mTriggeredInstruments.clear();
-    while (EventInstance *nested = mNestedEvents.first()) // their instruments have gone
+    while (EventInstance *nested = mNestedEvents.first()) // their instruments are gone
     {
         IntrusiveList<EventInstance, InParent>::unlink(nested);
         nested->assignOwner(nullptr);
@@ -192,7 +192,7 @@ EventInstance::~EventInstance()
     while (TriggerState *trigger = mTriggers.first())
         PoolDelete()(trigger);
     releaseProperties();
-    // The tracks lead to each other; the first ones go before those that they lead to.
+    // Tracks lead to other tracks: each one is destroyed when no other leads to it any more.
     for (BusInstance *bus = mOwnBuses.first(); bus;)
     {
         const bool isNeeded = !bus->inputs().isEmpty();
@@ -243,7 +243,7 @@ ZIRK_RESULT EventInstance::getOrCreateSequentialPlaylistOrder(const PlaylistInst
 
 namespace
 {
-// Makes the instance of the kind that a model wants. Null when it can't play.
+// Makes an instance of the kind that the model asks for; null when it can't play.
 class InstrumentMaker
 {
 public:
@@ -355,7 +355,7 @@ private:
     const InstrumentPlace &mPlace;
 };
 
-// The effect's modulators are those of the instrument, which is there first.
+// The effect uses the modulators of the instrument, so the instrument is made first.
 ZIRK_RESULT InstrumentMaker::createEffect(const EffectInstrumentModel &model, Owned<InstrumentInstance> *instance)
 {
     auto made = make<SoundSourceInstrumentInstance>(mSystem, mEvent, model, mPlace, nullptr);
@@ -386,7 +386,7 @@ int EventInstance::nestingDepth() const
 ZIRK_RESULT EventInstance::createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
                                             Owned<InstrumentInstance> *instance)
 {
-    constexpr int kDeepestNesting = 32; // of what may contain itself
+    constexpr int kDeepestNesting = 32; // for events and playlists that contain themselves
     const bool hasRoom = place.depth < kDeepestNesting && mSystem.hasRoomForInstrument();
     ++mSystem.mWork.instrumentStarts;
     if (hasRoom)

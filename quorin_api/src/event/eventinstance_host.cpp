@@ -1,7 +1,7 @@
-// What an event has from its host, sounds that he lends, and what it tells him.
+// Programmer sounds, which the host lends to an event, and the callbacks that tell him what happens.
 //
-// All calls of the host go through `askOwner`. While he has one, the event and those that it is nested in are busy:
-// what he wants of them waits, so they are still there when he returns.
+// All calls to the host go through `askOwner`. During such a call the event and its parents are busy: what the host
+// asks of them waits, so they still exist when he returns.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -13,13 +13,14 @@ template <class Call> ZIRK_RESULT EventInstance::askOwner(Call call)
     if (!mOwner)
         return ZIRK_OK;
     const BusyScope busy(*this);
-    const PlaybackCore::Work work = std::exchange(mSystem.mWork, {}); // what he begins there is up to him
+    // The host's own starts don't count for this event's limit.
+    const PlaybackCore::Work work = std::exchange(mSystem.mWork, {});
     const ZIRK_RESULT result = call(*mOwner);
     mSystem.mWork = work;
     return result;
 }
 
-// --- The host's sounds.
+// --- Programmer sounds.
 
 ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                                  int *subsound)
@@ -49,14 +50,15 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
     return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
 }
 
-// A stream must have come to rest; of a sample the mixer must have finished its block.
+// A stream must have come to rest. For a sample, the mixer must have finished the blocks that may read it.
 bool EventInstance::canReleaseSound(const ReleaseEntry &entry, ClockTime now) const
 {
     ZIRK_OPENSTATE state = ZIRK_OPENSTATE_ERROR;
     entry.sound->getOpenState(&state, nullptr, nullptr, nullptr);
     if (state != ZIRK_OPENSTATE_READY && state != ZIRK_OPENSTATE_PLAYING)
         return state == ZIRK_OPENSTATE_ERROR;
-    ZIRK_MODE mode = 0; // which one that still opens would refuse, and the host hear of it
+    // Not before: a sound that still opens would refuse, and the host's error callback would report it.
+    ZIRK_MODE mode = 0;
     entry.sound->getMode(&mode);
     return mode & ZIRK_CREATESTREAM ? state == ZIRK_OPENSTATE_READY : entry.clock && now >= entry.clock;
 }
@@ -94,18 +96,18 @@ ZIRK_RESULT EventInstance::processReleaseQueue(bool flush)
 
 ZIRK_RESULT EventInstance::fireCallback(uint32_t type, void *parameter)
 {
-    publishFigures(); // which the host may ask for there
+    publishFigures(); // the host may read them in the callback
     return askOwner([&](EventOwner &owner) { return owner.onEventCallback(type, parameter); });
 }
 
-// Of what nested events tell, the host hears what it could not know otherwise.
+// Callbacks of nested events: the host gets only those types whose news he can't learn in another way.
 ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
 {
     constexpr uint32_t kPassedOn = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED |
                                    ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
                                    ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     constexpr uint32_t kOnTimeline = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    if (type & kOnTimeline && isFadingBehindEnd()) // he knows already that it is over
+    if (type & kOnTimeline && isFadingBehindEnd()) // the host has been told already that the event is over
         return ZIRK_OK;
     return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
 }
@@ -134,7 +136,7 @@ ZIRK_RESULT EventInstance::fireCreatedCallback()
     return ZIRK_OK;
 }
 
-// He gets back what is his, and hears that the event is gone before it is.
+// Gives all programmer sounds back, and tells the host that the event is gone, while the event still exists.
 void EventInstance::leaveHost()
 {
     if (mShadow)

@@ -1,4 +1,4 @@
-// An author changes an event while it plays: its tracks, parameters and instruments follow.
+// Live update: an author changes an event while it plays, and its tracks, parameters and instruments follow.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
@@ -10,7 +10,7 @@ namespace
 {
 enum class Way
 {
-    None, // or in a transition, by a condition, or in a playlist
+    None, // not on the timeline itself: in a transition, by a condition, or in a playlist
     Triggered,
     TimeLocked,
     WithEvent
@@ -32,7 +32,7 @@ Way wayTo(const ZIRK_GUID &instrument, const EventModel &event, const TimelineMo
 }
 } // namespace
 
-// What is new comes first, so that everything finds its place; what has gone goes last.
+// New objects come first, so that all others can connect to them. Removed ones are destroyed last.
 ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
 {
     const MemoryTracking::ThreadOwnerScope owner(this);
@@ -45,7 +45,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     {
         for (const Ref<BusModel> &track : mModel.mTrackBuses)
         {
-            BusInstance *bus; // it belongs to the event
+            BusInstance *bus; // belongs to the event, so there is nothing to release
             result.note(mSystem.acquireBusInstance(track, this, &bus));
         }
         result.note(changeInputBus());
@@ -67,7 +67,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         const Way now = wayTo(id, mModel, timeline);
         if (was == Way::None || now == Way::None || was == now)
             continue;
-        // It begins anew in its new way, and must not be heard twice.
+        // The instrument begins anew in its new way, and must not be heard twice.
         result.note(mTriggeredInstruments.cutInstrumentsForModel(id));
         result.note(mTimeLockedInstruments.cutInstrumentsForModel(id));
         trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
@@ -84,7 +84,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
         removeOldTracks();
         result.note(reset3DProperties());
     }
-    mState3D.hasChanged = true; // for effects that are new
+    mState3D.hasChanged = true; // new effects don't know the position
     markAudibilityDirty();
     return result;
 }
@@ -100,11 +100,11 @@ ZIRK_RESULT EventInstance::changeInputBus()
     BusInstance *const before = std::exchange(mInputBus, bus);
     joinInputBus();
     const ZIRK_RESULT result = moveTo(*mInputBus->channelGroup());
-    mSystem.relinquishBusInstance(before); // only now: a group that goes gives those in it another time
+    mSystem.relinquishBusInstance(before); // only now: a group that is destroyed changes the clocks of those in it
     return result;
 }
 
-// Those that the model has no longer go when what has played there is no longer heard, nor its echo.
+// Destroys tracks that the model no longer has, once their instruments and effect tails are silent.
 void EventInstance::removeOldTracks()
 {
     mHasOldTracks = false;
@@ -230,7 +230,7 @@ ZIRK_RESULT EventInstance::hotswapTriggers()
             trigger->slots[kMainSlot] = trigger->slots[kLeavingSlot] = {};
         const bool hasConditions = !model.mConditions.isEmpty();
         if (hasConditions && !std::exchange(trigger->hasConditions, true))
-            trigger->areConditionsMet = isTimelineActive(); // as it has played without them
+            trigger->areConditionsMet = isTimelineActive(); // the instrument has played without conditions until now
         result.note(reevaluateParameters(model.mID, clock));
         trigger->hasConditions = hasConditions;
         trigger = next;

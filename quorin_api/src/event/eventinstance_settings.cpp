@@ -1,4 +1,4 @@
-// What a host sets on an event while it plays, and its place in the world.
+// What a host sets on an event while it plays, and the event's position in the world.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
@@ -14,7 +14,7 @@
 ZIRK_RESULT EventInstance::setVolume(float volume)
 {
     ZIRK_TRY(mMasterTrack->setVolume(volume));
-    publishFigures(); // what doesn't play is not updated
+    publishFigures(); // passes don't update stopped events
     return ZIRK_OK;
 }
 
@@ -49,7 +49,8 @@ ZIRK_RESULT EventInstance::setVirtual(bool isVirtual)
     return fireCallback(isVirtual ? ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL : ZIRK_QUORIN_EVENT_CALLBACK_TOREAL, nullptr);
 }
 
-// What is left of the sound behind all effects that say so, from the last one to the first.
+// Estimates how loud the event is behind its master track: the product of the fader and of all effects that report
+// their gain, from the last one to the first.
 void EventInstance::refreshEstimatedAudibility()
 {
     mIsAudibilityKnown = true;
@@ -65,13 +66,14 @@ void EventInstance::refreshEstimatedAudibility()
     mAudibility = std::isfinite(level) ? level : 0;
 }
 
-// The calls of a frame belong together: a pass has seen to all that moves, but between two of them it may have moved.
+// Whether the event or its listeners have moved since the last pass, which has updated all positions.
 bool EventInstance::hasMoved()
 {
     return mState3D.hasChanged || (mSystem.mListeners.haveChanged() && listenerDistance() != mPlacedDistance);
 }
 
-// In the frame of its start it stays as loud as it was let in: nothing is heard of it yet, and it may have to fade in.
+// In the frame of its start an event keeps the level with which the limits admitted it: nothing of it is heard yet, and
+// a fade-in would make it seem quiet.
 bool EventInstance::isAudibilityCurrent()
 {
     return mStartPass == mSystem.mUpdateCounter || (mIsAudibilityKnown && !hasMoved());
@@ -91,11 +93,12 @@ ZIRK_RESULT EventInstance::updateAudibility()
 
 // --- Pause.
 
-// The pass does it, when all that the host has asked for in one frame is known.
+// The pause takes effect at the end of the pass, when all host calls of the frame are known.
 ZIRK_RESULT EventInstance::setPaused(bool paused)
 {
     mIsPaused = paused;
-    const bool isYetToStart = mState != State::Stopped && mState < State::Playing; // until then it is held
+    // The start decides whether the group stands still.
+    const bool isYetToStart = mState != State::Stopped && mState < State::Playing;
     if (isYetToStart || isFadingBehindEnd())
         return ZIRK_OK;
     if (mMasterTrack->isHeld() && !paused)
@@ -111,14 +114,14 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     mOverlap = overlap;
     if (end && fade)
     {
-        constexpr double kRounding = 2; // between its clock and that one
+        constexpr double kRounding = 2; // between the event's clock and the parent's
         mTimeline.mCut = saturate<ClockTime>(clockAt(end) - kRounding);
         mFadeStopClock = end;
         ZIRK_TRY(fadeOutAtStop());
     }
     else if (end)
     {
-        mStopDelayClock = end; // it ends itself from there on
+        mStopDelayClock = end; // from there on the event may end by itself
         end = 0;
     }
     return group->setDelay(start, end, true);
@@ -159,7 +162,7 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true, kFadeClocks));
     mTimeline.mCut = cut;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
-        manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // it is the successor's turn
+        manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // the successor plays from there on
     return ZIRK_OK;
 }
 
@@ -174,17 +177,18 @@ double EventInstance::clockAt(ClockTime parentClock)
 ZIRK_RESULT EventInstance::planUpTo(ClockTime parentClock)
 {
     const BusyScope busy(*this);
-    constexpr ClockTime kBehind = 2; // so that its end is seen if it lies just there
+    constexpr ClockTime kBehind = 2; // so that an end just at that clock is found
     const ClockTime own = saturate<ClockTime>(clockAt(parentClock)) + kBehind;
     if (!isTimelineActive())
         return ZIRK_OK;
     ZIRK_TRY(mTimeline.planAhead(std::max(horizon(), own)));
-    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // its end goes by theirs
+    for (InstrumentInstance *instrument : mTriggeredInstruments.instances()) // the event's end depends on theirs
         ZIRK_TRY(instrument->planUpTo(mTriggeredInstruments.clockFor(*instrument, own)));
     return ZIRK_OK;
 }
 
-// Does it come to its own end before that clock of the group around it? What may still ring behind it is not over.
+// Whether the event comes to its own end before that clock of its parent group. As long as a release may follow, the
+// answer is no.
 bool EventInstance::isOverBy(ClockTime parentClock)
 {
     if (!isTimelineActive() || planUpTo(parentClock) != ZIRK_OK || mTimeLockedInstruments.hasRelease())
@@ -235,7 +239,8 @@ ZIRK_RESULT EventInstance::setProperty(int index, float value)
 
 uint32_t EventInstance::channelPriority() const
 {
-    for (const EventInstance *event = this; event; event = event->mParent) // the host knows the outermost one
+    // The host sets priorities on root events; nested ones follow.
+    for (const EventInstance *event = this; event; event = event->mParent)
         if (event->mChannelPriorityOverride >= 0)
             return uint32_t(event->mChannelPriorityOverride);
     return mModel.mChannelPriority;
@@ -282,7 +287,7 @@ float EventInstance::getMinimumDistance() const
 
 ZIRK_RESULT EventInstance::setDistance(float &distance, float value)
 {
-    mState3D.hasChanged |= std::exchange(distance, value) != value; // parameters may follow the range
+    mState3D.hasChanged |= std::exchange(distance, value) != value; // distance parameters depend on the range
     for (EffectInstance *effect : mPositionDependentEffects)
         ZIRK_TRY(effect->setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     return ZIRK_OK;
@@ -313,7 +318,7 @@ ZIRK_RESULT EventInstance::addPositionDependentEffect(EffectInstance &effect)
 {
     ZIRK_TRY(mPositionDependentEffects.pushBack(&effect));
     if (mState == State::Stopped)
-        return ZIRK_OK; // else it learns them at the start
+        return ZIRK_OK; // the next start tells the effect where the event is
     ZIRK_TRY(effect.setAttenuationRange(getMinimumDistance(), getMaximumDistance()));
     EffectInstance *const added = &effect;
     return tellPlace({&added, 1});
@@ -326,7 +331,7 @@ ZIRK_RESULT EventInstance::tellPlace(std::span<EffectInstance *const> effects) c
     ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI all = {};
     all.absolute = place;
     float closest = FLT_MAX;
-    bool isHeard = listeners.count() == 1; // by one whose weight counts
+    bool isHeard = listeners.count() == 1; // at least one listener has a weight; a single one always counts
     for (int i = 0; i < listeners.count(); ++i)
         if (mState3D.listenerMask >> i & 1)
         {
@@ -341,7 +346,8 @@ ZIRK_RESULT EventInstance::tellPlace(std::span<EffectInstance *const> effects) c
     if (all.numlisteners == 0)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "EventInstance", "update3DAttributes",
                  "Event has a listener mask with no active listeners.\n");
-    // A unit that knows one listener hears it straight ahead when there are several.
+    // A unit that supports only one listener gets the event straight ahead when there are several, as far away as from
+    // the closest.
     ZIRK_DSP_PARAMETER_3DATTRIBUTES one = {all.relative[0], place};
     if (all.numlisteners != 1)
         one.relative = {{0, 0, std::sqrt(closest)}, {0, 0, 0}, {0, 0, 1}, {0, 1, 0}};
@@ -372,14 +378,14 @@ ZIRK_RESULT EventInstance::update3DAttributes()
     return ZIRK_OK;
 }
 
-// What is nested is shifted with the event around it.
+// Whether a parent has a Doppler shift, which nested events share: a second one must not be added.
 bool EventInstance::isShiftedAbove() const
 {
     return mParent && (mParent->mDopplerLevel != 0 || mParent->isShiftedAbove());
 }
 
-// A jump looks like a flight. Nothing closes in on the sound's own speed, which would be a howl, or, beyond it,
-// silence.
+// An object that jumps seems to move at enormous speed. Speeds near that of sound would make a howl, and higher ones
+// silence, so the shift is limited to two octaves.
 ZIRK_RESULT EventInstance::updateDoppler()
 {
     float factor = 1;

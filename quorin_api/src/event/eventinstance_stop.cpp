@@ -1,5 +1,5 @@
-// How an event stops: its releases, its fade, what its effects still have, and the way back to the start. One update
-// may carry it through several of these states.
+// How an event stops: release envelopes, the last fade, effect tails, and the reset to the start. One update may carry
+// an event through several of these states.
 #include "event/eventcontainer.h"
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
@@ -21,7 +21,8 @@ ZIRK_RESULT EventInstance::updateStopping()
     if (mState == State::Releasing && isReleaseOver())
         ZIRK_TRY(endRelease());
     if (mState == State::FadingOut && mSystem.mMasterClock > mFadedOutClock && !isInnerHeard())
-        setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle); // no effect would ring out
+        // Effects that stand still have no tail to wait for.
+        setState(isPausing() || isStill() ? State::Finishing : State::WaitingForIdle);
     if (mState == State::WaitingForIdle)
     {
         mTimeLockedInstruments.clear();
@@ -31,7 +32,8 @@ ZIRK_RESULT EventInstance::updateStopping()
         const float waited = mSystem.mRate.seconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
         if (idle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        else if (waited >= 12 && !std::exchange(mIsIdleReported, true)) // units that are silent count as idle by then
+        // By then units that are merely silent count as idle.
+        else if (waited >= 12 && !std::exchange(mIsIdleReported, true))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",
@@ -57,14 +59,14 @@ ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
         return ZIRK_OK;
     if (mode != StopMode_AtNextUpdate)
     {
-        // What is not heard can't fade: an event that has not begun, or stands still. Behind a pause nothing comes back
-        // of what was stopped meanwhile.
+        // An event that has not begun or that stands still is inaudible, so it needs no fade. What is stopped in a
+        // pause must not be heard again after the pause, so it has no release.
         if (!hasBegun() || isStill())
             mode = StopMode_Immediate;
         else if (isPausing() && mode == StopMode_AllowFadeOut)
             mode = StopMode_Quick;
     }
-    if (mBusy > 0 && mode == StopMode_Immediate) // its own instruments are on the way
+    if (mBusy > 0 && mode == StopMode_Immediate) // the event is in the midst of its work on instruments
         mode = StopMode_AtNextUpdate;
     const BusyScope busy(*this);
     switch (mode)
@@ -88,13 +90,13 @@ ZIRK_RESULT EventInstance::stopWithRelease()
 {
     ZIRK_TRY(cacheClocks());
     ZIRK_TRY(mModulators.stop(clock()));
-    setState(State::Releasing); // first: what ends may lead a host to stop it at once
+    setState(State::Releasing); // first, as callbacks of ending instruments may make the host stop the event at once
     ZIRK_TRY(mTimeLockedInstruments.release());
     ZIRK_TRY(mTriggeredInstruments.release());
     return mState == State::Releasing && isReleaseOver() ? endRelease() : ZIRK_OK;
 }
 
-// A nested one without a release of its own sounds on through the one around it.
+// A nested event without a release of its own plays on through the release of its parent.
 bool EventInstance::isReleaseOver() const
 {
     return mModulators.allModulatorsFinished() &&
@@ -107,7 +109,7 @@ bool EventInstance::hasRelease() const
            mTriggeredInstruments.hasRelease();
 }
 
-// What has no release of its own ends with that of the event.
+// Instruments without a release of their own end with that of the event. The others play theirs to the end.
 ZIRK_RESULT EventInstance::endRelease()
 {
     if (!mTimeLockedInstruments.isReleasing() && !mTriggeredInstruments.isReleasing())
@@ -116,24 +118,26 @@ ZIRK_RESULT EventInstance::endRelease()
     return mTriggeredInstruments.fadeOut(true);
 }
 
-// Silent within a block. The mixer's clock counts: that of the event may run slowly, or stand still meanwhile.
+// Silences the event within a block. The end is noted on the mixer's clock, as the event's own one may run slowly or
+// stand still.
 ZIRK_RESULT EventInstance::fadeOut()
 {
     ZIRK::ChannelGroup *master;
     ZIRK_TRY(mSystem.mSystem->getMasterChannelGroup(&master));
     ZIRK_TRY(master->getDSPClock(&mFadedOutClock, nullptr));
     mFadedOutClock += mSystem.mDSPBufferLength;
-    setState(State::FadingOut); // first: what ends may lead a host to change a parameter
+    setState(State::FadingOut); // first, as callbacks of ending instruments may make the host change a parameter
     ZIRK_TRY(mTimeLockedInstruments.fadeOut(false));
     return mTriggeredInstruments.fadeOut(false);
 }
 
-// --- An event that is stopped at once is over for everybody, but its last sound still fades out. What can't wait, as
-// the host wants his sound back, or the event starts again or goes, is cut off, and the mixer fades it out.
+// --- Immediate stops. The event counts as stopped at once, but stays connected for a block, in which its instruments
+// fade out. Some events can't wait for that: those that restart or are destroyed, and those that must give a programmer
+// sound back. They are disconnected at once, and the mixer fades out what they played.
 //
-// The mixer could not do it for all of them: it fades what goes into the input bus and into returns. What leaves the
-// event on other ways, as a spatial object or through a transceiver, ends there with a step unless the instruments
-// themselves fade out while the event is still connected.
+// The mixer could not do that for all events: it fades only what goes into the input bus and into returns. Sound that
+// leaves an event in other ways, as a spatial object or through a transceiver, would end with a click. So the
+// instruments themselves have to fade out while the event is still connected.
 
 bool EventInstance::mayFadeBehindEnd() const
 {
@@ -149,7 +153,7 @@ ZIRK_RESULT EventInstance::fadeBehindEnd()
 {
     ZIRK_TRY(fadeOut());
     if (mOutput)
-        mOutput->setMix(0); // with all that its effects still have
+        mOutput->setMix(0); // with the tails of the event's effects
     return mSystem.mFadingEvents.pushBack(this);
 }
 
@@ -165,7 +169,8 @@ ZIRK_RESULT EventInstance::endSound()
     return refreshOutputRouting();
 }
 
-// Conditions that ask for it bring it to its end.
+// Ends the event by its conditions: instruments that ask whether the event is stopping begin or end, and release
+// envelopes start.
 ZIRK_RESULT EventInstance::beginStopping(ClockTime clock)
 {
     if (std::exchange(mIsStopping, true))
@@ -186,15 +191,16 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
     return mModel.mFlags & EventModel::StopsByConditions ? beginStopping(clock) : mModulators.stop(clock);
 }
 
-// The one way back to the start.
+// Every way back to State::Stopped leads through here. `isRestarting`: the event starts again at once, so the host gets
+// no STOPPED callback.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
     const bool fades = !isRestarting && mayFadeBehindEnd() && fadeBehindEnd() == ZIRK_OK;
     mIsStarted = false;
-    mState = State::FadingOut; // nothing begins any more while it ends
+    mState = State::FadingOut; // no instrument may begin while the others end
     if (!fades)
     {
-        connectOutput(false); // while all of it still sounds
+        connectOutput(false); // before the instruments go, so that the mixer can fade them out
         mTimeLockedInstruments.clear();
         mTriggeredInstruments.clear();
     }
@@ -221,7 +227,7 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     mLateKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = mHandoverClock = 0;
     if (!isRestarting)
-        mIsVirtual = false; // the next start tells the host anew
+        mIsVirtual = false; // the next start reports to the host anew whether the event is virtual
     setState(State::Stopped);
     if (!fades)
         result.note(endSound());

@@ -1,4 +1,4 @@
-// Seeks and key-offs of an event while it plays, and when it begins and ends.
+// Seeks and key-offs of an event while it plays, and the times at which the event begins and ends.
 #include "event/eventinstance.h"
 #include "event/eventinstrument.h"
 #include "event/playbacksystem.h"
@@ -9,7 +9,8 @@
 
 // --- Seeks and key-offs.
 
-// A callback may come from the midst of the timeline, which must come to its end first.
+// The host may call this in a callback from the midst of the timeline's update. Then the key-off or seek waits until
+// that update is done; see moveLate.
 ZIRK_RESULT EventInstance::keyOff()
 {
     if ((mBusy > 0 && isTimelineActive()) || mSystem.isToStart(*this))
@@ -44,7 +45,8 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     return result;
 }
 
-// The parameters of a frame may say where the timeline goes on from there, whatever the order of the calls.
+// Seeks and key-offs wait for all host calls of the frame: parameters that are set in the same frame may decide where
+// the timeline continues. Returns false where there is nothing to wait for.
 bool EventInstance::movesWithFrame()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isToStart(*this))
@@ -63,7 +65,7 @@ ZIRK_RESULT EventInstance::keyOffForHost()
 
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
-    if (mLateKeyOffs > 0 && mSystem.forgetMove(*this)) // they were meant for where it is
+    if (mLateKeyOffs > 0 && mSystem.forgetMove(*this)) // the key-offs were meant for the place before the seek
         ZIRK_TRY(moveLate());
     if (!movesWithFrame())
         return seekTo(position);
@@ -83,7 +85,7 @@ ZIRK_RESULT EventInstance::moveLate()
     return result;
 }
 
-// --- Its begin and its end.
+// --- Start and end.
 
 EndTime EventInstance::getEndTime()
 {
@@ -116,12 +118,13 @@ bool EventInstance::isLeaving() const
 
 bool EventInstance::hasLeft() const
 {
-    const ClockTime overlap = isStill() ? 0 : mOverlap; // in a pause nothing follows
+    const ClockTime overlap = isStill() ? 0 : mOverlap; // no successor begins in a pause
     return (mFadeStopClock && mParentClock + overlap >= mFadeStopClock) || (overlap && hasBeenFollowed()) ||
            (mParent && mParent->hasLeft());
 }
 
-// What was cut late may last longer than the turn behind it, which is left out then: the one after that begins before.
+// Whether a later event of the same instrument plays already. An event that was cut late may outlast the whole next
+// round of a short loop. That round is left out then, and the one after it begins before this event has ended.
 bool EventInstance::hasBeenFollowed() const
 {
     bool isLater = false;
@@ -135,7 +138,8 @@ bool EventInstance::hasBeenFollowed() const
     return false;
 }
 
-// The clock of the group around one, on which that is planned. Any group further out may still wait for its own start.
+// The clock of the group around a given one, on which the given group is planned, against the mixer's. Groups further
+// out may still wait for their own start.
 struct ClockAround
 {
     explicit ClockAround(ZIRK::ChannelGroup *group)
@@ -163,13 +167,13 @@ struct ClockAround
     }
 
     ClockTime now = 0;
-    double waits = 0; // samples of the mixer
-    double speed = 1; // against the mixer
+    double waits = 0; // mixer samples until the clock starts to move
+    double speed = 1; // of the clock, against the mixer's
 };
 
 double EventInstance::samplesToStart() const
 {
-    if (!mInstrument) // with a stream nothing is heard for some time
+    if (!mInstrument) // a root event has its schedule delay, which is long for streams
     {
         const bool starts = mState == State::PreparingToStart || mState == State::Playing;
         const ClockTime first = starts ? mStartClock + scheduleDelay() : 0;
@@ -181,10 +185,11 @@ double EventInstance::samplesToStart() const
     return ClockAround(mMasterTrack->channelGroup()).samplesUntil(start);
 }
 
-// Its own, or that of an event around it. What is cut fades there, maybe under the one that goes on in its place.
+// The earliest end of this event and its parents. The last samples of an event that is cut off don't count: it fades
+// out there, maybe while its successor plays already.
 double EventInstance::samplesToEnd()
 {
-    constexpr ClockTime kLast = kFadeClocks + 8; // as clocks are rounded on the way
+    constexpr ClockTime kLast = kFadeClocks + 8; // a few more, as clocks are rounded on the way
     double left = mParent ? mParent->samplesToEnd() : std::numeric_limits<double>::infinity();
     if (const EndTime end = mInstrument ? mInstrument->getEndTime() : EndTime{EndTime::Unknown};
         end.state == EndTime::Known)

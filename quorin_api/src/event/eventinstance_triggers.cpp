@@ -68,14 +68,14 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
     return ZIRK_ERR_INTERNAL_FAULT;
 }
 
-// --- The timeline comes to an instrument, and leaves it.
+// --- The timeline enters the place of an instrument, and leaves it.
 
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool timeLocked, TimelineSlot slot)
 {
-    if (!goesOn()) // a live update has brought it about
+    if (!goesOn()) // happens in a live update
         return ZIRK_OK;
-    // It is there, unless a host moves the event in a callback before that has followed a live update.
+    // The trigger exists already, unless the host seeks in a callback before the event has followed a live update.
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     TriggerState::Slot &state = trigger->slots[slot];
@@ -83,7 +83,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
         return ZIRK_OK;
     trigger->isTimeLocked = timeLocked;
     const ClockTime begin = scheduler.mAnchor.clockAt(scheduler.mStart, mSystem.mRate);
-    // What was over at a halt stays so from there on. A jump may lead back to where it sounds.
+    // An instrument that was over when the timeline halted stays over behind the halt. A jump, however, may lead back
+    // to a place where the instrument is heard.
     constexpr int64_t kRounding = 1;
     const int64_t passed = int64_t(begin) - scheduler.mPlaceStart;
     const bool isBehindHalt = passed + kRounding >= int64_t(state.visit.end) - state.visit.placeStart;
@@ -96,7 +97,7 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     return own.schedule(*trigger, slot);
 }
 
-// Time-locked ones are cut; triggered ones play out, with their releases.
+// Time-locked instruments are cut off, triggered ones play out. Both play their release first.
 ZIRK_RESULT EventInstance::stopInstruments(TriggerState &trigger, ClockTime clock, TimelineSlot slot, bool forceCancel)
 {
     return managerOf(trigger).stopInstrument(
@@ -109,7 +110,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
 {
     TriggerState *trigger = findTrigger(instrument);
     if (!trigger)
-        return ZIRK_OK; // the same: then there is nothing to stop
+        return ZIRK_OK; // no trigger yet during a live update: nothing to stop
     TriggerState::Slot &state = trigger->slots[slot];
     if (!state.isActive())
         return ZIRK_OK;
@@ -117,7 +118,7 @@ ZIRK_RESULT EventInstance::deactivateTriggerForTimeline(const ZIRK_GUID &instrum
     const bool wasStopped = std::exchange(state.wasStopped, false);
     if (trigger->mayPlay() || timeLocked)
         return stopInstruments(*trigger, clock, slot, false);
-    if (wasStopped) // by its conditions, already; what was still to come never will
+    if (wasStopped) // its conditions have stopped the instrument already; planned instances must not begin
         managerOf(*trigger).cancelPendingInstruments(*trigger, slot, clock);
     return ZIRK_OK;
 }
@@ -128,7 +129,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot]; trigger->isTimeLocked && slot.isActive())
         {
-            // Of what plays now the rest may follow behind the halt, but a command has been carried out by then.
+            // An instrument that plays now may go on behind the halt. A command has been carried out by then, and must
+            // not be repeated.
             const bool isDone = trigger->model->mType == ModelType::CommandInstrument &&
                                 mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
             const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || isDone);
@@ -139,7 +141,8 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             slot = isHalt
                        ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isBrought, wait}}
                        : TriggerState::Slot{};
-            // What begins in the last tick may share its sample with a halt, and still begins.
+            // An instrument that begins in the last tick before a halt may share its sample with the halt. It has to
+            // begin, so its stop comes a sample later.
             result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));
         }
     return result;
@@ -148,7 +151,7 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
 void EventInstance::forgetHalt(ClockTime clock)
 {
     if (clock <= this->clock() + scheduleDelay(Change::Seek) + kFadeClocks)
-        return; // it may have been mixed
+        return; // too late: the halt may have been mixed
     for (TriggerState *trigger : mTriggers)
         if (TriggerState::Slot &slot = trigger->slots[kMainSlot];
             trigger->isTimeLocked && slot.visit.end == clock &&
@@ -167,7 +170,7 @@ ZIRK_RESULT EventInstance::dropPlannedTriggers(ClockTime clock)
                 result.note(managerOf(*trigger).dropPlans(*trigger, slot, clock, &wasDropped));
                 TriggerState::Slot &state = trigger->slots[slot];
                 if (wasDropped || !state.isActive() || state.visit.begin >= clock)
-                    state = {}; // it may begin anew
+                    state = {}; // the instrument may begin anew
             }
     return result;
 }
@@ -178,7 +181,8 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
     {
         TriggerState::Slot &slot = trigger->slots[kMainSlot], &leaving = trigger->slots[kLeavingSlot];
         TriggerState::Visit &visit = slot.visit;
-        // The timeline was to leave it behind in a transition, or to come again. It won't.
+        // A planned transition was to leave the instrument behind, or the timeline was to come to it again. Neither
+        // will happen.
         const bool wasToLeave = leaving.movedAt && leaving.movedAt >= clock;
         const bool wasToReturn = visit.begin >= clock && slot.previous.end > clock;
         if (wasToLeave || wasToReturn)
@@ -190,7 +194,8 @@ void EventInstance::forgetPlannedEnds(ClockTime clock)
             instance->forgetTransition(clock);
         if (!trigger->isOnTimeline || slot.isActive())
             continue;
-        const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end; // heard, that is
+        // Over, as it was heard to its end.
+        const bool isOver = trigger->instanceCount == 0 && visit.begin < clock && clock < visit.end;
         const bool playsOn = trigger->mayPlay() && managerOf(*trigger).forgetStops(*trigger, kMainSlot, clock);
         if (playsOn || isOver)
             visit.end = TriggerState::Visit::kOpen;
@@ -238,7 +243,7 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 
 // --- Conditions.
 
-// Nothing begins any more in an event that fades out, nor in one that is nested in it.
+// No instrument begins in an event that fades out, nor in the events nested in it.
 bool EventInstance::takesInstruments() const
 {
     return goesOn() && (!mParent || mParent->takesInstruments());
@@ -246,7 +251,7 @@ bool EventInstance::takesInstruments() const
 
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
 {
-    const BusyScope busy(*this); // what begins may end other events, and the limit of one may choose this
+    const BusyScope busy(*this); // instruments that begin may end other events, and a limit might choose this one
     TriggerState *trigger;
     ZIRK_TRY(getOrCreateTrigger(instrument, &trigger));
     if (!trigger->hasConditions)
@@ -264,7 +269,8 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     {
         for (const TimelineSlot slot : {kMainSlot, kLeavingSlot})
         {
-            // Its end is planned, maybe its start, too. So are whole passes of a short loop.
+            // The timeline is laid out ahead: the end of the instrument is planned, maybe its start, too, or whole
+            // rounds of a short loop.
             if (bool wasDropped; trigger->slots[slot].isWantedAt(when))
                 ZIRK_TRY(managerOf(*trigger).dropPlans(*trigger, slot, when, &wasDropped));
             if (trigger->slots[slot].isActive() || (slot == kMainSlot && isFree))
@@ -277,21 +283,21 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     }
     if (isFree)
         return joinVisit(*trigger, kMainSlot, {.end = TriggerState::Visit::kOpen}, clock);
-    for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // as they come
+    for (const TimelineSlot slot : {kLeavingSlot, kMainSlot}) // in the order of time
         for (const TriggerState::Visit &visit : {trigger->slots[slot].previous, trigger->slots[slot].visit})
             if (visit.end > when)
                 ZIRK_TRY(joinVisit(*trigger, slot, visit, clock));
     return ZIRK_OK;
 }
 
-// Its conditions are met only now, while the timeline is there or on its way.
+// Starts an instrument whose conditions are met only now, while the timeline is at its place or will come there.
 ZIRK_RESULT EventInstance::joinVisit(TriggerState &trigger, TimelineSlot slot, const TriggerState::Visit &visit,
                                      ClockTime clock)
 {
     Scheduler scheduler = mTimeline.scheduler(trigger.model->mQuantization);
     ClockTime &earliest = scheduler.mAnchor.clock;
     earliest = std::max({earliest, this->clock(), visit.begin});
-    if (mIsStopping) // where the place of an inner event ends, which is known ahead
+    if (mIsStopping) // not before the stop, whose clock is known ahead in nested events
         earliest = std::max(earliest, clock - std::min(clock, kFadeClocks));
     scheduler.mPlaceStart = visit.placeStart;
     ZIRK_TRY(scheduler.schedule(trigger, slot));

@@ -1,4 +1,4 @@
-// What an event costs; see usage.h.
+// CPU time and memory of an event; see usage.h.
 #include "event/eventinstance.h"
 #include "event/playbacksystem.h"
 #include "playback/bus.h"
@@ -15,7 +15,7 @@ EventInstance::WorkTimer::~WorkTimer()
         mEvent.addWork(TimeStamp::clock() - mBegin);
 }
 
-// A start and the update behind it belong to one pass.
+// A start and the update after it belong to the same pass, so their times add up.
 void EventInstance::addWork(uint32_t microseconds)
 {
     if (std::exchange(mWorkPass, mSystem.mUpdateCounter) != mSystem.mUpdateCounter)
