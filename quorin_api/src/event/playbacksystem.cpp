@@ -27,7 +27,7 @@ ZIRK_RESULT PlaybackSystem::init(const PlaybackSettings &settings)
     ZIRK_TRY(master->getDSPClock(&mLastUpdateClock, nullptr));
     mMasterClock = mLastUpdateClock;
 
-    // To the end of the next block, which may be long at a low rate, and of a fade that begins in it.
+    // Up to the end of the next block, which may be long at a low rate, and of a fade that begins in it.
     const Ticks synchronousLookahead = std::max<Ticks>(4800, mRate.ticks(mDSPBufferLength + kFadeClocks) + 1);
     mAsynchronous = !(settings.runtimeFlags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
     mMemoryTracking = settings.runtimeFlags & ZIRK_QUORIN_INIT_MEMORY_TRACKING;
@@ -77,7 +77,7 @@ PlaybackSystem::~PlaybackSystem()
 
 ZIRK_RESULT PlaybackSystem::cacheMasterClock()
 {
-    // Between two blocks all clocks fit together.
+    // With the mixer locked between two blocks, all clocks belong to the same moment.
     if (!mAsynchronous)
         ZIRK_TRY(mSystem->lockDSP());
     ZIRK::ChannelGroup *master;
@@ -134,7 +134,7 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         result.note(parameter->followListener());
         result.note(parameter->update(elapsed));
     }
-    mModulators->advance(mMasterClock); // before all others, which measure by it
+    mModulators->advance(mMasterClock); // first, as the modulators of events and instruments may run by this clock
     result.note(endFadedSounds());
     result.note(returnSounds());
     mActiveContainers.each(
@@ -145,13 +145,13 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
         });
     result.note(endPhase());
     mPhase = StartingLate;
-    if (!mLateStarts.isEmpty()) // in callbacks of their own
+    if (!mLateStarts.isEmpty()) // the host has called start in callbacks of busy events
     {
         result.note(startLateOnes());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
-    result.note(applyPauses()); // all that has started in this pass begins
+    result.note(applyPauses()); // events that have started in this pass begin in one block
     mListeners.clearChanges();
     result.note(updateModulatedProperties());
     destroyIdleBuses();
@@ -171,11 +171,12 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
     return result;
 }
 
-// A device that takes much at once leaves no time for a pass in between, and the next one must reach as far.
+// A device that takes many blocks at once leaves no time for a pass between them, so each pass has to plan that far
+// ahead.
 void PlaybackSystem::adaptLookahead(Ticks mixed)
 {
-    constexpr Ticks kMost = kTicksPerSecond; // more is a stall
-    constexpr Ticks kShrink = 64;            // by a part of this in each pass
+    constexpr Ticks kMost = kTicksPerSecond; // a longer gap is a stall
+    constexpr Ticks kShrink = 64;            // the lookahead shrinks by this fraction in each pass
     mLookahead = std::max({mLeastLookahead, 2 * std::min(mixed, kMost / 2), mLookahead - mLookahead / kShrink});
 }
 
@@ -208,14 +209,14 @@ ZIRK_RESULT PlaybackSystem::endFadedSounds()
     FirstFailure result;
     while (EventInstance *event = mFadingEvents.first())
     {
-        if (!event->hasFadedOut(mMasterClock)) // nor have those behind it
+        if (!event->hasFadedOut(mMasterClock)) // the events behind it end later
             break;
         result.note(event->endSound());
     }
     return result;
 }
 
-// Also of events that have stopped.
+// Includes events that have stopped.
 ZIRK_RESULT PlaybackSystem::returnSounds()
 {
     FirstFailure result;
@@ -237,7 +238,7 @@ ZIRK_RESULT PlaybackSystem::updateModulatedProperties()
     return result;
 }
 
-// --- What it all costs.
+// --- CPU time and memory.
 
 template <class Step> void PlaybackSystem::eachRootEvent(Step step)
 {
@@ -285,17 +286,17 @@ ZIRK_RESULT PlaybackSystem::createEventInstance(const Ref<EventModel> &id, Event
     ZIRK_ASSERT(model, ZIRK_ERR_NOT_FOUND);
     Owned<EventInstance> made;
     ZIRK_TRY(EventInstance::create(*this, *model, nullptr, &made));
-    *instance = made.release(); // its container has it
+    *instance = made.release(); // the container owns the instance
     return ZIRK_OK;
 }
 
 void PlaybackSystem::destroyReleasedEvents()
 {
-    // What a host releases in the callbacks of those that go has time until the next pass.
+    // Events that the host releases in callbacks of this loop wait until the next pass.
     mReleasedEvents.each(
         [this](EventInstance *event)
         {
-            if (isToStart(*event)) // it plays once more
+            if (isToStart(*event)) // the event is about to play once more
                 return;
             if (event->isFadingBehindEnd())
                 event->leaveHost();
@@ -309,7 +310,7 @@ void PlaybackSystem::destroyAllEvents()
     for (auto container = mContainers.begin(); container.isValid(); container.advance())
         for (EventInstance *event = container->value->mInstances.first(); event;)
         {
-            const bool isNested = event->parentStage(); // it goes with its instrument
+            const bool isNested = event->parentStage(); // destroyed by its instrument
             EventInstance *next = container->value->mInstances.next(event);
             if (!isNested)
                 PoolDelete()(event);
@@ -390,7 +391,7 @@ ZIRK_RESULT PlaybackSystem::getOrCreateSharedPlaylistOrder(const PlaylistInstrum
     return ZIRK_OK;
 }
 
-// --- The mixer's end.
+// --- The master bus.
 
 ZIRK_RESULT PlaybackSystem::acquireMasterBus(const MasterBusModel &model)
 {
@@ -414,7 +415,7 @@ void PlaybackSystem::relinquishMasterBus()
         relinquishBusInstance(bus);
 }
 
-// --- Parameters of all.
+// --- Global parameters.
 
 ZIRK_RESULT PlaybackSystem::ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter)
 {
@@ -453,7 +454,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
     return mGlobalLayouts.pushBack(layout.release());
 }
 
-// --- Models that go.
+// --- Unloading of models.
 
 void PlaybackSystem::endInstances(EventContainer &container)
 {
@@ -464,7 +465,7 @@ void PlaybackSystem::endInstances(EventContainer &container)
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "onDestroyEvent",
                      "Destroying event instance '%x' due to event description %s unload\n", event->serial(),
                      IDText(container.eventModel().mID).text);
-        event->stop(StopMode_Immediate); // which the host is told
+        event->stop(StopMode_Immediate); // the host gets the callback for it
         PoolDelete()(event);
     }
 }

@@ -1,4 +1,5 @@
-// Everything that plays in one runtime, and the pass over it. All of it belongs to the update thread.
+// Everything that plays in one event runtime, and the update pass over it. Only the update thread may use this class,
+// except for members that are Relaxed.
 #pragma once
 #include "event/eventcontainer.h"
 #include "playback/bus.h"
@@ -13,7 +14,7 @@ struct PlaybackSettings
     ModelRegistry *models;
     uint32_t runtimeFlags;
     const SystemCore *core; // of the same engine
-    Ticks lookahead;        // with a thread of its own
+    Ticks lookahead;        // for a runtime with a thread of its own
     uint32_t streamingScheduleDelay;
     uint32_t idleSampleDataPoolSize;
 };
@@ -24,14 +25,15 @@ public:
     ~PlaybackSystem() override;
     ZIRK_RESULT init(const PlaybackSettings &settings);
 
-    // At the start of each pass: the host's commands already find its clocks.
+    // Called first in each pass, so that the host's commands already use the clocks of this pass.
     ZIRK_RESULT cacheMasterClock();
-    // Once they are done: what had to wait for all of them starts.
+    // Called after the host's commands: carries out the starts, seeks and key-offs that had to wait for all of them.
     ZIRK_RESULT finishCalls();
-    // The engine's own update is not counted by the timer.
+    // `timer` is paused while the engine's own update runs. It may be null.
     ZIRK_RESULT update(TimeStamp *timer);
 
-    // --- Events. An instance belongs to its container, and goes at the end of a pass after its release.
+    // --- Events. An instance belongs to its container. Once it is released and has stopped, the end of a pass destroys
+    // it.
     ZIRK_RESULT createEventInstance(const Ref<EventModel> &id, EventInstance **instance);
     EventContainer *findContainer(const ZIRK_GUID &event) const { return mContainers.get(event); }
     template <class Step> void eachContainer(Step step)
@@ -43,9 +45,10 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
-    IntrusiveList<EventInstance, InFading> mFadingEvents;   // that have been stopped at once
-    IntrusiveList<EventInstance, InLending> mLendingEvents; // that have sounds to give back to the host
-    // Those that have not stopped. The step must start and stop none.
+    IntrusiveList<EventInstance, InFading> mFadingEvents;   // stopped at once; their last block still fades out
+    IntrusiveList<EventInstance, InLending> mLendingEvents; // have programmer sounds to give back to the host
+    // Calls the step with each event that plays through the bus or through its inputs. The step must start and stop
+    // none.
     template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
     {
         for (PlayingEvent *event : bus.mPlayingEvents)
@@ -53,33 +56,36 @@ public:
         for (const BusInstance *input : bus.inputs())
             eachEventThrough(*input, step);
     }
-    EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer); // who doesn't count yet
-    // That play through it, or are to start.
+    // The newcomer doesn't count yet; may be null.
+    EventLimit limitOf(const BusInstance &bus, const EventInstance *newcomer);
+    // Lists the events that play through the bus, or are about to start.
     ZIRK_RESULT listEventsThrough(const BusInstance &bus, DynamicArray<EventInstance *> &events);
 
-    // --- Sample data, which are there as long as somebody holds them.
+    // --- Sample data. They stay loaded as long as an instance holds them.
     static ZIRK_RESULT holdSampleData(EventModel &model);
     static void releaseSampleData(EventModel &model);
     static LoadingState getSampleLoadingState(const EventModel &model);
     static void retryFailedSamples(const EventModel &model);
     static BankTag bankTagOf(const EventModel &model);
 
-    // Once the host's calls are done, or when all events have moved on: in the order of his last calls.
+    // Starts an event once the host's calls are done, or, in an update, when all events have been updated. If the host
+    // calls start again, the last call decides the order.
     void startLater(EventInstance &event)
     {
         forgetStart(event);
         mLateStarts.pushBack(&event);
     }
     static bool isToStart(const EventInstance &event) { return LateStarts::isLinked(&event); }
-    static bool forgetStart(EventInstance &event) { return LateStarts::unlink(&event); } // false: it was not to start
+    // False if no start was pending.
+    static bool forgetStart(EventInstance &event) { return LateStarts::unlink(&event); }
 
-    // Seeks and key-offs of what plays, once the host's calls are done.
+    // Lets seeks and key-offs of a playing event wait until the host's calls are done.
     void moveLater(EventInstance &event)
     {
         if (!LateMoves::isLinked(&event))
             mLateMoves.pushBack(&event);
     }
-    static bool forgetMove(EventInstance &event) { return LateMoves::unlink(&event); } // false: it was not to move
+    static bool forgetMove(EventInstance &event) { return LateMoves::unlink(&event); } // false if none was pending
 
     // After a live update everything that plays follows its models.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
@@ -88,28 +94,31 @@ public:
     ZIRK_RESULT acquireMasterBus(const MasterBusModel &model);
     void relinquishMasterBus();
 
-    // --- Parameters of the whole runtime.
+    // --- Global parameters.
     ZIRK_RESULT ensureGlobalParameter(const ParameterModel &model, ParameterInstance **parameter = nullptr);
     ZIRK_RESULT ensureGlobalParameterLayout(const ParameterLayoutModel &model);
-    // `key`: the ID of its model, the public one, or its name in any case.
+    // `key`: the ID of the model, the public ID, or the name, whose case doesn't matter.
     template <class Key> ParameterInstance *findGlobalParameter(const Key &key) const
     {
         return mParameterIndex.find(key);
     }
-    bool regainParameter(ParameterLayoutInstance &layout); // that had gone with its bank; false if it lacks none
+    // Reconnects a parameter that was unloaded with its bank. Returns false if none is missing, or if it is still not
+    // there.
+    bool regainParameter(ParameterLayoutInstance &layout);
 
-    // --- A bank goes. First what only it has comes to its end, so that nothing is loaded for it any more, and so do
-    // sounds that the host has lent out of its memory.
+    // --- Unloading a bank. First, events that only this bank has are destroyed, so that nothing is loaded for them any
+    // more, and programmer sounds that read from its memory go back to the host.
     void onBankLeaving(const RuntimeBankModel &bank);
-    // Then each model. Events end with theirs; what else plays on, without that part.
+    // Then this is called for each model. Events are destroyed with their model. Everything else plays on without the
+    // part that the model described.
     void onModelLeaving(ModelBase &model);
-    ZIRK_RESULT onBankLoaded(); // what has been missing may have come
+    ZIRK_RESULT onBankLoaded(); // reconnects what was missing
 
     ZIRK_RESULT getOrCreateSharedPlaylistOrder(const PlaylistInstrumentModel &model, SequentialPlaylistOrder **order);
 
-    Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // with memory tracking, as the last pass saw them
+    Relaxed<uint32_t> mMixerBytes = 0u, mSampleBytes = 0u; // as of the last pass; only with memory tracking
 
-    Owned<EventHostSide> mHostSide; // who gives handles to events that other events start
+    Owned<EventHostSide> mHostSide; // gives handles to events that other events start
     uint32_t mInstanceSerial = 0;
     uint32_t mStartCounter = 0;
     Ticks mLeastLookahead = 0;
@@ -127,8 +136,8 @@ private:
     void reportLostLoops();
     ZIRK_RESULT returnSounds();
     ZIRK_RESULT endFadedSounds();
-    template <class Step> void eachRootEvent(Step step); // that is nested in no other
-    // For what calls the host, who may make others, and end what is nested in them.
+    template <class Step> void eachRootEvent(Step step); // events that are not nested in another one
+    // A list for loops that call the host: he may create events meanwhile, and end nested ones.
     void listRootEvents(DynamicArray<EventInstance *> &events);
     void destroyAllEvents();
     static void endInstances(EventContainer &container);
@@ -142,7 +151,7 @@ private:
     LateStarts mLateStarts;
     using LateMoves = IntrusiveList<EventInstance, InMoving>;
     LateMoves mLateMoves;
-    ParameterIndex mParameterIndex;                        // of the global ones
+    ParameterIndex mParameterIndex;                        // global ones only
     IntrusiveList<ParameterLayoutInstance> mGlobalLayouts; // owned
     Map<ZIRK_GUID, SequentialPlaylistOrder *> mPlaylistOrders;
 };

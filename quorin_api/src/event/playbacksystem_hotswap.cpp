@@ -1,4 +1,4 @@
-// After a live update all that plays follows its models: buses, global parameters, and each event.
+// Live update: buses, global parameters and events that play follow their changed models.
 #include "event/playbacksystem.h"
 #include "instrument/playlistorder.h"
 #include "model/registry.h"
@@ -13,7 +13,7 @@ ZIRK_RESULT PlaybackSystem::hotswapModels(const HotSwapLookup &lookup)
     for (auto order = mPlaylistOrders.begin(); order.isValid(); order.advance())
         result.note(order->value->hotswapModels(lookup));
 
-    // Nested events follow with those that play them. Others that come meanwhile need nothing.
+    // Nested events are updated by their instruments. Events that are created meanwhile use the new models already.
     LocalArray<EventInstance *, 64> events;
     listRootEvents(events);
     LocalArray<EventContainer *, 64> containers;
@@ -44,7 +44,7 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
             destroyGlobalParameter(parameter);
         parameter = next;
     }
-    mParameterIndex.clear(); // some may have other names
+    mParameterIndex.clear(); // some may have new names
     for (ParameterInstance *parameter : mGlobalParameters)
         result.note(mParameterIndex.add(*parameter));
     return result;
@@ -52,7 +52,8 @@ ZIRK_RESULT PlaybackSystem::hotswapGlobalParameters(const HotSwapLookup &lookup)
 
 ZIRK_RESULT EventContainer::hotswapModels(const HotSwapLookup &lookup)
 {
-    if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize) // the next update decides
+    // For virtual events the next update decides.
+    if (!lookup.contains(mModel) || mModel.mStealingMode == StealingMode_Virtualize)
         return ZIRK_OK;
     FirstFailure result;
     result.note(makeRoom(0, [&] { return limitFor(0, 1); }));
