@@ -27,7 +27,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
     const ParameterInstance *parameter = mEvent.findParameterByModel(command().mTarget);
     if (!parameter || !(parameter->parameterModel().mFlags & ParameterModel::Discrete))
         return ZIRK_OK;
-    // As many equal steps as there are whole numbers in the range.
+    // For a discrete parameter the range is divided into as many equal steps as it has whole numbers.
     const float minimum = parameter->parameterModel().mMinimum, maximum = parameter->parameterModel().mMaximum;
     const float low = sets ? minimum : minimum - maximum, high = sets ? maximum : maximum - minimum;
     const float share = high > low ? (value - low) / (high - low) : 0;
@@ -37,7 +37,8 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
-    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().comeTo()) // a playlist's clock may wait at mStart
+    // The clock of a playlist may wait at mStart.
+    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().comeTo())
         return ZIRK_OK;
     mIsDone = true;
     return execute();
@@ -64,7 +65,7 @@ ZIRK_RESULT CommandInstrumentInstance::execute()
 ZIRK_RESULT CommandInstrumentInstance::stopEvents(StopMode mode)
 {
     EventContainer *container = mSystem.findContainer(command().mTarget);
-    LocalArray<EventInstance *, 64> events; // those that are there now: hosts may start others in callbacks
+    LocalArray<EventInstance *, 64> events; // a list, as the host may start others in callbacks
     if (container)
         for (EventInstance *event : container->mInstances)
             if (!event->isStopped() && !event->parentStage())
@@ -94,10 +95,10 @@ ZIRK_RESULT CommandInstrumentInstance::startEvent()
     }
     EventInstance *started;
     ZIRK_TRY(mSystem.createEventInstance(command().mTarget, &started));
-    started->release(); // it plays to its end by itself
+    started->release(); // the event plays to its end without an owner
     started->set3DAttributes(mEvent.state3D().attributes);
     started->setListenerMask(mEvent.state3D().listenerMask);
-    mSystem.startLater(*started); // unless the host, who is told of it first, stops it
+    mSystem.startLater(*started); // the host is told first, and may stop the event before it starts
     if (mSystem.mHostSide)
         ZIRK_TRY(mSystem.mHostSide->onEventStarted(*started, mEvent));
     if (!(model->mFlags & EventModel::NoPreload))

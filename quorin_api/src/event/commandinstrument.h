@@ -1,4 +1,4 @@
-// Does something to an event or a parameter when its time has come.
+// An instrument that makes no sound: it starts or stops events, or sets a parameter, when its time has come.
 #pragma once
 #include "event/eventinstance.h"
 #include "instrument/instrument.h"

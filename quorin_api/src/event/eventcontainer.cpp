@@ -7,7 +7,7 @@ EventContainer::~EventContainer()
     ZIRK_CHECK_TEXT(mInstances.isEmpty(), "isEmpty()");
 }
 
-// --- The limit. Those that are about to end have made room already.
+// --- The instance limit. Instances that are about to end don't count.
 
 bool EventContainer::counts(EventInstance &event)
 {
@@ -15,15 +15,16 @@ bool EventContainer::counts(EventInstance &event)
            event.state() <= EventInstance::State::Releasing && !event.isLeaving() && !event.hasPlayedOut();
 }
 
-// For one that plays between these, in samples from now: only who does so, too, stands in its way. All are planned that
-// far before any is counted, as the host may end some of them meanwhile.
+// The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in
+// the same span count. All of them are planned that far before any is counted, as planning may call the host, who may
+// end some.
 EventLimit EventContainer::limitFor(double start, double end)
 {
     mPlaying.each(
         [&](EventInstance *event)
         {
             if (counts(*event))
-                event->planFor(start); // one that fails counts as long as it is there
+                event->planFor(start); // if that fails, the event counts until it is gone
         });
     const auto eachRival = [&](auto step)
     {
@@ -37,7 +38,7 @@ EventLimit EventContainer::limitFor(double start, double end)
     return EventLimit::measure(mModel.mMaxInstances, mModel.mStealingMode, eachRival);
 }
 
-// At most: some may be about to end. Those that turn virtual begin all the same.
+// Counts all instances, also those that are about to end. A limit that makes events virtual admits all.
 bool EventContainer::isFull() const
 {
     return mModel.mStealingMode != StealingMode_Virtualize && mPlaying.count() >= mModel.mMaxInstances;
@@ -49,7 +50,7 @@ bool EventContainer::mayStart(EventInstance &event, bool *makesRoomOnBus)
     if (!isFull())
         return true;
     const EventLimit limit = limitFor(event);
-    if (EventInstance *victim = limit.victim()) // one in its release has left the bus already
+    if (EventInstance *victim = limit.victim()) // an instance in its release no longer counts on the bus
         *makesRoomOnBus = victim->inputBus() == event.inputBus() && victim->countsOnBuses();
     return limit.admits(event);
 }
@@ -59,7 +60,7 @@ ZIRK_RESULT EventContainer::onStarted(EventInstance &event)
     if (isFull())
         ZIRK_TRY(makeRoom(
             1, [&] { return limitFor(event); }, event.samplesToStart()));
-    const MemoryTracking::ThreadOwnerScope owner(nullptr); // these lists are nobody's in particular
+    const MemoryTracking::ThreadOwnerScope owner(nullptr); // the memory of these lists is charged to no event
     const bool isFirst = mPlaying.isEmpty();
     ZIRK_TRY(mPlaying.add(&event));
     return isFirst ? mSystem.mActiveContainers.add(this) : ZIRK_OK;
@@ -74,7 +75,7 @@ void EventContainer::onStopped(EventInstance &event)
         mSystem.mActiveContainers.remove(this);
 }
 
-// When its start comes, do fewer than the limit matter more?
+// Whether fewer instances than the limit allows are more important at the time when this one starts.
 bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const
 {
     const auto comesBefore = [&](const EventSpan &other)
@@ -85,8 +86,8 @@ bool EventContainer::willBeHeard(const EventSpan &span, std::span<const EventSpa
     return std::ranges::count_if(others, comesBefore) < mModel.mMaxInstances;
 }
 
-// Those that fade out stay as they are, and those of which only effects ring on. One that still waits for its start
-// takes no place from what plays before it.
+// Instances that fade out, or of which only effect tails are heard, stay as they are. An instance that still waits for
+// its start takes no place from those that play before it.
 ZIRK_RESULT EventContainer::refreshVirtualEvents()
 {
     if (mModel.mStealingMode != StealingMode_Virtualize)
@@ -104,8 +105,8 @@ ZIRK_RESULT EventContainer::refreshVirtualEvents()
         return result;
     }
     mPlaying.each([&](EventInstance *event) { result.note(event->updateAudibility()); });
-    // A copy, as what starts or stops meanwhile changes the list: in the host's callbacks some may even go. It is kept,
-    // so that a pass needs no memory.
+    // Works on a copy, as the host's callbacks may start, stop or destroy instances. The array is kept, so that a pass
+    // allocates no memory.
     DynamicArray<EventSpan> &events = mSystem.mScratch;
     ZIRK_TRY(events.removeAll());
     mPlaying.each(

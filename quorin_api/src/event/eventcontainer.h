@@ -3,7 +3,8 @@
 #include "container/sparsearray.h"
 #include "event/eventlimit.h"
 
-// When an instance is heard, in samples of the mixer from now on. To ask for that takes a walk through its groups.
+// When an instance is heard, in mixer samples from now. Stored, because samplesToStart and samplesToEnd walk through
+// all groups around the event.
 struct EventSpan
 {
     EventInstance *event;
@@ -19,22 +20,23 @@ public:
     ~EventContainer();
 
     bool isFull() const;
-    // Whether the limit lets one more begin. `makesRoomOnBus`: what goes for it plays through the same bus.
+    // Whether the instance limit admits the event. `makesRoomOnBus`: the instance that has to stop for it plays through
+    // the same bus.
     bool mayStart(EventInstance &event, bool *makesRoomOnBus);
-    ZIRK_RESULT onStarted(EventInstance &event); // stops those that must make room
+    ZIRK_RESULT onStarted(EventInstance &event); // stops instances that must make room
     void onStopped(EventInstance &event);
     ZIRK_RESULT update();
     ZIRK_RESULT cacheClocks();
-    // Above the limit the least audible ones go on unheard.
+    // If the limit makes events virtual: the least audible ones above it become virtual, all others real.
     ZIRK_RESULT refreshVirtualEvents();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup); // the limit may have changed
 
     const EventModel &eventModel() const { return mModel; }
-    IntrusiveList<EventInstance> mInstances; // owned, but for nested ones
+    IntrusiveList<EventInstance> mInstances; // owned, except nested ones
     int mInstanceCount = 0;
     SparseArray<EventInstance> mPlaying; // in the order of their starts
     ClockTime mLastStartClock = kNeverStarted;
-    bool mIsLeaving = false; // with its model: no instance comes any more
+    bool mIsLeaving = false; // the model is being unloaded: no new instances
 
 private:
     static bool counts(EventInstance &event);
@@ -42,7 +44,7 @@ private:
     EventLimit limitFor(EventInstance &event) { return limitFor(event.samplesToStart(), event.samplesToEnd()); }
     bool willBeHeard(const EventSpan &span, std::span<const EventSpan> others) const;
 
-    uint32_t mStops = 0; // so many have left mPlaying
+    uint32_t mStops = 0; // how many instances have left mPlaying
     PlaybackSystem &mSystem;
     const EventModel &mModel;
 };

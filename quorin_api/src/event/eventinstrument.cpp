@@ -67,7 +67,7 @@ EventInstrumentInstance::~EventInstrumentInstance()
     mInner->stop(StopMode_Immediate);
 }
 
-// The inner event's parameters follow those of the outer one, unless the instrument moves them itself.
+// The inner event's parameters follow those of the outer one, unless the instrument automates them itself.
 ZIRK_RESULT EventInstrumentInstance::linkParameters()
 {
     for (const EventInstrumentModel::ParameterValue &each : eventInstrument().mParameterValues)
@@ -148,7 +148,7 @@ ZIRK_RESULT EventInstrumentInstance::setStopTime(ClockTime clock, bool immediate
     if (end && end <= clock)
         return ZIRK_OK;
     const bool cut = immediate || mModel.mFlags & InstrumentModel::Cut;
-    const ClockTime stop = cut ? cutAt(clock) : clock; // a late one fades under what follows
+    const ClockTime stop = cut ? cutAt(clock) : clock; // a late cut fades out while the successor plays
     return mInner->setDelay(start, std::max(stop, start + 1), cut, stop > clock ? kFadeClocks : 0);
 }
 
@@ -176,7 +176,7 @@ EndTime EventInstrumentInstance::getEndTime()
     return pace() == 1 ? EndTime::at(time + end.rest) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
 }
 
-// --- Releases: its modulators, or its conditions, bring it to its end.
+// --- Releases. Modulators or conditions of the inner event bring it to its end.
 
 bool EventInstrumentInstance::hasOwnRelease() const
 {
@@ -195,7 +195,7 @@ ZIRK_RESULT EventInstrumentInstance::release(ClockTime clock)
     return mInner->instrumentStopped(std::max(mInner->clock(), saturate<ClockTime>(mInner->clockAt(clock) + 0.5)));
 }
 
-// What its conditions have stopped stays so.
+// A stop by conditions can't be taken back.
 bool EventInstrumentInstance::forgetOwnRelease(ClockTime clock)
 {
     return !mInner ||
@@ -321,7 +321,7 @@ ZIRK_RESULT EventInstrumentInstance::hotswapModels(const HotSwapLookup &lookup)
     return result;
 }
 
-// The other event begins where this one is cut off, and ends where this one was to end.
+// The new event begins where the old one is cut off, and ends where the old one was to end.
 ZIRK_RESULT EventInstrumentInstance::replaceInner()
 {
     const ClockTime cut = getStopTime(), stop = mInner ? mInner->stopDelayClock() : 0;

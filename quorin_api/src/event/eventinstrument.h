@@ -1,4 +1,4 @@
-// An event within the event.
+// An instrument that plays another event inside its own one: a nested event.
 #pragma once
 #include "event/eventinstance.h"
 #include "instrument/soundinstrument.h"
@@ -6,15 +6,15 @@
 class EventInstrumentInstance final : public SoundInstrumentInstance
 {
 public:
-    // None when no bank has the inner event.
+    // `instance` stays null when no bank has the inner event.
     static ZIRK_RESULT create(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                               const InstrumentPlace &place, Owned<InstrumentInstance> *instance);
     EventInstrumentInstance(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                             const InstrumentPlace &place, Owned<EventInstance> inner);
     ~EventInstrumentInstance() override;
-    void onEventDestroyed() { mInner.release(); } // from elsewhere: its model goes
+    void onEventDestroyed() { mInner.release(); } // the inner event is destroyed from outside, with its model
     int nestingDepth() const { return mPlace.depth; }
-    bool isReleaseOver() const; // its own one, or that of the playlist or event that plays it
+    bool isReleaseOver() const; // of this instrument, or else of the playlist or event that plays it
 
     float pace() const override;
     ClockTime getStopTime() const override;
@@ -39,7 +39,7 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 private:
-    // Null, without an error, when no bank has the event.
+    // `inner` stays null, without an error, when no bank has the event.
     static ZIRK_RESULT createInner(PlaybackSystem &system, EventInstance &event, const EventInstrumentModel &model,
                                    ZIRK::ChannelGroup &group, Owned<EventInstance> *inner);
     ZIRK_RESULT linkParameters();
@@ -67,5 +67,5 @@ private:
     EventInstance &mEvent;
     Owned<EventInstance> mInner;
     ClockTime mInnerClock = 0;
-    double mBehindEnd = 0; // so many clocks its start lies there; see EndTime
+    double mBehindEnd = 0; // clocks by which the start offset lies behind the inner event's end; see EndTime
 };

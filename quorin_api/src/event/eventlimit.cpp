@@ -34,7 +34,7 @@ EventLimit PlaybackSystem::limitOf(const BusInstance &bus, const EventInstance *
 {
     const auto eachRival = [&](auto step)
     {
-        LocalArray<EventInstance *, 64> events; // none is nested, so all are there until the pass ends
+        LocalArray<EventInstance *, 64> events; // without nested ones, so all of them exist until the pass ends
         eachEventThrough(bus, [&](EventInstance &event) { events.pushBack(&event); });
         for (EventInstance *event : events)
             if (event != newcomer && event->countsOnBuses())
@@ -51,7 +51,7 @@ bool EventInstance::mayStartOnBuses(FullBus &full)
             if (const EventLimit limit = mSystem.limitOf(*bus, this); limit.isReached())
             {
                 full = {bus, limit};
-                return limit.admits(*this); // who goes leaves those above, too
+                return limit.admits(*this); // an event that stops here makes room on the buses further up, too
             }
     return true;
 }

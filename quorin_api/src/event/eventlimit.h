@@ -1,25 +1,26 @@
-// A limit on how many events play: on those of one event, or on all that lead through a bus. Who counts is seen when
+// A limit on how many event instances play: those of one event, or all that play through a bus. They are counted when
 // another one begins.
 #pragma once
 #include "event/eventinstance.h"
 #include "model/bus.h"
 
-// As a stealing mode sees it. Among equals the one that started last.
+// Whether `a` is more important than `b` in a stealing mode. Among equals the one that started last is.
 bool isMoreImportant(uint32_t stealingMode, EventInstance &a, EventInstance &b);
 
 class EventLimit
 {
 public:
     EventLimit() = default;
-    // `eachRival` calls a step with each event that counts. The step may start and end others, nested ones at once.
+    // `eachRival` calls a step with each event that counts. The step may start and end other events; nested ones may be
+    // destroyed at once.
     template <class Rivals> static EventLimit measure(int32_t most, uint32_t stealingMode, Rivals eachRival);
 
     bool isReached() const { return mCount >= mMost; }
-    // So many are too many when others come.
+    // How many events are too many once `coming` others have started.
     int excess(int coming) const { return mCount + coming - std::max(mMost, 0); }
-    // Who has to go for another one; null where nobody has to.
+    // The event that has to stop for a new one; null if none has to.
     EventInstance *victim() const { return isReached() ? mLeast : nullptr; }
-    // Does it let this one begin?
+    // Whether the limit lets this event begin.
     bool admits(EventInstance &event) const;
 
 private:
@@ -35,18 +36,18 @@ private:
     int32_t mMost = kUnlimited;
     uint32_t mMode = StealingMode_None;
     int mCount = 0;
-    EventInstance *mLeast = nullptr; // important
+    EventInstance *mLeast = nullptr; // the least important event
 };
 
-// The first bus on the way of an event that starts where others would have to go.
+// The first bus on the way of a starting event to the master bus where others would have to stop for it.
 struct FullBus
 {
     const BusInstance *bus = nullptr;
     EventLimit limit;
 };
 
-// What has moved in this frame is brought up to date before it is compared. That may call the host, who may start, stop
-// and move others, so who counts is seen anew behind it.
+// Before the quietest event is chosen, the level of those that have moved in this frame is estimated anew. That may
+// call the host, who may start, stop and move events, so they are counted again afterwards.
 template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t stealingMode, Rivals eachRival)
 {
     const auto countAll = [&]
@@ -68,8 +69,8 @@ template <class Rivals> EventLimit EventLimit::measure(int32_t most, uint32_t st
     return hasChanged ? countAll() : limit;
 }
 
-// Stops those that are too many for what comes in so many samples. Each stop calls the host, so `measure` gives the
-// limit anew.
+// Stops as many events as the limit requires before `coming` others start, which are heard in so many mixer samples.
+// Each stop calls the host, so `measure` counts anew.
 template <class Measure> ZIRK_RESULT makeRoom(int coming, EventLimit limit, Measure measure, double samples = 0)
 {
     for (int left = limit.excess(coming); left > 0 && limit.victim(); --left)

@@ -1,5 +1,5 @@
-// Whoever an event instance belongs to: the host, for whom its shadow listens, or the event that it is nested in. It
-// hears what happens, and gives what the event asks for.
+// The owner of an event instance: the event's shadow, which stands for the host, or the event that it is nested in. The
+// owner gets the callbacks, and supplies programmer sounds.
 #pragma once
 #include "playback/usage.h"
 #include "zirk.hpp"
@@ -13,7 +13,7 @@ public:
     // `type` is a ZIRK_QUORIN_EVENT_CALLBACK_TYPE.
     virtual ZIRK_RESULT onEventCallback(uint32_t type, void *parameter) = 0;
     virtual uint32_t callbackMask() const = 0;
-    // A sound for an instrument; stays null when there is none.
+    // Asks for a programmer sound. `sound` stays null when there is none.
     virtual ZIRK_RESULT createProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound **sound,
                                               int *subsound) = 0;
     virtual ZIRK_RESULT destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
@@ -29,19 +29,20 @@ protected:
 class EventShadow : public EventOwner
 {
 public:
-    virtual uint32_t handle() const = 0;               // by which the host knows it
+    virtual uint32_t handle() const = 0;               // by which the host knows the event
     virtual void setPlaybackState(uint32_t state) = 0; // a ZIRK_QUORIN_PLAYBACK_STATE
-    // The event instance goes: no command of the host reaches it any more. It may still call back until onDestroyed.
+    // The event instance is being destroyed: commands of the host no longer reach it. It may still call back until
+    // onDestroyed.
     virtual void unlink() = 0;
     virtual void onDestroyed() = 0;
 
-    // Left here by each pass.
+    // Written by each pass.
     struct Figures
     {
         Relaxed<int> position = 0; // ms
         Relaxed<float> volume = 1.0f, pitch = 1.0f;
         Relaxed<bool> isVirtual = false;
-        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f; // without the host's
+        Relaxed<float> minimumDistance = 0.0f, maximumDistance = 0.0f; // without the host's overrides
     };
     Figures mFigures;
     PublishedUsage mUsage;
@@ -50,7 +51,7 @@ protected:
     ~EventShadow() = default;
 };
 
-// Gives events that others have started a handle, and tells the host of them.
+// Gives a handle to events that command instruments have started, and tells the host of them.
 class EventHostSide
 {
 public:
