@@ -15,7 +15,7 @@ InstrumentInstance::InstrumentInstance(PlaybackCore &core, Stage &stage, const I
     ++mCore.mInstrumentCount;
 }
 
-// What lies a trifle before a clock is on it.
+// Rounds a time that lies a trifle before a clock up to that clock.
 EndTime EndTime::at(double time)
 {
     constexpr double kNothing = 1e-3;
@@ -25,8 +25,8 @@ EndTime EndTime::at(double time)
 
 // --- One instrument.
 
-// When the game has hung, one pass finds all places that are over by now. What is heard late is the last half second:
-// more would begin at once.
+// After the game has hung, a single pass finds all places on the timeline that are over by now. Only those of the last
+// half second are still played, or too many would begin at once.
 static bool isMissed(const InstrumentStart &start, ClockTime now, MixerRate rate)
 {
     const ClockTime latest = rate.hz / 2;
@@ -41,7 +41,7 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     mNow = now;
     mHeardFrom = std::max(mStart, now);
     mContext = context;
-    if (track() && isMissed(start, now, mCore.mRate)) // commands count all the same
+    if (track() && isMissed(start, now, mCore.mRate)) // late commands are still carried out
     {
         stopNow();
         return ZIRK_OK;
@@ -52,14 +52,15 @@ ZIRK_RESULT InstrumentInstance::start(ClockTime now, const InstrumentStart &star
     ZIRK_TRY(resetProperties({PropertyIndex::Volume, PropertyIndex::Gain, PropertyIndex::Pitch,
                               PropertyIndex::StartOffsetMs, PropertyIndex::StartOffsetPercent}));
 
-    // The timeline counts its own time; a sound that plays faster is further on by then.
+    // The offset counts the timeline's time. An instrument that plays faster is further into its sound by then.
     InstrumentStart scaled = start;
     if (pace() != 1)
         scaled.offset = saturate<uint32_t>(double(start.offset) * pace());
     scaled.offset = addTicks(scaled.offset, toUInt32(std::max(startOffsetMs(), 0.0f) * kTicksPerMs));
     scaled.offset = addTicks(scaled.offset, mModel.mStartOffset);
     scaled.percent += startOffsetPercent();
-    if (track() && mModulators.anyModulatorHasRelease()) // which begins where its place ends, near as that may be
+    // The end of its place begins the release, and must not cut the sound, however near it is.
+    if (track() && mModulators.anyModulatorHasRelease())
         scaled.stop = 0;
     return startHook(scaled);
 }
@@ -108,7 +109,7 @@ ZIRK_RESULT InstrumentInstance::stop(const InstrumentStop &how, bool *isOver)
     return ZIRK_OK;
 }
 
-// Sounds play out. An event that knows how to end does so, as it may have no other end.
+// Sounds play out. A nested event with a release or with conditions is stopped, as it may have no other end.
 ZIRK_RESULT InstrumentInstance::stopEntry(ClockTime clock, bool immediate)
 {
     bool isOver;
@@ -132,7 +133,7 @@ void InstrumentInstance::cancel()
 
 ZIRK_RESULT InstrumentInstance::releaseAtEnd()
 {
-    if (mState == State::Cut && hasReleaseAtEnd()) // by a jump that the timeline never comes to
+    if (mState == State::Cut && hasReleaseAtEnd()) // cut by a planned jump that won't come any more
         forgetStop(mNow + mStage.scheduleDelay(Change::Seek) + kFadeClocks);
     if (mState > State::Releasing || mStart > mNow || !mModulators.anyModulatorHasRelease())
         return ZIRK_OK;
@@ -140,7 +141,7 @@ ZIRK_RESULT InstrumentInstance::releaseAtEnd()
     return mModulators.stop(mNow);
 }
 
-// What makes no sound is over at once.
+// An instrument without sound ends at once.
 ZIRK_RESULT InstrumentInstance::fadeOut(bool)
 {
     cancel();
@@ -181,7 +182,7 @@ bool InstrumentInstance::isStartInWindow(ClockTime from, ClockTime to) const
     return !isOther && from <= mEventStart && mEventStart < to;
 }
 
-// --- All of an event or a playlist.
+// --- All instruments of an event or a playlist.
 
 ZIRK_RESULT InstrumentInstanceManager::findPlace(const InstrumentModel &model, InstrumentPlace *place)
 {
@@ -198,7 +199,7 @@ ZIRK_RESULT InstrumentInstanceManager::findPlace(const InstrumentModel &model, I
     return ZIRK_OK;
 }
 
-// What a clock of some group is on that of the event.
+// Converts the clock of a group inside the event to the event's clock.
 ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock)
 {
     *eventClock = clock;
@@ -213,7 +214,7 @@ ZIRK_RESULT InstrumentInstanceManager::toEventClock(ZIRK::ChannelGroup *group, C
         ZIRK_TRY(group->getPitch(&pitch));
         ZIRK_TRY(group->getDelay(&delay, nullptr));
         time = (pitch > 0 ? (time - double(own)) / pitch : 0) + double(parent);
-        if (delay > parent) // it still waits for its own start
+        if (delay > parent) // the group still waits for its start
             time += double(delay - parent);
         ZIRK_TRY(group->getParentGroup(&group));
     }
@@ -249,22 +250,22 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
         ZIRK_TRY(toEventClock(place.group, start.start, &made->mEventStart));
     InstrumentStart all = start;
     all.start = clockFor(*made, start.start);
-    if (all.start != start.start) // its track has a time of its own
+    if (all.start != start.start) // the track has a clock of its own
         all.placeRest = 0;
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
     const MixerRate rate = mStage.timeline().core().mRate;
     const ClockTime passed = rate.clocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
-    if (onTrack != passed) // its track has a pitch
+    if (onTrack != passed) // the track has a pitch
         all.offset = rate.ticks(onTrack);
     all.loopCount = model.mLoopCount;
-    // One that can't start goes at once, and its event goes on.
+    // An instrument that can't start is destroyed at once, and the event goes on.
     ZIRK_TRY(made->start(clockFor(*made, mNow), all, mStage.timeline().getContextAtTime(made->mEventStart)));
     ZIRK_TRY(mInstances.pushBack(made.get()));
     *instance = made.release();
     return ZIRK_OK;
 }
 
-// Whoever counts the instruments of an event hears of each end once.
+// Tells the event, which counts its instruments, of each end once.
 void InstrumentInstanceManager::onEnded(InstrumentInstance &instance)
 {
     if (!mPlaylist.playlist)
@@ -393,7 +394,7 @@ ZIRK_RESULT InstrumentInstanceManager::dropPlans(const TriggerState &trigger, Ti
                                                  bool *wasDropped)
 {
     FirstFailure first;
-    // The latest first: playlists take back what they have chosen in vain.
+    // From the last one back, so that playlists can return the entries that they have chosen in vain.
     for (InstrumentInstance *instance = trigger.instances.last(); instance;
          instance = trigger.instances.previous(instance))
     {
@@ -437,7 +438,7 @@ bool InstrumentInstanceManager::forgetHalt(TriggerState &trigger, TimelineSlot s
         if (!(isCut ? instance->forgetStop(stop - 1) : instance->forgetRelease(stop - 1)))
             continue;
         goesOn = true;
-        trigger.instanceCount += isCut; // it counts again; one with a release has never ceased to
+        trigger.instanceCount += isCut; // a cut instance counts again; one in its release has never ceased to
     }
     return goesOn;
 }
@@ -508,7 +509,7 @@ void InstrumentInstanceManager::destroyIdle()
     }
 }
 
-// Its end may tell the host, who then must not reach it any more.
+// Unlinks the instrument first: its destructor may call the host, who must not reach it any more.
 void InstrumentInstanceManager::destroy(InstrumentInstance *instance)
 {
     IntrusiveList<InstrumentInstance>::unlink(instance);

@@ -1,10 +1,10 @@
-// Instruments while they play. What all kinds share is here: when they start and end, and how they are made to.
+// Instruments while they play. What all kinds share is here: when they start, how they end, and how others stop them.
 //
 //     Instrument            timing, modulators, properties
-//       SoundInstrument     + volume and pitch: what is heard
+//       SoundInstrument     + volume and pitch: all that is heard
 //         SoundSource       one sound or effect on one channel
-//         Playlist          others, one after the other or scattered
-//         Silence, Event    (an event within the event stands with events)
+//         Playlist          other instruments, one after the other or scattered
+//         Silence, Event    (for nested events see event/eventinstrument.h)
 //       Command, Empty
 #pragma once
 #include "instrument/stage.h"
@@ -19,7 +19,7 @@ class PlaylistInstrumentInstance;
 struct InTrigger;
 struct TriggerState;
 
-// When something comes to its end by itself.
+// When an instrument or event ends by itself.
 struct EndTime
 {
     enum State : uint8_t
@@ -30,12 +30,13 @@ struct EndTime
     };
     State state = Known;
     ClockTime clock = 0; // if it is known
-    // And so much later, in parts of a clock: what follows takes it over, else it adds up. Below 0 for what was to
-    // begin behind its end: so many clocks further on is what follows.
+    // Fraction of a clock by which the end lies behind `clock`. The successor takes it over, so that rounding errors
+    // don't add up. Below 0 if the start offset lay behind the end: the successor is then so many clocks further on.
     double rest = 0;
 
     static EndTime at(double time);
-    // Known, and no later: up to what is rounded between the clocks of playlists in each other.
+    // Whether the end is known and not later than `other`, but for what is rounded between the clocks of nested
+    // playlists.
     bool isBy(ClockTime other) const
     {
         constexpr ClockTime kRounding = 4;
@@ -43,25 +44,26 @@ struct EndTime
     }
 };
 
-// Everything that an instrument needs to begin. Clocks are those of the group that it plays in, once it has it.
+// Everything that an instrument needs to begin. Clocks are those of the event; from InstrumentInstance::start on, those
+// of the channel group that the instrument plays in.
 struct InstrumentStart
 {
     ClockTime start = 0;
     ClockTime stop = 0;
-    Ticks offset = 0;  // into its sound
-    float percent = 0; // of its sound, on top
+    Ticks offset = 0;  // start offset into the sound
+    float percent = 0; // further offset, in percent of the sound's length
     int32_t loopCount = 0;
-    bool keepsTime = false; // when it is late, it goes in where it would be by then
-    double rest = 0;        // in parts of a clock: so much later it would start if it could
-    uint32_t placeRest = 0; // the same of its place on a timeline, as TimelineAnchor counts it
+    bool keepsTime = false; // a late start skips to where the instrument would be by then
+    double rest = 0;        // fraction of a clock by which the exact start lies behind `start`
+    uint32_t placeRest = 0; // the same for the start of the place on a timeline, as TimelineAnchor::rest
 };
 
 struct InstrumentStop
 {
     ClockTime clock = 0;      // 0: now
-    bool immediate = false;   // no playing out
-    bool mayRelease = false;  // an envelope's release comes first
-    bool forceCancel = false; // what has not begun by then never will
+    bool immediate = false;   // cut off, instead of playing out
+    bool mayRelease = false;  // an instrument with a release plays that first
+    bool forceCancel = false; // an instrument that has not begun by then never will
 };
 
 class InstrumentInstance : public PlaybackPropertyOwner,
@@ -73,9 +75,9 @@ public:
     {
         Starting,
         Playing,
-        Releasing, // until its modulators have come to their end
-        Stopping,  // it plays out
-        Cut,       // its end is fixed
+        Releasing, // until the release envelopes are over
+        Stopping,  // plays out to its own end
+        Cut,       // is cut off at a fixed clock
         Idle
     };
 
@@ -85,57 +87,60 @@ public:
     const InstrumentModel &instrumentModel() const { return mModel; }
     State state() const { return mState; }
     ClockTime startClock() const { return mStart; }
-    const InstrumentStart &wantedStart() const { return mWantedStart; } // without offsets of its own
-    ClockTime mEventStart = 0;                                          // as its event counts
+    const InstrumentStart &wantedStart() const { return mWantedStart; } // without the instrument's own offsets
+    ClockTime mEventStart = 0;                                          // on the event's clock
 
     ZIRK_RESULT start(ClockTime now, const InstrumentStart &start, const TimelinePoint &context);
     // After a live update.
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    // `isOver`: it counts as stopped from here on.
+    // `isOver`: the instrument counts as stopped from now on.
     ZIRK_RESULT stop(const InstrumentStop &how, bool *isOver);
-    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // of a playlist that stops
+    ZIRK_RESULT stopEntry(ClockTime clock, bool immediate); // for entries of a playlist that stops
     void cancel();
-    // --- Its event ends: what it has of releases is heard, and the rest is silent within a block, at any pitch.
+    // --- The event ends: instruments with a release play it, all others fade out within a block, at any pitch.
     virtual bool hasReleaseAtEnd() const { return mModulators.anyModulatorHasRelease(); }
     virtual ZIRK_RESULT releaseAtEnd();
     bool haveModulatorsFinished() const { return mModulators.allModulatorsFinished(); }
     virtual bool isReleasing() const { return mState == State::Releasing && mStart <= mNow; }
     virtual ZIRK_RESULT fadeOut(bool sparesReleases);
-    // Once for each pass. What begins before the horizon is placed now.
+    // Called once in each pass. All that begins before the horizon is scheduled now.
     ZIRK_RESULT update(ClockTime now, ClockTime horizon);
     virtual ZIRK_RESULT updateClocks() { return ZIRK_OK; }
 
     virtual ClockTime getStopTime() const = 0;
     virtual ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) = 0;
-    // It was to play out behind that clock, and does so only when it is stopped again. False where it can't.
+    // Takes a stop behind that clock back: the instrument plays on until it is stopped again. Returns false if it
+    // can't.
     virtual bool forgetStop(ClockTime) { return false; }
-    bool forgetRelease(ClockTime clock); // the same where it was to begin a release there
-    // `next` plays the same sound from its stop on, so far from its beginning. Where that fades in, this one fades
-    // behind its stop, not before it. A loop that has just come round goes over to its own beginning without a fade.
-    // Null: that may come later, or at another level.
+    bool forgetRelease(ClockTime clock); // the same for a release that was to begin behind that clock
+    // Called when this instrument is cut off and `next` continues the same sound at that clock, so far from its
+    // beginning. `next` fades in there, so this instrument fades out behind its stop, not before it. A loop that has
+    // just come round goes over to its own beginning without a fade. Null: the sound may continue later, or at another
+    // level.
     virtual ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
-    // Playlists and events know their end when they have planned all that they play.
+    // Playlists and events know their end once they have planned all that they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
-    // Another one begins there, at its own end.
+    // Another instrument begins at that clock, where this one ends by itself.
     virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
-    // Does it count for a limit at that clock? What has ended by itself by then leaves room.
+    // Whether the instrument counts for a limit at that clock. One that will have ended by itself by then leaves room.
     bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }
-    virtual float pace() const { return getPitch(); }            // of what it plays, by the clock around it
-    virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // of a transition
+    virtual float pace() const { return getPitch(); } // speed of what the instrument plays, against the clock around it
+    virtual ZIRK_RESULT setFadeVolume(float) { return ZIRK_OK; } // the fade of a transition
     virtual ZIRK_RESULT savePlaylistPlaces(ClockTime, PlaylistPlaces &) { return ZIRK_OK; }
     virtual PlaylistInstrumentInstance *asPlaylist() { return nullptr; }
-    virtual ZIRK::Channel *channel() const { return nullptr; }   // on which it plays; may be over
-    virtual const BusInstance *track() const { return nullptr; } // that it is heard on, or null
+    virtual ZIRK::Channel *channel() const { return nullptr; }   // may have ended
+    virtual const BusInstance *track() const { return nullptr; } // the track that it plays on, or null
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
-    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that it uses now
+    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that are in use now
     virtual bool playsFrom(const void *) const { return false; }               // see PlayedResource
 
-    // Transitions fade what they find playing and what starts in them, each in its own way.
+    // A transition fades the instruments that it finds playing in one way, and those that start in it in another.
     void enterTransition(ClockTime clock);
-    void forgetTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; } // from then on
+    // Forgets one that was to begin then or later.
+    void forgetTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;
     bool isStartInWindow(ClockTime from, ClockTime to) const;
@@ -146,7 +151,7 @@ public:
     InstanceFactory &instanceFactory() override { return mStage.eventInstanceFactory(); }
     ModulatorManager &modulatorManager() override { return mModulators; }
 
-    bool mIsInTransitionTimeline = false; // it belongs to the transition itself
+    bool mIsInTransitionTimeline = false; // belongs to the transition's own timeline
     bool mIsPlaylistChild = false;
 
 protected:
@@ -156,19 +161,21 @@ protected:
     virtual void stopNow() = 0;
     virtual float startOffsetMs() const { return 0; }
     virtual float startOffsetPercent() const { return 0; }
-    // For events, which may have a release of their own.
+    // For nested events, which may have a release of their own.
     virtual bool hasOwnRelease() const { return false; }
     virtual bool needsOwnRelease() const { return false; }
     virtual ZIRK_RESULT release(ClockTime) { return ZIRK_OK; }
     virtual bool forgetOwnRelease(ClockTime) { return true; }
     virtual bool isReleaseFinished() const { return true; }
-    // What is late and keeps time begins as soon as it can be heard, where it would be by then.
+    // For a late instrument that keeps its time: moves the start to the first clock that can be heard for certain, and
+    // the offset to where the instrument would be by then.
     InstrumentStart catchUp(const InstrumentStart &start);
-    bool isHeard() const { return mNow > mHeardFrom; } // some of it has been mixed
-    // The first clock at which it can be heard: it may have been made late, or have found its sound late.
+    bool isHeard() const { return mNow > mHeardFrom; } // some of the instrument has been mixed
+    // The first clock at which the instrument can be heard. Either the instrument or its sound may have come late.
     ClockTime firstHeard() const { return std::max(mStart, mHeardFrom); }
-    // Where it can be cut: what is heard needs time to fade, also when a pass has come too late. No later than what
-    // follows it may begin: the host may have set a short delay for that.
+    // The clock at which a cut can really happen. What is heard needs time to fade out, also when the pass has come too
+    // late for the wanted clock. But the fade must not last beyond the delay after which a successor may begin: the
+    // host may have set a short one.
     ClockTime cutAt(ClockTime clock) const
     {
         const ClockTime earliest = mNow + kFadeClocks;
@@ -182,20 +189,20 @@ protected:
     const InstrumentModel &mModel;
     const HeldModel mHeld{&mModel};
     ClockTime mStart = 0;
-    ClockTime mNow = 0; // of the group that it plays in
+    ClockTime mNow = 0; // of the group that the instrument plays in
     State mState = State::Idle;
 
 private:
     ModulatorManager mModulators;
     InstrumentStart mWantedStart;
-    TimelinePoint mContext;   // where the timeline is when it starts
-    ClockTime mHeardFrom = 0; // its start, or when it was made if that was later
+    TimelinePoint mContext;   // position of the timeline at the start
+    ClockTime mHeardFrom = 0; // the start, or the time of creation if that was later
     ClockTime mTransitionClock = 0;
     bool mIsInTransition = false;
     bool mHasBegun = false;
 };
 
-// Stands for what can't play, so that its event goes on.
+// Stands for an instrument that can't play, so that the event goes on.
 class EmptyInstrumentInstance final : public InstrumentInstance
 {
 public:
@@ -231,7 +238,8 @@ public:
     ~InstrumentInstanceManager() { clear(); }
 
     const IntrusiveList<InstrumentInstance> &instances() const { return mInstances; }
-    // Those of an event take its clocks and give them. In a track with a time of its own this is another one.
+    // The manager of an event takes and gives the event's clocks. This converts one to the clock of the instrument's
+    // track, which differs if that track has a pitch.
     ClockTime clockFor(const InstrumentInstance &instance, ClockTime clock) const;
     ZIRK_RESULT toEventClock(ZIRK::ChannelGroup *group, ClockTime clock, ClockTime *eventClock);
     void setClock(ClockTime clock) { mNow = clock; }
@@ -240,23 +248,24 @@ public:
 
     ZIRK_RESULT scheduleInstrument(const InstrumentModel &model, const InstrumentStart &start,
                                    InstrumentInstance **instance);
-    // Those of a trigger that are not ending yet, on one slot of the timeline.
+    // Stops the instances of a trigger, on one slot of the timeline, that are not ending yet.
     ZIRK_RESULT stopInstrument(const TriggerState &trigger, TimelineSlot slot, const InstrumentStop &how);
-    // Of one trigger, or without it of all.
+    // Counts instances of one trigger, or of all if it is null.
     int countActiveAt(ClockTime clock, const TriggerState *trigger);
-    // Makes room for one more; without a trigger, whatever plays longest goes.
+    // Stops the oldest instance, of one trigger or of all, if there is no room for one more.
     ZIRK_RESULT stopOldestInstrument(const TriggerState *trigger, ClockTime clock, int limit);
     // At the end of the event; see InstrumentInstance.
     bool hasRelease() const;
     ZIRK_RESULT release();
     bool isReleasing() const;
-    bool isPlayingOut() const; // one of them: behind its place, to its own end
+    bool isPlayingOut() const; // one of them plays on behind its place, to its own end
     ZIRK_RESULT fadeOut(bool sparesReleases);
-    // What has not begun by then never does, and what is to end later ends then.
+    // Cancels instances that begin at that clock or later, and ends others there that were to end later.
     ZIRK_RESULT dropPlans(const TriggerState &trigger, TimelineSlot slot, ClockTime clock, bool *wasDropped);
-    bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock); // of any
-    bool forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock);        // at that clock
-    // That begin from then on.
+    // Takes stops back; see InstrumentInstance.
+    bool forgetStops(const TriggerState &trigger, TimelineSlot slot, ClockTime clock);
+    bool forgetHalt(TriggerState &trigger, TimelineSlot slot, ClockTime clock); // takes back a cut at just that clock
+    // Cancels instances that begin between these clocks.
     void cancelPendingInstruments(const TriggerState &trigger, TimelineSlot slot, ClockTime from,
                                   ClockTime to = UINT64_MAX);
     void enterTransition(const TriggerState &trigger, ClockTime clock);
@@ -268,9 +277,9 @@ public:
     ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &attributes);
     void setPositioned(bool positioned) { mIsPositioned = positioned; }
     ZIRK_RESULT collectSampleData(SampleDataSet &samples);
-    void cancelAll();                                           // the next update frees them, or clear
-    void cancelFrom(ClockTime clock);                           // what begins then or later
-    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade
+    void cancelAll();                                           // the next update destroys them, or clear
+    void cancelFrom(ClockTime clock);                           // instances that begin then or later
+    ZIRK_RESULT cutInstrumentsForModel(const ZIRK_GUID &model); // as soon as they can fade out
     bool playsOn(const BusInstance &track) const;
     void destroyIdle();
     void destroyThoseFrom(const void *memory); // see PlayedResource::playsFrom
