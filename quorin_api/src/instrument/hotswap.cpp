@@ -1,4 +1,4 @@
-// Instruments that play while an author changes them, or what they play in.
+// Live update: an author changes instruments that play, or the tracks and playlists that they play in.
 #include "instrument/playlist.h"
 #include "instrument/soundsource.h"
 #include "instrument/timeline.h"
@@ -98,7 +98,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::hotswapModels(const HotSwapLookup &lo
     return result;
 }
 
-// The other sound goes on from the place that this one has reached.
+// The new sound goes on from the position that the old one has reached.
 ZIRK_RESULT SoundSourceInstrumentInstance::changeResource(const WaveformInstrumentModel &instrument)
 {
     Owned<PlayedResource> resource;

@@ -15,7 +15,7 @@ InstrumentInstanceManager &Scheduler::managerOf(const TriggerState &trigger) con
     return trigger.isTimeLocked ? mStage.timeLockedInstruments() : mStage.triggeredInstruments();
 }
 
-// By the limit: as many as may play do so when it would begin.
+// Refused by the limit: when the instrument would begin, as many instances as it allows are already playing.
 bool Scheduler::isRefused(const TriggerState &trigger, ClockTime start) const
 {
     const InstrumentModel &model = *trigger.model;
@@ -35,9 +35,10 @@ ZIRK_RESULT Scheduler::schedule(TriggerState &trigger, TimelineSlot slot) const
         return ZIRK_OK;
     ClockTime start = trigger.wantedStart = drawStart(*trigger.model), stop = 0;
     ZIRK_TRY(putOnGrid(trigger, &start));
-    if (mEnd != 0 && mWindow.contains(mEnd)) // else its end is scheduled when the timeline has come there
+    if (mEnd != 0 && mWindow.contains(mEnd)) // else the end is scheduled when the timeline comes to it
         stop = start + std::max<ClockTime>(mAnchor.clockAt(mEnd, core.mRate) - mAnchor.clockAt(mStart, core.mRate), 1);
-    // The timeline may have come to the place again while the instrument waits for this point of the grid.
+    // The timeline may have come to the place a second time before this point of the grid. Only one instance may start
+    // there.
     if (trigger.model->mQuantization)
         managerOf(trigger).cancelPendingInstruments(trigger, slot, start - std::min(start, kRounding),
                                                     start + kRounding);
@@ -87,7 +88,8 @@ ZIRK_RESULT Scheduler::putOnGrid(const TriggerState &trigger, ClockTime *clock) 
     return grid || mHasOverride ? quantizeStart(trigger, grid, clock) : ZIRK_OK;
 }
 
-// How much faster this event's clock runs than that of the outermost one, and how long it still waits for its start.
+// How much faster this event's clock runs than that of the outermost event, and how many clocks it still waits for its
+// start.
 ZIRK_RESULT Scheduler::compareWithOutermost(float *pitch, float *delay) const
 {
     *pitch = 1;
@@ -115,8 +117,8 @@ ZIRK_RESULT Scheduler::quantizeStart(const TriggerState &trigger, const Quantiza
     float pitch, delay;
     ZIRK_TRY(compareWithOutermost(&pitch, &delay));
 
-    // The earliest moment at which something new can still begin on the exact sample. It lies before all clocks when an
-    // inner event still waits for its start while the mixer is young. A start that nobody knows yet is infinitely far.
+    // The earliest clock at which something new can still begin on the exact sample. Below 0 if a nested event waits
+    // for its start shortly after the mixer began. A start that is not known yet is infinitely far.
     const ClockTime now = mStage.clock();
     const double earliest = double(now + mStage.scheduleDelay()) - std::floor(double(delay) + 0.5);
     double lead = std::max(double(*clock) - earliest, 0.0);
@@ -150,7 +152,7 @@ ZIRK_RESULT Scheduler::startInstrument(TriggerState &trigger, TimelineSlot slot,
     InstrumentStart all = {.start = start, .stop = stop};
     if (trigger.isTimeLocked)
     {
-        // Wherever the cursor came in, the sound is where it would be had it played from its place on.
+        // Wherever the cursor enters the place, the sound starts where it would be had it played since the place began.
         all.start = ClockTime(std::max(int64_t(start), mPlaceStart));
         const ClockTime passed = ClockTime(int64_t(all.start) - mPlaceStart);
         all.offset = TimelineAnchor{}.positionAt(passed, mStage.timeline().core().mRate);

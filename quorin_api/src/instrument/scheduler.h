@@ -1,5 +1,5 @@
-// Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. It decides
-// whether the instrument plays at all, by chance and by its limit. Whoever triggers fills one in and throws it away.
+// Turns the trigger of an instrument into an instance that starts, and maybe stops, on an exact sample. Here the
+// trigger probability and the instrument's limit decide whether it plays at all. A Scheduler is filled in for one use.
 #pragma once
 #include "instrument/timelineanchor.h"
 #include "instrument/trigger.h"
@@ -10,24 +10,24 @@ class Scheduler
 public:
     explicit Scheduler(Stage &stage) : mStage(stage) {}
 
-    // If it plays at all.
+    // Starts an instance, unless probability or limit prevent it.
     ZIRK_RESULT schedule(TriggerState &trigger, TimelineSlot slot) const;
-    // What waits for its start goes on the grid as it is now, if that has changed.
+    // Moves an instance that still waits for its start to the grid as it is now.
     ZIRK_RESULT reschedule(TriggerState &trigger) const;
-    // Starts on that grid, wherever the model wants it, and never in the past.
+    // Starts instances on this grid instead of the model's, and never in the past.
     void setQuantizationOverride(const Quantization &grid)
     {
         mQuantization = grid;
         mHasOverride = true;
     }
 
-    Ticks mStart = 0;        // where it is triggered: its place, or the place where the cursor comes in
-    Ticks mEnd = 0;          // where it ends, if that lies in the window
-    int64_t mPlaceStart = 0; // the clock there; see TriggerState::Visit
+    Ticks mStart = 0;        // where the place begins, or where the cursor enters it
+    Ticks mEnd = 0;          // end of the place; scheduled now if it lies in the window
+    int64_t mPlaceStart = 0; // see TriggerState::Visit
     TimelineAnchor mAnchor;
     TickWindow mWindow;
-    bool mGoesOn = false; // chance has brought it already
-    ClockTime mWait = 0;  // and left it so much of its delay
+    bool mGoesOn = false; // behind a halt: the instrument plays without a new draw of its probability
+    ClockTime mWait = 0;  // then: the rest of its start delay
 
 private:
     InstrumentInstanceManager &managerOf(const TriggerState &trigger) const;

@@ -1,4 +1,4 @@
-// Nothing, for some time: so that a playlist or a region of a timeline can hold a pause.
+// Silence for some time, so that playlists and timelines can hold pauses.
 #pragma once
 #include "instrument/soundinstrument.h"
 
@@ -23,7 +23,7 @@ private:
     ZIRK_RESULT setMixMatrix(float *, int, int) override { return ZIRK_OK; }
     ZIRK_RESULT moveTo(ZIRK::ChannelGroup &) override { return ZIRK_OK; }
 
-    float mLengthMs = 0; // below 0: until it is stopped
+    float mLengthMs = 0; // below 0: until the instrument is stopped
     ClockTime mStop = 0;
     double mNaturalEnd = 0; // 0: never
     bool mIsPlaying = false;

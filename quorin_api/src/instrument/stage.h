@@ -1,5 +1,5 @@
-// What timelines and instruments may ask of the event that they play in, beyond what all that plays may. The event
-// stands above them and implements it.
+// What timelines and instruments may ask of the event that they play in, beyond PlayingEvent. EventInstance stands
+// above them and implements it.
 #pragma once
 #include "container/map.h"
 #include "playback/playingevent.h"
@@ -18,8 +18,8 @@ namespace ZIRK
 class ChannelGroup;
 }
 
-// An instrument can be active on the timeline proper, and on the part that a transition has left and that still rings
-// out.
+// An instrument can be active twice: on the timeline itself, and in the section that a transition is leaving and that
+// still rings out.
 enum TimelineSlot : uint32_t
 {
     kMainSlot,
@@ -31,24 +31,24 @@ struct InstrumentPlace
 {
     BusInstance *track = nullptr;
     const SoundInstrumentInstance *playlist = nullptr;
-    ZIRK::ChannelGroup *group = nullptr; // of either
-    int depth = 0;                       // so many playlists and events are around it
+    ZIRK::ChannelGroup *group = nullptr; // that of the track or playlist
+    int depth = 0;                       // number of playlists and events around the instrument
 };
 
 // Where a playlist stood when the timeline came to a halt.
 struct PlaylistPlace
 {
     int entry = -1;    // none
-    Ticks offset = 0;  // into it
-    float percent = 0; // of it, on top
+    Ticks offset = 0;  // into the entry
+    float percent = 0; // further offset, in percent of the entry
     int32_t entriesLeft = 0;
 };
-using PlaylistPlaces = Map<ZIRK_GUID, PlaylistPlace>; // by their models
+using PlaylistPlaces = Map<ZIRK_GUID, PlaylistPlace>; // by the IDs of their models
 
 class Stage : public PlayingEvent
 {
 public:
-    virtual Stage *parentStage() = 0; // of the event that this one is nested in, or null
+    virtual Stage *parentStage() = 0; // the event that this one is nested in, or null
     Stage &rootStage()
     {
         Stage *root = this;
@@ -60,16 +60,16 @@ public:
     virtual TimelineInstance &timeline() = 0;
     virtual BusInstance *masterTrack() = 0;
     virtual ZIRK_RESULT getTrack(const ZIRK_GUID &track, BusInstance **instance) = 0;
-    virtual uint32_t bankTag() const = 0; // from which its event came
+    virtual uint32_t bankTag() const = 0; // of the bank that the event came from
     virtual bool isPaused() const = 0;
-    virtual bool isStill() const = 0;       // its clock doesn't move, so nothing of it is heard
-    virtual bool isStillInPass() const = 0; // the same, or until the end of this pass
-    virtual bool isWaiting() const = 0;     // an inner one, for its start, which is planned ahead
+    virtual bool isStill() const = 0;       // the event's clock doesn't move, so nothing is heard
+    virtual bool isStillInPass() const = 0; // the same, or the mixer holds the event until the pass ends
+    virtual bool isWaiting() const = 0;     // a nested event that is planned ahead, and has not begun yet
     virtual uint32_t channelPriority() const = 0;
-    virtual uint32_t callbackMask() const = 0; // of the host; what nobody wants to hear needs no record
+    virtual uint32_t callbackMask() const = 0; // callback types that the host wants; others need no record
 
     // --- Instruments.
-    // Of the kind that the model wants; an empty one when it can't play.
+    // Makes an instance of the kind that the model names; an empty one if it can't play.
     virtual ZIRK_RESULT createInstrument(const InstrumentModel &model, const InstrumentPlace &place,
                                          Owned<InstrumentInstance> *instance) = 0;
     virtual ZIRK_RESULT notifyInstrumentStopped(InstrumentInstance &instrument) = 0;
@@ -83,22 +83,25 @@ public:
                                                    bool timeLocked, TimelineSlot slot) = 0;
     virtual ZIRK_RESULT deactivateTriggerForTimeline(const ZIRK_GUID &instrument, ClockTime clock, bool timeLocked,
                                                      TimelineSlot slot) = 0;
-    // The timeline goes elsewhere: what it has planned for later never begins, and ends that are planned come then.
+    // The timeline jumps at that clock: instruments that were to begin later are cancelled, and those that were to end
+    // later end there.
     virtual ZIRK_RESULT dropPlannedTriggers(ClockTime clock) = 0;
-    // Before that, if it may stay in places whose ends it was to pass later: what plays there goes on.
+    // Called before that by a seek, which may stay in the places of some instruments: their planned ends behind the
+    // clock are taken back, so that they play on.
     virtual void forgetPlannedEnds(ClockTime clock) = 0;
-    // The outermost timeline goes on elsewhere: what waits for a point of its grid, in inner events too, waits for
-    // another one.
+    // The outermost timeline has jumped: instruments that wait for a point of its grid, also in nested events, wait for
+    // a new one.
     virtual ZIRK_RESULT rescheduleWaitingTriggers() = 0;
-    // All time-locked ones: the timeline jumps, or halts.
+    // Stops all time-locked instruments, as the timeline jumps or halts.
     virtual ZIRK_RESULT deactivateTimeLockedTriggers(ClockTime clock, bool isHalt) = 0;
-    // It won't halt at that clock, if there is time to tell: what was to be cut there goes on.
+    // The timeline won't halt at that clock. Instruments that were to be cut there play on, if it isn't too late for
+    // that.
     virtual void forgetHalt(ClockTime clock) = 0;
     virtual bool isTriggerActiveOnTimeline(const ZIRK_GUID &instrument) = 0;
-    // The timeline leaves this part for a transition: what plays moves to kLeavingSlot and rings out there.
+    // A transition begins: instruments that play move to kLeavingSlot, and ring out there.
     virtual ZIRK_RESULT moveTriggersToTransition(ClockTime clock) = 0;
 
-    // --- The host. `parameter` is what the type brings along.
+    // --- The host. `parameter` is the record that belongs to the callback type.
     virtual ZIRK_RESULT fireCallback(uint32_t type, void *parameter) = 0;
 
 protected:

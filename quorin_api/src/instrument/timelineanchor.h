@@ -1,16 +1,17 @@
-// The one way from a place on a timeline to the mixer's clock, and back. A tick seldom ends where a sample does: an
-// anchor knows how much of a sample is left over, so that nothing adds up, however often a timeline jumps.
+// Converts between positions on a timeline and clocks of the mixer. A tick seldom ends where a sample does, so an
+// anchor keeps the fraction of a sample that is left over. That way rounding errors don't add up, however often a
+// timeline jumps.
 #pragma once
 #include "playback/clock.h"
 
 struct TimelineAnchor
 {
-    ClockTime clock = 0; // at which its position is heard
+    ClockTime clock = 0; // at which `position` is heard
     Ticks position = 0;
-    uint32_t rest = 0; // and so much later, in samples / kTicksPerSecond
+    uint32_t rest = 0; // fraction of a sample by which it is heard later, in 1 / kTicksPerSecond
 
-    // The clock of another place, if the timeline goes on evenly between them. Negative where that lies further back
-    // than the mixer has run.
+    // The clock of another position, if the timeline doesn't jump on the way. Below 0 if that was before the mixer
+    // began.
     int64_t signedClockAt(Ticks other, MixerRate rate) const
     {
         const int64_t parts = partsTo(other, rate);
@@ -20,7 +21,7 @@ struct TimelineAnchor
     {
         return ClockTime(std::max<int64_t>(signedClockAt(other, rate), 0));
     }
-    // The first place from here on that is not heard before that clock.
+    // The first position from here on that is not heard before that clock.
     Ticks positionAt(ClockTime other, MixerRate rate) const
     {
         if (other <= clock)
@@ -28,13 +29,13 @@ struct TimelineAnchor
         return addTicks(position, ((other - clock) * kParts - rest + rate.hz - 1) / rate.hz);
     }
 
-    // Later on, at another place.
+    // The anchor for a later position, which the timeline reaches without a jump.
     TimelineAnchor movedTo(Ticks other, MixerRate rate) const
     {
         const uint64_t parts = uint64_t(std::max<int64_t>(partsTo(other, rate), 0));
         return {clock + parts / kParts, other, uint32_t(parts % kParts)};
     }
-    // At the same moment, somewhere else.
+    // The anchor behind a jump: the same moment, another position.
     TimelineAnchor jumpedTo(Ticks other) const { return {clock, other, rest}; }
 
 private:
@@ -45,7 +46,7 @@ private:
     }
 };
 
-struct TickWindow // the end is outside
+struct TickWindow // `end` is the first tick behind it
 {
     Ticks start = 0;
     Ticks end = 0;

@@ -1,4 +1,5 @@
-// What an event keeps for each instrument that it may play: who wants to hear it now, and how often it plays.
+// What an event keeps for each instrument that it may play: whether timeline and conditions ask for it, and its
+// instances.
 #pragma once
 #include "container/intrusivelist.h"
 #include "instrument/stage.h"
@@ -11,34 +12,34 @@ struct TriggerState : ListNode<TriggerState>
     explicit TriggerState(const InstrumentModel &instrument) : model(&instrument) {}
 
     const Held<const InstrumentModel> model;
-    IntrusiveList<InstrumentInstance, InTrigger> instances; // that were started here, oldest first
-    int instanceCount = 0;                                  // of them that have not ended
-    ClockTime wantedStart = 0;                              // of the last one, before it went on a grid
+    IntrusiveList<InstrumentInstance, InTrigger> instances; // started by this trigger, oldest first
+    int instanceCount = 0;                                  // instances that have not ended
+    ClockTime wantedStart = 0;                              // start of the last instance, before it was moved to a grid
 
-    bool isOnTimeline = false;    // it stands on the event's timeline or in a transition
-    bool isInTransition = false;  // the latter
+    bool isOnTimeline = false;    // the instrument stands on the event's timeline or in a transition
+    bool isInTransition = false;  // on the timeline of a transition
     bool startsWithEvent = false; // wherever the timeline is
-    bool isTimeLocked = false;    // it ends where its place on the timeline ends
+    bool isTimeLocked = false;    // the instrument ends where its place on the timeline ends
 
     bool hasConditions = false;
     bool areConditionsMet = false;
     bool mayPlay() const { return !hasConditions || areConditionsMet; }
 
-    // The timeline comes to the place, and has left it by the end.
+    // One stay of the timeline at the instrument's place.
     struct Visit
     {
         static constexpr ClockTime kOpen = UINT64_MAX; // the end is not known yet
         ClockTime begin = 0, end = 0;
-        int64_t placeStart = 0;  // the clock where the place begins, which may be older than all clocks
-        bool wasOver = false;    // a time-locked one had ended when the timeline halted there, and stays so
-        bool wasBrought = false; // or chance had brought it, and it goes on behind that
-        ClockTime wait = 0;      // with so much left of its delay
+        int64_t placeStart = 0;  // clock at which the place begins; below 0 if that was before the mixer began
+        bool wasOver = false;    // had ended when the timeline halted here, so it doesn't start again behind the halt
+        bool wasBrought = false; // an instance was there at the halt, and goes on without a new draw of its probability
+        ClockTime wait = 0;      // what was left of its start delay at the halt
     };
     struct Slot
     {
-        Visit visit, previous;   // it is planned ahead: neither of them may be over
-        bool wasStopped = false; // by its conditions, while it was active
-        ClockTime movedAt = 0;   // to the slot of what a transition leaves behind
+        Visit visit, previous;   // planned ahead: even the previous visit may not be over
+        bool wasStopped = false; // by the conditions, while the instrument was active
+        ClockTime movedAt = 0;   // clock at which a transition has moved it to kLeavingSlot
         bool isActive() const { return visit.end == Visit::kOpen; }
         bool isWantedAt(ClockTime clock) const { return std::max(visit.end, previous.end) > clock; }
     };
