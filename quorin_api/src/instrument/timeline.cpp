@@ -47,12 +47,12 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
     mBase = {{clock, mCursor, mStartRest}};
-    ZIRK_TRY(refreshControllers()); // they may move the pitch, by which the delay counts
+    ZIRK_TRY(refreshControllers()); // first, as curves may change the pitch, and so the delay
     // A nested event starts where its instrument starts.
     if (!mStage.parentStage())
         mBase.clock += scheduleDelay();
     ZIRK_TRY(beginSection(mBase));
-    mHasNewGrid = false; // nothing waits yet
+    mHasNewGrid = false; // no instrument waits for a grid point yet
     setState(State::Started);
     return ZIRK_OK;
 }
@@ -82,7 +82,8 @@ ZIRK_RESULT TimelineInstance::update(ClockTime clock, ClockTime horizon)
     return first;
 }
 
-// Time runs more slowly than when it was planned, or stands still.
+// Repeats a seek that is not heard yet, if it can be heard earlier than planned: the event's clock runs more slowly by
+// now, or stands still.
 ZIRK_RESULT TimelineInstance::hastenSeek(ClockTime clock, ClockTime horizon)
 {
     const ClockTime earliest = mStage.isStillInPass() ? clock : clock + scheduleDelay(Change::Seek);
@@ -143,7 +144,7 @@ ZIRK_RESULT TimelineInstance::beginSection(const TimelineAnchor &anchor)
     return mSections.pushBack(anchor);
 }
 
-// The last one that has begun by then.
+// The last section that has begun by then.
 int TimelineInstance::sectionAt(ClockTime clock) const
 {
     int found = 0;
@@ -170,7 +171,7 @@ Ticks TimelineInstance::cursorAt(const CursorRecord &record, ClockTime clock, Ti
     if (record.kind != CursorRecord::Transition || !record.region)
         return record.position;
 
-    // The source holds until the destination begins to play along.
+    // The cursor stays at the source until the lead-out begins.
     *transitionPosition = record.jumpedTo(0).positionAt(clock, mCore.mRate);
     if (*transitionPosition < record.region->mTimeline.leadOutStart())
         return record.position;
@@ -194,7 +195,8 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
         mPendingSeek = {};
     mCursor = cursorAt(mBase, clock, &mTransitionCursor);
     showPosition();
-    // The host may ask where it is in the callback, and seek or stop: each record is gone before it hears of it.
+    // In the callback the host may ask for the position, seek or stop. So the cursor moves first, and each record is
+    // removed before its callback.
     const ClockTime end = comeTo();
     while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
     {
@@ -205,7 +207,7 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     return first;
 }
 
-// During a transition the source holds, and curves lead from there to the destination.
+// In a transition the cursor stays at the source, and curves lead from their values there to those at the destination.
 static TimelinePoint pointFor(const CursorRecord &record, Ticks cursor, Ticks transitionCursor)
 {
     if (record.kind != CursorRecord::Transition || !record.region)
@@ -241,7 +243,7 @@ ZIRK_RESULT TimelineInstance::refreshControllers()
 bool TimelineInstance::isStopPending() const
 {
     return mRecords.isEmpty() && !mPlan.region &&
-           std::min(mCursor, mLastSchedulePoint) > mLength; // a hang may part them
+           std::min(mCursor, mLastSchedulePoint) > mLength; // after a hang of the game they differ
 }
 
 float TimelineInstance::currentTempo() const
@@ -264,7 +266,7 @@ Ticks TimelineInstance::lookahead() const
     return mode == EventModel::OnTheSampleWithoutLookahead ? 0 : 1;
 }
 
-// Where time stands still, what is to come with the next sample waits too.
+// One beyond the present clock: what begins with the next sample counts as reached, unless the clock stands still.
 ClockTime TimelineInstance::comeTo() const
 {
     return std::min(mStage.clock() + !(mStage.isStillInPass() || mStage.isWaiting()), mCut);
@@ -273,30 +275,29 @@ ClockTime TimelineInstance::comeTo() const
 ClockTime TimelineInstance::scheduleDelay(Change change) const
 {
     const auto speedOf = [](Stage &stage) { return stage.masterTrack() ? stage.masterTrack()->speed() : 1; };
-    if (Stage *parent = mStage.parentStage()) // the same moment, as this clock counts
+    if (Stage *parent = mStage.parentStage()) // the parent's delay, converted to this event's clock
     {
         const ClockTime delay = parent->scheduleDelay(change);
         const float above = delay ? speedOf(*parent) : 0;
         return above > 0 ? ClockTime(float(delay) * speedOf(mStage) / above) : 0;
     }
     const uint32_t mode = mStage.eventModel().scheduleDelayMode();
-    const bool mustLoad =
-        mode == EventModel::Streaming && change != Change::Cut; // which takes its time in a pause, too
+    const bool mustLoad = mode == EventModel::Streaming && change != Change::Cut; // loading takes time in a pause, too
     if (change != Change::Start && !mustLoad && mStage.isStillInPass())
         return 0;
-    if (mScheduleDelayOverride >= 0 && change != Change::Cut) // the mixer is no further than ever
+    if (mScheduleDelayOverride >= 0 && change != Change::Cut) // a cut depends only on how far the mixer is
         return ClockTime(mScheduleDelayOverride);
     const bool isAtOnce = mode == EventModel::AtOnce || mode == EventModel::AtOnceWithoutLookahead;
-    if (isAtOnce && change == Change::Start) // all else has to come after what is being mixed
+    if (isAtOnce && change == Change::Start) // other changes must come after the block that is being mixed
         return 0;
     const float speed = speedOf(mStage);
-    if (mustLoad) // no longer in slow motion
+    if (mustLoad) // in slow motion fewer clocks pass while a file loads
         return ClockTime(float(mCore.mStreamingScheduleDelay) * std::clamp(speed, 0.0f, 1.0f));
     const float blocks = mCore.mAsynchronous ? 1 : 2;
     return ClockTime(std::max(blocks * speed * float(mCore.mDSPBufferLength), 0.0f));
 }
 
-// What a section has behind its end never comes; the next one follows.
+// A grid point behind the end of a section never comes, so the next section is asked.
 ClockTime TimelineInstance::quantizeTime(ClockTime clock, const Quantization &grid) const
 {
     ClockTime point = clock;

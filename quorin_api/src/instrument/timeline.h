@@ -1,13 +1,13 @@
-// The timeline of an event that plays. Its cursor moves with the clock of the event's master track; the timeline itself
-// is laid out some way ahead of the sound. Each jump and each halt on that way becomes a CursorRecord, which the cursor
-// follows when its clock comes.
+// The timeline of an event that plays. Its cursor (the playhead) moves with the clock of the event's master track,
+// while the instruments are scheduled some way ahead of what is heard. Each jump and each halt that is scheduled
+// becomes a CursorRecord, which the cursor follows when its clock comes.
 //
-//     timeline.cpp              life, cursor, questions
-//     timeline_schedule.cpp     the way ahead: instruments, jumps
+//     timeline.cpp              start, cursor, questions
+//     timeline_schedule.cpp     scheduling: instruments, jumps
 //     timeline_transition.cpp   timelines that play between two sections
 //     timeline_sustain.cpp      halts, key-offs, seeks
-//     timeline_markers.cpp      what the host hears of markers and beats
-//     timeline_hotswap.cpp      an author changes it while it plays
+//     timeline_markers.cpp      callbacks for markers and beats
+//     timeline_hotswap.cpp      an author changes the timeline while it plays
 #pragma once
 #include "instrument/scheduler.h"
 #include "instrument/stage.h"
@@ -21,14 +21,14 @@ struct CursorRecord : TimelineAnchor
     {
         Play,
         Sustain,
-        Hold,       // after too many jumps at once
-        Resume,     // the end of that
-        Transition, // stands still here, while a transition plays
+        Hold,       // waits for the next pass, after too many jumps at once
+        Resume,     // the end of a Hold
+        Transition, // the cursor stands still here while a transition plays
     };
 
     Kind kind = Play;
-    const TransitionRegion *region = nullptr; // of a transition
-    Ticks destination = 0;                    // where that leads
+    const TransitionRegion *region = nullptr; // the region whose transition plays
+    Ticks destination = 0;                    // where the transition leads
 
     bool isMoving() const { return kind == Play || kind == Resume; }
 };
@@ -43,12 +43,12 @@ public:
     PlaybackCore &core() const { return mCore; }
     ZIRK_RESULT addController(const Ref<ControllerModel> &id);
 
-    // --- Life. `horizon`: what begins before it is scheduled now.
+    // --- Life. `horizon`: all that begins before this clock is scheduled now.
     ZIRK_RESULT start(ClockTime clock);
     ZIRK_RESULT scheduleImmediate(ClockTime horizon) { return performScheduling(State::Started, horizon); }
     ZIRK_RESULT planAhead(ClockTime horizon) { return performScheduling(mState, horizon); }
     ZIRK_RESULT update(ClockTime clock, ClockTime horizon);
-    // Alone while the event pauses.
+    // While the event pauses, only these two are called.
     ZIRK_RESULT hastenSeek(ClockTime clock, ClockTime horizon);
     ZIRK_RESULT updateCursorPositions(ClockTime clock);
     void reset();
@@ -56,40 +56,41 @@ public:
     ZIRK_RESULT keyOff(ClockTime horizon);
     void forgetKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
-    // Where it would be so long after its start: it may have gone round in its loops, or halted.
+    // The position that the timeline reaches when it has played so long from its start, with its loops and halts.
     Ticks placeAfter(Ticks passed);
-    // After a live update. The event knows all instruments of the new timeline.
+    // After a live update. The event must know all instruments of the new timeline by then.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
     // --- Questions.
     Ticks currentPosition() const { return mShownPosition; } // from any thread
-    bool isStopPending() const;                              // it has come to its end
+    bool isStopPending() const;                              // the cursor has passed the end
     bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;
     ClockTime scheduleDelay(Change change = Change::Start) const;
-    // The next point of the grid of the section that is heard then, or of the stretch that a place on it belongs to:
-    // during a transition two are heard.
+    // The next grid point, at `clock` or later. The section of the timeline that is heard then decides where the grid
+    // lies. In a transition two sections are heard: `stretch` says which of them counts.
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid) const;
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
-    ClockTime startClock() const { return mBase.clock; } // while it has only been started
-    ClockTime comeTo() const;                            // what lies before it has come
+    ClockTime startClock() const { return mBase.clock; } // only valid right after the start
+    ClockTime comeTo() const;                            // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
-    // And so much later, in parts of a clock.
+    // Fraction of a clock by which the end lies behind lengthClock.
     double lengthRest() const { return double(latestRecord().movedTo(mLength, mCore.mRate).rest) / kTicksPerSecond; }
-    // For instruments that begin by themselves, not at a place of the timeline.
+    // For instruments that start with the event or by their conditions, not at a place on the timeline.
     Scheduler scheduler() const;                                 // at the cursor
-    Scheduler scheduler(const Quantization &quantization) const; // as soon as can be, on that grid
+    Scheduler scheduler(const Quantization &quantization) const; // as soon as possible, on that grid
 
-    // The host's own; -1 for none.
+    // Overrides of the host; -1 for none.
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    uint32_t mStartRest = 0;            // of an inner event, so that it ends on the sample where its place does
-    PlaylistPlaces mSustainedPlaylists; // until it goes on
-    ClockTime mCut = kNeverCut;         // where its event is cut off: nothing comes from there on
+    // Of a nested event, as TimelineAnchor::rest: so that the event ends on the sample where its place does.
+    uint32_t mStartRest = 0;
+    PlaylistPlaces mSustainedPlaylists; // where playlists stood at the halt, until the timeline goes on
+    ClockTime mCut = kNeverCut;         // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
@@ -100,10 +101,10 @@ private:
         Sought,
         Continuous,
         Jumped,
-        Arrived, // from a lead-out, which may have ended where the next jump stands
+        Arrived, // at the end of a lead-out, where the next jump may stand
         Released // from a halt
     };
-    // Comes from just before the place, so that what stands around it plays already.
+    // Whether the timeline has reached the position without a jump, so that instruments around it play already.
     bool hasComeBy() const { return mState == State::Continuous || mState == State::Arrived; }
     struct MarkerRecord
     {
@@ -111,14 +112,14 @@ private:
         Ticks position;
         bool isBeat;
         int index;
-        int beat; // since its tempo marker
+        int beat; // counted from its tempo marker
     };
     struct Jump
     {
         Ticks position = kLastTick;
         const SustainPoint *sustain = nullptr;
         const TransitionRegion *region = nullptr;
-        const TransitionRegion *second = nullptr; // that the source takes, while a transition leads away from it
+        const TransitionRegion *second = nullptr; // jump that the source takes while a transition leads away from it
         bool isFound() const { return position != kLastTick; }
     };
     struct Pass;
@@ -136,7 +137,7 @@ private:
     void setState(State state);
     void refreshLength();
 
-    // --- The way ahead.
+    // --- Scheduling.
     ZIRK_RESULT performScheduling(State state, ClockTime horizon);
     ZIRK_RESULT scheduleUpTo(Pass &pass);
     ZIRK_RESULT scheduleJump(Pass &pass, const Jump &jump);
@@ -144,10 +145,10 @@ private:
     Jump getNextLogicMarker(const TickWindow &window, bool includeStart);
     struct JumpSearch
     {
-        bool inTransition = false;  // only what may fire while a transition plays
-        bool isUnderWay = false;    // while it does, no longer at its beginning
-        bool includesStart = false; // also what stands at the very start of the window
-        bool remembersRolls = true; // a failed one then counts until the cursor has left the region
+        bool inTransition = false;  // only regions that may fire while a transition plays
+        bool isUnderWay = false;    // in a transition: no longer at the beginning of its lead
+        bool includesStart = false; // also jumps at the very start of the window
+        bool remembersRolls = true; // a failed roll counts until the cursor has left the region
     };
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
@@ -156,15 +157,15 @@ private:
     {
         Taken,
         NotTaken,
-        Failed // and not to be tried again while the cursor is in there
+        Failed // not to be tried again while the cursor is in the region
     };
     Roll rollTransition(const TransitionRegion &region, const TickWindow &window, bool wasRolled, Ticks *position);
-    bool hasJumpAt(Ticks position) const; // without a length
+    bool hasJumpAt(Ticks position) const; // a region without a length
     bool mayFire(const TransitionRegion &region) const;
-    Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // the same place if it leads nowhere
+    Ticks destinationOf(const TransitionRegion &region, Ticks from) const; // `from` if the region leads nowhere
     Ticks calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination, Ticks from) const;
     const NamedMarker *findMarkerAround(Ticks position) const;
-    // For a place that the timeline enters there.
+    // For the place of an instrument that the timeline enters at that position.
     Scheduler schedulerFor(const TriggerRecord &place, Ticks at, const TimelineAnchor &anchor,
                            const TickWindow &window) const;
     ZIRK_RESULT scheduleInstruments(const TimelineAnchor &anchor, const TickWindow &window,
@@ -173,11 +174,11 @@ private:
     ZIRK_RESULT scheduleBoth(const TimelineAnchor &anchor, const TickWindow &window, bool spanning, TimelineSlot slot);
     ZIRK_RESULT stopInstruments(const DynamicArray<TriggerRecord> &instruments, ClockTime clock, bool timeLocked,
                                 TimelineSlot slot);
-    struct Joint // where a sound, or an event within this one, begins again, or goes on in its middle
+    struct Joint // where a sound or nested event begins again, or continues in its middle
     {
         ZIRK_GUID piece;
         ClockTime clock;
-        Ticks offset; // from its beginning
+        Ticks offset; // from the beginning of the piece
         const InstrumentModel *next;
         bool operator==(const Joint &) const = default;
     };
@@ -187,10 +188,10 @@ private:
     ZIRK_RESULT stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot);
 
     // --- Transitions.
-    struct Lead // a section of the timeline, as far as it plays along with a transition
+    struct Lead // the source or destination, as far as it plays along with a transition
     {
-        Ticks base = 0;   // where it begins, or went on after a jump
-        Ticks offset = 0; // so far it has been laid out from there
+        Ticks base = 0;   // where it begins, or where its last jump has led
+        Ticks offset = 0; // scheduled so far, counted from `base`
         bool hasJumped = false;
         enum : uint8_t
         {
@@ -203,14 +204,14 @@ private:
     struct TransitionPlan
     {
         const TransitionRegion *region = nullptr;
-        Ticks laidOut = 0; // up to here
+        Ticks laidOut = 0; // scheduled up to here
         Lead source, destination;
     };
-    struct TransitionStretch // in which source, transition and destination go on evenly
+    struct TransitionStretch // part of a transition in which neither source nor destination jumps
     {
         Ticks length = 0;
-        const TransitionRegion *leadInJump = nullptr;  // that the source takes at its end
-        const TransitionRegion *leadOutJump = nullptr; // that the destination takes
+        const TransitionRegion *leadInJump = nullptr;  // which the source takes at the end of the stretch
+        const TransitionRegion *leadOutJump = nullptr; // which the destination takes there
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
@@ -259,21 +260,21 @@ private:
 
     State mState = State::Started;
     ClockTime mLastUpdateClock = 0;
-    Ticks mLastSchedulePoint = 0; // up to here the way is laid out
+    Ticks mLastSchedulePoint = 0; // instruments are scheduled up to here
     Ticks mCursor = 0;
     Ticks mTransitionCursor = 0;
     Relaxed<Ticks> mShownPosition;
 
-    CursorRecord mBase; // that the cursor follows now
+    CursorRecord mBase; // which the cursor follows now
     TimelineAnchor mPendingSeek;
-    ClockTime mSeekStop = 0;             // until then its old place is heard
+    ClockTime mSeekStop = 0;             // until this clock the position before the seek is heard
     DynamicArray<CursorRecord> mRecords; // to come
-    // What is heard from when on, also while a transition plays: the present section, and those to come.
+    // Which section is heard from which clock on, also in a transition: the present one, and those to come.
     DynamicArray<TimelineAnchor> mSections;
-    bool mHasNewGrid = false;            // what waits for a point of the grid has not followed yet
+    bool mHasNewGrid = false;            // instruments that wait for a grid point have not been moved yet
     DynamicArray<MarkerRecord> mMarkers; // to come
-    Map<ZIRK_GUID, bool> mFailedRolls;   // of regions that the cursor is still in
-    int mTempoMarker = -1;               // whose beats are next
-    int mKeyOffs = 0;                    // that no halt has used up
-    TransitionPlan mPlan;                // of the one that is being laid out
+    Map<ZIRK_GUID, bool> mFailedRolls;   // regions that the cursor is still in
+    int mTempoMarker = -1;               // the next beats are those of this one
+    int mKeyOffs = 0;                    // which no halt has used up
+    TransitionPlan mPlan;                // the transition that is being scheduled
 };
