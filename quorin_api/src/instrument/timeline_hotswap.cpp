@@ -1,5 +1,6 @@
-// An author changes the timeline while it plays. The cursor stays where it is. What has been laid out already, but is
-// not heard yet, is mended here; all that lies behind it the next updates lay out from the new model.
+// Live update: an author changes the timeline while it plays. The cursor stays where it is. Instruments that are
+// scheduled but not heard yet are corrected here. All that comes later is scheduled from the new model by the next
+// updates.
 #include "instrument/instrument.h"
 #include "instrument/timeline.h"
 #include "model/registry.h"
@@ -52,7 +53,7 @@ ZIRK_RESULT TimelineInstance::hotswapHalt(ClockTime horizon)
     return cancelSustain(horizon);
 }
 
-// A transition goes on as long as it still makes sense. Else the timeline goes back to where it has left.
+// A transition goes on if the new model still allows it. Else the timeline seeks back to where the transition left it.
 ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
 {
     if (!mPlan.region)
@@ -130,7 +131,7 @@ ZIRK_RESULT TimelineInstance::enterInstrument(const TriggerRecord &place, Ticks 
                                                timeLocked, kMainSlot);
 }
 
-// The sound stands still on the timeline, so a new start makes it begin anew, somewhere in the middle.
+// A time-locked sound keeps its place on the timeline. With a new start it begins anew, maybe in its middle.
 ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const TriggerRecord &now)
 {
     if (latestRecord().kind == CursorRecord::Sustain)
@@ -153,7 +154,7 @@ ZIRK_RESULT TimelineInstance::moveTimeLocked(const TriggerRecord &before, const 
             mStage.deactivateTriggerForTimeline(now.instrument, mLastUpdateClock + scheduleDelay(), true, kMainSlot));
     if (window.contains(now.start))
         return enterInstrument(now, now.start, true);
-    const uint64_t shortest = mCore.mRate.ticks(kFadeClocks); // less isn't worth a click
+    const uint64_t shortest = mCore.mRate.ticks(kFadeClocks); // a shorter rest isn't worth a click
     if (now.start < window.start && window.start + shortest < now.end())
         return enterInstrument(now, window.start, true);
     return ZIRK_OK;

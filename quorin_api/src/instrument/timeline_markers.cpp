@@ -1,12 +1,12 @@
-// What the host hears of markers and beats. They are found with the rest of the way ahead, and told when the cursor has
-// come to them.
+// Callbacks for markers and beats. They are found when the timeline is scheduled, and fired when the cursor reaches
+// them.
 #include "instrument/timeline.h"
 #include "model/event.h"
 #include "zirk_quorin_common.h"
 
 #include <cmath>
 
-// Whoever hears them: a nested event's beats are told apart by the event.
+// Beats of nested events have a callback type of their own, which names the event.
 static uint32_t beatType(Stage &stage)
 {
     return stage.parentStage() ? ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT : ZIRK_QUORIN_EVENT_CALLBACK_BEAT;
@@ -45,10 +45,10 @@ void TimelineInstance::scheduleBeats(const TickWindow &window, const TimelineAnc
         if (mTempoMarker >= 0 && window.start < end)
         {
             const TempoMarker &marker = tempos[mTempoMarker];
-            // A quarter note a minute at tempo 1; beats are as long as the lower number of the signature says.
+            // The tempo counts quarter notes a minute; the lower number of the time signature says how long a beat is.
             const double beat = 60.0 * kTicksPerSecond * 4 / (double(marker.timeSignature.lower) * marker.tempo);
             const Ticks from = std::max<Ticks>(marker.position, window.start);
-            if (beat >= kTicksPerMs && std::isfinite(beat)) // else there is none that anybody could count
+            if (beat >= kTicksPerMs && std::isfinite(beat)) // shorter beats are not reported
                 for (int64_t i = int64_t((from - marker.position) / beat);; ++i)
                 {
                     const double offset = std::floor(double(i) * beat + 0.5);

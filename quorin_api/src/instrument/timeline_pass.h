@@ -1,15 +1,15 @@
-// One walk along the way that lies between what has been laid out and the horizon.
+// The state of one scheduling pass, which leads from where the last one ended to the horizon.
 #pragma once
 #include "instrument/timeline.h"
 
 struct TimelineInstance::Pass
 {
-    TimelineAnchor anchor; // of the stretch that it is on
-    Ticks start = 0;       // where it stands
-    Ticks left = 0;        // to the horizon
-    // So that no timeline, however it is made, can keep the runtime busy; nor can thousands of them.
-    int &allJumps;        // of all timelines
-    int instantJumps = 0; // that took no time
+    TimelineAnchor anchor; // of the stretch that is being scheduled
+    Ticks start = 0;       // position that the pass has reached
+    Ticks left = 0;        // ticks to the horizon
+    // Limits, so that no timeline, however it is made, can block the update thread, nor can thousands of them together.
+    int &allJumps;        // by all timelines in this update
+    int instantJumps = 0; // jumps that took no time
     int jumps = 0;
     static constexpr int kMostOfAll = 4096;
     static constexpr int kMostInstantJumps = 101;

@@ -1,12 +1,12 @@
-// The way ahead. Each pass lays out the timeline from where the last one ended to the horizon, stretch by stretch: up
-// to the next jump or halt it gives the instruments that stand there their clocks, then it goes on behind the jump.
+// Scheduling. Each pass takes the timeline from where the last pass ended to the horizon, stretch by stretch: up to the
+// next jump or halt it gives the instruments there their clocks, then it continues behind the jump.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "runtime/firstfailure.h"
 
 #include <cmath>
 
-constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // what lies behind has time until the next one
+constexpr Ticks kLongestPass = 2 * kTicksPerSecond; // the rest has time until the next pass
 
 ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
 {
@@ -14,7 +14,8 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         return ZIRK_OK;
     setState(state);
     const CursorRecord latest = latestRecord();
-    const bool isNew = state == State::Started || state == State::Sought || state == State::Released; // here
+    // The timeline has just come to this position.
+    const bool isNew = state == State::Started || state == State::Sought || state == State::Released;
     Pass pass = {.anchor = latest, .start = latest.position, .allJumps = mCore.mTimelineJumps};
     Ticks end = latest.positionAt(horizon, mCore.mRate);
     if (isNew)
@@ -35,7 +36,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
         const Ticks before = pass.left;
         const ZIRK_RESULT result = mPlan.region ? scheduleTransition(pass) : scheduleUpTo(pass);
         first.note(result);
-        if (result != ZIRK_OK && pass.left == before) // the way ahead is broken, not just an instrument on it
+        if (result != ZIRK_OK && pass.left == before) // the timeline itself has failed, not just an instrument on it
             break;
     }
     if (std::exchange(mHasNewGrid, false) && !mStage.parentStage())
@@ -43,11 +44,11 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     return first;
 }
 
-// To the next jump or halt, or to the horizon.
+// Schedules up to the next jump or halt, or to the horizon.
 ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
 {
     TickWindow window = pass.window();
-    if (hasJumpAt(window.end)) // it is judged together with the regions that begin there, wherever passes end
+    if (hasJumpAt(window.end)) // the jump is judged together with regions that begin there, wherever passes end
         window.end = addTicks(window.end, 1);
     const Jump next = getNextLogicMarker(window, mState == State::Released || mState == State::Arrived);
     const Ticks end = std::min(window.end, next.position);
@@ -95,7 +96,7 @@ ZIRK_RESULT TimelineInstance::scheduleJump(Pass &pass, const Jump &jump)
     return addSeekRecord(pass.anchor);
 }
 
-// The cursor waits for the rest of the way, and goes on from there in the next pass.
+// After too many jumps the cursor waits until the end of this pass's window, and the next pass continues from there.
 ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
 {
     if (pass.instantJumps >= Pass::kMostInstantJumps)
@@ -117,14 +118,14 @@ ZIRK_RESULT TimelineInstance::bailOut(Pass &pass, const char *destination)
     return addRecord({resumed, CursorRecord::Resume});
 }
 
-// --- What comes next.
+// --- The next jump or halt.
 
 TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &window, bool includeStart)
 {
     Jump next = getNextTransition(window, {.includesStart = includeStart});
     if (next.isFound() && !mFailedRolls.isEmpty())
     {
-        // A failed roll counts as long as the cursor stays in its region, also across this jump.
+        // A failed roll counts as long as the cursor stays in that region, also across this jump.
         const Ticks to = destinationOf(*next.region, next.position);
         for (const TransitionRegion &region : mModel.mTransitionRegions)
         {
@@ -143,7 +144,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
 
 Ticks TimelineInstance::placeAfter(Ticks passed)
 {
-    constexpr int kMostJumps = 100; // beyond them nobody knows
+    constexpr int kMostJumps = 100; // positions behind them are not worth the search
     Ticks place = 0, leftBefore = 0;
     const TransitionRegion *before = nullptr;
     for (int i = 0; i < kMostJumps && passed > 0; ++i)
@@ -156,7 +157,8 @@ Ticks TimelineInstance::placeAfter(Ticks passed)
         const TransitionTimeline &transition = next.region->mTimeline;
         passed -= std::min(passed, next.position - place + transition.mLength);
         place = addTicks(destinationOf(*next.region, next.position), transition.mLeadOut);
-        if (std::exchange(before, next.region) == next.region && leftBefore > passed) // all other rounds are alike
+        // A loop: skip the rounds that are alike.
+        if (std::exchange(before, next.region) == next.region && leftBefore > passed)
             passed %= leftBefore - passed;
         leftBefore = passed;
     }
@@ -175,8 +177,8 @@ bool TimelineInstance::mayFire(const TransitionRegion &region) const
     return region.mDestination != ZIRK_GUID{} && region.mConditions.evaluateParameters(mStage);
 }
 
-// How many windows there are in which a region may fire. Where it is measured by the span of its marker, they lie
-// before that and behind.
+// Finds the parts of a window in which the region may fire, and returns how many there are. A region that is measured
+// by the span of its destination marker may fire before and behind that span.
 int TimelineInstance::findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                                         TickWindow (&firing)[2]) const
 {
@@ -231,7 +233,7 @@ TimelineInstance::Jump TimelineInstance::getNextTransition(const TickWindow &win
             mFailedRolls.insert(region.mID, true);
         if (roll != Roll::Taken)
             continue;
-        // What stands around the place where a lead begins has just fired, or is over.
+        // Regions around the position where a lead begins have just fired, or are over.
         const bool isNew = region.mQuantization || (region.mStart == window.start && region.mStart != region.mEnd);
         if (search.inTransition && position <= window.start && !(search.isUnderWay && isNew))
             continue;
@@ -260,7 +262,7 @@ TimelineInstance::Roll TimelineInstance::rollTransition(const TransitionRegion &
         return region.mStart == region.mEnd && !usesMarker ? Roll::NotTaken : Roll::Failed;
     }
 
-    // At each point of the grid anew.
+    // The region is rolled anew at each point of the grid.
     const Ticks limit = usesMarker ? window.end : std::min<Ticks>(window.end, region.mEnd);
     for (uint64_t from = *position; from < limit;)
     {
@@ -291,8 +293,8 @@ Ticks TimelineInstance::destinationOf(const TransitionRegion &region, Ticks from
     return addTicks(marker->position, region.relativeOffset() ? calculateDestinationOffset(region, *marker, from) : 0);
 }
 
-// How far into its region the cursor is; as far into the destination it goes on, in ticks or, where there is a tempo,
-// in bars.
+// The cursor keeps its distance from the start of the region: in the destination it goes on as far from the marker,
+// measured in ticks or, where there is a tempo, in bars.
 Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &region, const NamedMarker &destination,
                                                    Ticks from) const
 {
@@ -331,7 +333,7 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     }
     if (mModel.barsToTime(destination.position, &offset, bars) != ZIRK_OK)
         return 0;
-    // Both places are whole ticks, so what is meant to be on the beat may have come out a tick or two beside it.
+    // Both positions are whole ticks, so an offset that is meant to be on the beat may miss it by a tick or two.
     constexpr Ticks kNear = 2;
     const Ticks wanted = Ticks(destination.position) + offset;
     uint64_t beat;
@@ -355,7 +357,8 @@ Scheduler TimelineInstance::schedulerFor(const TriggerRecord &place, Ticks at, c
     return scheduler;
 }
 
-// What begins in the last tick may share its sample with the end, and still begins.
+// An instrument that begins in the last tick before the end may share its sample with the end. It has to begin, so its
+// end comes a sample later.
 static ClockTime clockOfEnd(const TriggerRecord &place, Ticks end, const TimelineAnchor &anchor, MixerRate rate)
 {
     const ClockTime clock = anchor.clockAt(end, rate);
@@ -398,7 +401,7 @@ ZIRK_RESULT TimelineInstance::scheduleBoth(const TimelineAnchor &anchor, const T
     return locked != ZIRK_OK ? locked : triggered;
 }
 
-// What an instrument plays that may go on in its middle.
+// The sound or event that an instrument plays. Another instrument may continue the same one in its middle.
 static ZIRK_GUID pieceOf(const InstrumentModel &model)
 {
     if (const auto *waveform = modelAs<const WaveformInstrumentModel>(&model))
@@ -415,8 +418,8 @@ ZIRK_RESULT TimelineInstance::addJoint(const Ref<InstrumentModel> &next, ClockTi
     return model ? joints.pushBack({pieceOf(*model), clock, addTicks(offset, model->mStartOffset), model}) : ZIRK_OK;
 }
 
-// What is cut off where it begins again in its middle: the first piece fades out behind its end, not before it, while
-// the next one fades in.
+// Finds instruments that are cut off just where their sound continues in its middle. They fade out behind their end,
+// not before it, while the next one fades in.
 ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
 {
     if (joints.isEmpty())
@@ -442,7 +445,7 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
     return ZIRK_OK;
 }
 
-// Time-locked ones that end at that clock and go on at the destination.
+// Joins time-locked instruments that end at that clock with those that continue them at the destination.
 ZIRK_RESULT TimelineInstance::joinAllAround(Ticks destination, ClockTime clock)
 {
     DynamicArray<Joint> joints;
@@ -461,8 +464,8 @@ ZIRK_RESULT TimelineInstance::stopInstruments(const DynamicArray<TriggerRecord> 
     return first;
 }
 
-// Triggered instruments that stand around both places play on. One that ends where the timeline leaves is over: if it
-// stands around the destination it begins anew.
+// Triggered instruments whose place spans both the jump and its destination play on. An instrument whose place ends at
+// the jump is over, and begins anew if its place spans the destination.
 ZIRK_RESULT TimelineInstance::stopForJump(const TimelineAnchor &from, Ticks destination, TimelineSlot slot)
 {
     FirstFailure first;

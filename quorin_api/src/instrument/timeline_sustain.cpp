@@ -1,4 +1,5 @@
-// Halts, key-offs and seeks. A halt goes on as if somebody had sought the place where the timeline stands.
+// Halts at sustain points, key-offs and seeks. Behind a halt the timeline goes on as after a seek to the place where it
+// stands.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "playback/bus.h"
@@ -27,7 +28,7 @@ ZIRK_RESULT TimelineInstance::sustainAt(const SustainPoint &point, const Timelin
     for (InstrumentInstance *instrument : manager.instances())
     {
         const ClockTime clock = manager.clockFor(*instrument, halt.clock), stop = instrument->getStopTime();
-        if (!stop || stop >= clock) // else a jump cuts it before
+        if (!stop || stop >= clock) // else a jump cuts the instrument off before the halt
             instrument->savePlaylistPlaces(clock, mSustainedPlaylists);
     }
     ZIRK_TRY(mStage.deactivateTimeLockedTriggers(halt.clock, true));
@@ -40,7 +41,7 @@ ZIRK_RESULT TimelineInstance::keyOff(ClockTime horizon)
     return latestRecord().kind == CursorRecord::Sustain ? cancelSustain(horizon) : ZIRK_OK;
 }
 
-// What passes over the point then uses up the key-off, if there was one.
+// Leaves the halt. Scheduling passes the sustain point then, and uses up a key-off if there is one.
 ZIRK_RESULT TimelineInstance::cancelSustain(ClockTime horizon)
 {
     return seekToImpl(latestRecord().position, horizon, true);
@@ -62,15 +63,15 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     }
     const bool isStill = mStage.isStillInPass();
     ClockTime when = now + scheduleDelay(Change::Seek);
-    ClockTime stop = isStill ? now : when; // its old place is not heard again
+    ClockTime stop = isStill ? now : when; // what stands still is not heard at its old position again
     if (fromSustain)
     {
-        stop = when = std::max(when, latestRecord().clock); // which may lie ahead
+        stop = when = std::max(when, latestRecord().clock); // the halt may lie ahead
         mStage.forgetHalt(when);
     }
     else
     {
-        ZIRK_TRY(planAhead(stop)); // so long its old place is heard
+        ZIRK_TRY(planAhead(stop)); // until then the old position is heard
         mStage.forgetPlannedEnds(stop);
         ZIRK_TRY(mStage.dropPlannedTriggers(stop));
         ZIRK_TRY(mStage.deactivateTimeLockedTriggers(stop, false));
@@ -80,7 +81,8 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     for (const TriggerRecord &place : mModel.triggered())
         if (position < place.start || position >= place.end())
             ZIRK_TRY(mStage.deactivateTriggerForTimeline(place.instrument, stop, false, kMainSlot));
-    for (const TransitionRegion &region : mModel.mTransitionRegions) // planned to its end, but still heard
+    // A transition may be planned to its end, but still be heard.
+    for (const TransitionRegion &region : mModel.mTransitionRegions)
         ZIRK_TRY(stopInstruments(region.mTimeline.triggered(), stop, false, kMainSlot));
     clearRecordsAfter(stop);
     ZIRK_TRY(clearTransition(stop));

@@ -1,5 +1,5 @@
-// While a transition plays, the timeline holds, and three stretches are laid out side by side: the source, as long as
-// the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
+// While a transition plays, the cursor stands still, and three stretches are scheduled side by side: the source, as
+// long as the lead-in lasts; the transition itself; and the destination, as soon as the lead-out begins.
 #include "instrument/instrument.h"
 #include "instrument/timeline_pass.h"
 #include "model/registry.h"
@@ -20,7 +20,7 @@ ZIRK_RESULT TimelineInstance::beginTransition(Pass &pass, const Jump &jump, Tick
     ZIRK_TRY(addRecord({pass.anchor, CursorRecord::Transition, &region, destination}));
     if (!jump.second)
         return ZIRK_OK;
-    // Meanwhile the source goes on somewhere else.
+    // Meanwhile the source jumps, and goes on at another marker.
     if (const NamedMarker *marker = mModel.findMarker(jump.second->mDestination))
     {
         mPlan.source.base = marker->position;
@@ -57,7 +57,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     return result;
 }
 
-// It ends where any of the three changes.
+// The stretch ends where the source, the transition or the destination changes.
 TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(const Pass &pass)
 {
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
@@ -71,7 +71,7 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
         const Ticks from = source.position();
         const Jump jump = getNextTransition({from, addTicks(from, next.length)},
                                             {.inTransition = true, .isUnderWay = source.offset > 0});
-        // One at the end of the pass counts: the next pass begins behind it.
+        // A jump at the very end of the pass counts now, as the next pass begins behind it.
         if (const Ticks ahead = jump.position - from;
             mayJump && jump.isFound() && ahead <= next.length && ahead < timeline.mLeadIn - at)
             next = {ahead, jump.region};
@@ -95,7 +95,7 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
     return next;
 }
 
-// The timeline goes on where the lead-out has come to.
+// The timeline continues where the lead-out has arrived.
 ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &record)
 {
     const TimelineAnchor end = record.jumpedTo(0).movedTo(mPlan.region->mTimeline.mLength, mCore.mRate);
@@ -103,7 +103,7 @@ ZIRK_RESULT TimelineInstance::endTransition(Pass &pass, const CursorRecord &reco
         ZIRK_TRY(stopLeadIn(record));
     const auto leaveAlone = [&](InstrumentInstance &instrument)
     { return instrument.isStartInWindow(end.clock, UINT64_MAX) ? instrument.setFadeVolume(1) : ZIRK_OK; };
-    ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // what waits for a start behind it
+    ZIRK_TRY(eachInstrument(mStage, leaveAlone)); // instruments that start behind the transition are not faded by it
     const Lead &destination = mPlan.destination;
     if (destination.state == Lead::Ahead)
         ZIRK_TRY(joinAllAround(destination.position(), end.clock));
@@ -136,7 +136,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
         if (isNew)
         {
             first.note(beginSection(now.jumpedTo(destination.position())));
-            first.note(joinAllAround(destination.position(), now.clock)); // where the source may just end
+            first.note(joinAllAround(destination.position(), now.clock)); // the source may end at just that clock
         }
         first.note(scheduleLead(destination, now, stretch.length, stretch.leadOutJump, kMainSlot, spanning));
     }
@@ -159,7 +159,7 @@ ZIRK_RESULT TimelineInstance::scheduleLead(Lead &lead, const TimelineAnchor &mom
     const TimelineAnchor anchor = moment.jumpedTo(lead.position());
     const TickWindow window = {anchor.position, addTicks(anchor.position, length)};
     const ZIRK_RESULT result = length > 0 ? scheduleBoth(anchor, window, spanning, slot) : ZIRK_OK;
-    mTempoMarker = -1; // the source and the destination take turns
+    mTempoMarker = -1; // source and destination take turns here
     scheduleMarkerCallbacks(window, anchor);
     lead.offset = addTicks(lead.offset, length);
     lead.hasJumped = jump;
@@ -193,7 +193,7 @@ ZIRK_RESULT TimelineInstance::clearTransition(ClockTime clock)
     return stopInstruments(region->mTimeline.timeLocked(), clock, true, kMainSlot);
 }
 
-// --- Fades: what the transition found playing follows one set of curves, what starts in it another.
+// --- Fades. Instruments that the transition found playing follow one set of curves, those that start in it another.
 
 static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const InstrumentInstance &instrument)
 {
@@ -203,11 +203,11 @@ static const FadeCurve *findFade(const DynamicArray<FadeCurve> &fades, const Ins
     return nullptr;
 }
 
-// What it has faded out stays silent; all else that it found playing rings on.
+// Instruments that the transition has faded out stay silent. Others that it found playing ring on.
 ZIRK_RESULT TimelineInstance::leaveTransition(const CursorRecord &record, ClockTime clock)
 {
     if (!record.region)
-        return ZIRK_OK; // an author has taken it away
+        return ZIRK_OK; // removed in a live update
     for (ControllerInstance *controller : mControllers)
         ZIRK_TRY(controller->leaveTransition(*record.region));
     const DynamicArray<FadeCurve> &fadeOut = record.region->mTimeline.mFadeOut;
