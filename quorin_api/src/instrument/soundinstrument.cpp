@@ -16,7 +16,7 @@ ZIRK_RESULT SoundInstrumentInstance::attachAutoPitchParameter()
     return onParameterValueChanged(*parameter, parameter->effectiveValue(), parameter->effectiveValue());
 }
 
-// From the multiplier at the parameter's minimum on a line to 1 at the reference, and beyond.
+// A line from mAutoPitchAtMinimum at the parameter's minimum to 1 at the reference value, and beyond.
 ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &parameter, float, float newValue)
 {
     const float minimum = parameter.parameterModel().mMinimum;
@@ -28,8 +28,8 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
 
 constexpr ClockTime kMostBetweenPasses = 2048;
 
-// Parameters say by the clock of the event when they are heard. Its track and playlist may have pitches, and so clocks
-// of their own.
+// Changes of parameters are timed by the event's clock. The track and the playlist may have pitches, and so clocks of
+// their own.
 ClockTime SoundInstrumentInstance::toOwnClock(ClockTime time) const
 {
     if (time == 0)
@@ -41,7 +41,7 @@ ClockTime SoundInstrumentInstance::toOwnClock(ClockTime time) const
 
 ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, ClockTime time, float value)
 {
-    if (mStage.isWaiting()) // an inner event begins with what it has been told by then
+    if (mStage.isWaiting()) // a nested event that has not begun yet starts with the latest value
         time = 0;
     switch (index)
     {
@@ -57,7 +57,7 @@ ZIRK_RESULT SoundInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cloc
     case PropertyIndex::Pitch:
         mPropertyPitch = semitonesToPitch(value);
         return applyPitch();
-    case PropertyIndex::TriggerProbability: // counts before there is an instance
+    case PropertyIndex::TriggerProbability: // counts only before the instrument exists
         return ZIRK_OK;
     case PropertyIndex::StartOffsetMs:
         mStartOffsetMs = value;
@@ -94,7 +94,7 @@ ZIRK_RESULT SoundInstrumentInstance::setupChannelFormat()
     int in = 0, out = 0;
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(source, &in));
     ZIRK_TRY(mCore.mSystem->getSpeakerModeChannels(target, &out));
-    // A stereo track of a stereo mixer mixes a channel that way by itself, for less.
+    // The engine mixes a channel into a stereo track of a stereo mixer in the same way, for less CPU time.
     ZIRK_SPEAKERMODE mixer;
     ZIRK_TRY(mCore.mSystem->getSoftwareFormat(nullptr, &mixer, nullptr));
     const bool isUsual =
@@ -116,8 +116,8 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         const ClockTime soon = when + kFadeClocks;
         ZIRK_TRY(unlessGone(target.setFadePointRamp(soon, volume)));
         ZIRK_TRY(layOutFade(target, soon, &isLaidOut));
-        // What moves with each pass goes on evenly until the next one: short ramps would be heard as a flutter. What
-        // has rested since the last pass jumps.
+        // A volume that changes with each pass gets a ramp that lasts until the next pass: short ramps would be heard
+        // as a flutter. A volume that has rested since the last pass gets a short one.
         const auto pass = ClockTime(modulatorManager().deltaTime(false) * float(mCore.mRate.hz));
         const ClockTime sinceLast = last > start && last < when ? when - last : 0;
         if (isLaidOut || sinceLast <= kFadeClocks || sinceLast > std::min(pass + kFadeClocks, kMostBetweenPasses))
@@ -125,10 +125,11 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
         ZIRK_TRY(unlessGone(target.addFadePoint(when + sinceLast, volume)));
         return unlessGone(target.removeFadePoints(soon, soon));
     }
-    // Nothing of it has been heard. Its first level stands early enough for a fade at a near end to begin there.
+    // Nothing has been heard yet. The first volume stands early, so that a fade to a near end can begin there.
     const ClockTime early = when - std::min(when, kFadeClocks);
     const float level = mFadesIn ? 0 : volume;
-    ZIRK_TRY(unlessGone(target.removeFadePoints(early + 1, UINT64_MAX))); // as a ramp does: none leads elsewhere
+    // Removes later points, as setFadePointRamp does.
+    ZIRK_TRY(unlessGone(target.removeFadePoints(early + 1, UINT64_MAX)));
     ZIRK_TRY(unlessGone(target.addFadePoint(early, level)));
     ZIRK_TRY(unlessGone(target.addFadePoint(when, level)));
     if (level != volume)
@@ -136,14 +137,14 @@ ZIRK_RESULT SoundInstrumentInstance::addVolumePoint(ZIRK::ChannelControl &target
     return layOutFade(target, start, &isLaidOut);
 }
 
-// By which timelines fade it, or null.
+// The property by which timelines fade the instrument. Null if there is none, or if modulators move it.
 PlaybackProperty *SoundInstrumentInstance::drawnGain() const
 {
     PlaybackProperty *const gain = findProperty(PropertyIndex::Gain);
     return gain && !gain->hasModulators() ? gain : nullptr;
 }
 
-// Whether the next one surely sets in at once, and at the level of this one.
+// Whether the next instrument certainly starts at once, and at the same level as this one.
 bool SoundInstrumentInstance::endsAs(const InstrumentModel &next) const
 {
     const auto &drawn = mStage.timeline().timelineModel().mControllers;
@@ -157,12 +158,12 @@ bool SoundInstrumentInstance::endsAs(const InstrumentModel &next) const
     const bool isItself = next.mID == mModel.mID;
     const bool isTwin = next.mVolume == mModel.mVolume && next.mProperties.isEmpty() && mModel.mProperties.isEmpty() &&
                         next.mConditions.isEmpty();
-    const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0; // where it fades in
+    const bool beginsInItsMiddle = next.mStartOffsetMs > 0 || next.mStartOffsetPercent > 0; // then it fades in
     return (isItself || isTwin) && !beginsInItsMiddle && next.mTriggerProbability >= 100 && next.mMaximumDelayMs <= 0 &&
            !next.mQuantization && std::none_of(next.mProperties.begin(), next.mProperties.end(), moves);
 }
 
-// Once for each pass. One that fades out before the next one could see it has to know by now.
+// Called once in each pass. Looks ahead on the timeline, as a fade may be over before the next pass sees it.
 ZIRK_RESULT SoundInstrumentInstance::foreseeFade()
 {
     const PlaybackProperty *const gain = mNow > mStart ? drawnGain() : nullptr;
@@ -177,8 +178,8 @@ ZIRK_RESULT SoundInstrumentInstance::foreseeFade()
     return applyVolume();
 }
 
-// Where the timeline fades it in or out, the way is known. It is laid out until the pass behind the next one, which
-// does so anew: a short fade may be over before that comes.
+// Lays out the volume where curves of the timeline fade the instrument. As a short fade may be over before the next
+// pass, this reaches beyond that pass, which then lays the rest out anew.
 ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, ClockTime from, bool *isLaidOut)
 {
     *isLaidOut = false;
@@ -187,7 +188,8 @@ ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, Cl
         return ZIRK_OK;
     FirstFailure result;
     const ClockTime now = mStage.clock(), ownClocks = toOwnClock(now + kMostBetweenPasses) - toOwnClock(now);
-    const double eventClocks = ownClocks ? double(kMostBetweenPasses) / double(ownClocks) : 0; // for each of its own
+    // Event clocks for each clock of the instrument.
+    const double eventClocks = ownClocks ? double(kMostBetweenPasses) / double(ownClocks) : 0;
     const bool hasBegun = mNow > mStart;
     const auto volumeAfter = [&](ClockTime clocks)
     {
@@ -205,7 +207,7 @@ ZIRK_RESULT SoundInstrumentInstance::layOutFade(ZIRK::ChannelControl &target, Cl
     float volumes[9]; // where stretches meet
     for (ClockTime i = 0; i < std::size(volumes); ++i)
         volumes[i] = volumeAfter(i * kStretch);
-    const bool hasJumped = hasBegun && volumes[0] != volume(); // the timeline, since now
+    const bool hasJumped = hasBegun && volumes[0] != volume(); // the timeline jumps between now and `from`
     *isLaidOut = hasJumped || std::ranges::count(volumes, volumes[0]) < std::ssize(volumes);
     if (!*isLaidOut)
         return result;

@@ -1,5 +1,5 @@
-// What all instruments that are heard share: the volume and pitch that many things make up, and the way from their
-// channels to those of the track or playlist that they play in.
+// What all audible instruments share: volume and pitch, which are products of several factors, and the mix from their
+// channel layout to that of the track or playlist that they play in.
 #pragma once
 #include "instrument/instrument.h"
 #include "playback/parameter.h"
@@ -12,7 +12,7 @@ public:
         : InstrumentInstance(core, stage, model), mPlace(place)
     {
     }
-    // Once it is made: the pitch follows its parameter.
+    // Called after creation: the pitch follows the model's auto-pitch parameter.
     ZIRK_RESULT attachAutoPitchParameter();
     ZIRK_RESULT setupChannelFormat();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
@@ -26,32 +26,33 @@ public:
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 
 protected:
-    // Make a change heard.
+    // These two pass a change on to the channel or group.
     virtual ZIRK_RESULT applyPitch() = 0;
     virtual ZIRK_RESULT applyVolume() = 0;
     virtual ZIRK_RESULT onPositionedChanged() { return ZIRK_OK; }
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, ClockTime time, float value) = 0;
     virtual ZIRK_SPEAKERMODE sourceSpeakerMode() = 0;
-    virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0; // null: the engine's own
-    virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0;                            // another track
+    // Null: the engine's own panning.
+    virtual ZIRK_RESULT setMixMatrix(float *matrix, int outChannels, int inChannels) = 0;
+    virtual ZIRK_RESULT moveTo(ZIRK::ChannelGroup &group) = 0; // to another track
     ZIRK_SPEAKERMODE parentSpeakerMode() const;
 
     float startOffsetMs() const override { return mStartOffsetMs; }
     float startOffsetPercent() const override { return mStartOffsetPercent; }
     float volume() const { return volumeAt(mGain); }
-    // A change of volume at some clock: with a short ramp, unless nothing has been heard yet.
+    // Changes the volume at a clock: with a short ramp, unless nothing has been heard yet.
     ZIRK_RESULT addVolumePoint(ZIRK::ChannelControl &target, ClockTime clock, float volume);
     ZIRK_RESULT foreseeFade();
     bool endsAs(const InstrumentModel &next) const;
 
     InstrumentPlace mPlace;
-    ClockTime mVolumeTime = 0; // when the last change is to be heard; 0: now
+    ClockTime mVolumeTime = 0; // clock at which the last change is heard; 0: now
     bool mIsPositioned = false;
 
 private:
     float volumeAt(float gain) const
     {
-        constexpr float kLoudest = 100; // curves may say anything, also what is no number
+        constexpr float kLoudest = 100; // curves may give any value, even NaN
         const float all = mVolume * gain * mFadeVolume;
         return all > 0 ? std::min(all, kLoudest) : 0;
     }
@@ -61,7 +62,7 @@ private:
 
     float mVolume = 1, mGain = 1, mFadeVolume = 1;
     ClockTime mLastVolumeClock = 0;
-    bool mFadesIn = false; // its gain has been something else than 1
+    bool mFadesIn = false; // the gain has been something else than 1
     float mPropertyPitch = 1, mAutoPitchMultiplier = 1;
     float mStartOffsetMs = 0, mStartOffsetPercent = 0;
 };

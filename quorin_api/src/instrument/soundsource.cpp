@@ -15,7 +15,7 @@
 
 constexpr int32_t kEndless = InstrumentModel::kEndless;
 
-// --- Where it is.
+// --- Position.
 
 double SoundSourceInstrumentInstance::clocksPerSample() const
 {
@@ -33,7 +33,7 @@ SoundTiming SoundSourceInstrumentInstance::timing()
     unsigned int position = 0;
     int loops = 0;
     if (!mChannel || mChannel->getPosition(&position, ZIRK_TIMEUNIT_PCM) != ZIRK_OK)
-        return {mInfo.length, 0}; // nothing is left of it
+        return {mInfo.length, 0}; // the channel has ended
     mChannel->getLoopCount(&loops);
     return {position, loops};
 }
@@ -49,7 +49,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateClocks()
     return ZIRK_OK;
 }
 
-// --- Beginning.
+// --- Start.
 
 ZIRK_RESULT SoundSourceInstrumentInstance::startHook(const InstrumentStart &start)
 {
@@ -68,7 +68,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::beginLoad()
     return ZIRK_OK;
 }
 
-// For what is being opened or sought, where no device sets the pace.
+// Where no device sets the pace, the update mixes: then it waits for sounds that are being opened or sought.
 void SoundSourceInstrumentInstance::letTimeWait()
 {
     if (mCore.mEngine->mMixesInUpdate)
@@ -96,7 +96,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
     ZIRK_TRY(mResource->getInfo(&mInfo));
     if (isLate() && !goInLate())
     {
-        stopNow(); // also the channel that still seeks
+        stopNow(); // also the channel, which may still be seeking
         if (mPlace.playlist)
             mSourceState = SourceState::Missed;
         return ZIRK_OK;
@@ -107,7 +107,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         {
             ZIRK_TRY(createChannel());
             ZIRK_TRY(placeChannel());
-            letTimeWait(); // a stream that has played before goes back to its start first
+            letTimeWait(); // a stream that has played before seeks back to its start first
         }
         const ZIRK_RESULT moved = applyStartOffset();
         if (moved == ZIRK_ERR_NOT_YET_READY)
@@ -116,7 +116,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::startChannelIfReady()
         mSoughtClock = std::max<ClockTime>(mNow, 1);
         letTimeWait();
         if (!mCore.mEngine->mMixesInUpdate && mResource->isReady(&ready) == ZIRK_OK && !ready)
-            return ZIRK_OK; // a stream seeks in the background, and may get there too late
+            return ZIRK_OK; // the stream seeks in the background, and may be ready too late
     }
     mSourceState = SourceState::Playing;
     mIsPlaying = true;
@@ -143,12 +143,13 @@ ZIRK_RESULT SoundSourceInstrumentInstance::placeChannel()
     }
     else
         ZIRK_TRY(setupChannelFormat());
-    for (int i = 0; i < kReverbInstances; ++i) // its event sends for all that it plays
+    for (int i = 0; i < kReverbInstances; ++i) // the event has sends for all its sounds
         ZIRK_TRY(unlessGone(mChannel->setReverbProperties(i, 0)));
     return ZIRK_OK;
 }
 
-// From the end to that place. What it leaves out itself takes no time.
+// Clocks from the end of the sound to a place behind it; 0 if the place lies before the end. Only offsets from the
+// timeline count: the instrument's own ones take no time.
 double SoundSourceInstrumentInstance::clocksBehindEnd(uint64_t place) const
 {
     const uint64_t all = SoundTiming{0, mBegin.loopCount}.samplesLeft(mInfo);
@@ -167,17 +168,18 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyStartOffset()
     mBehindEnd = clocksBehindEnd(offset);
     const SoundTiming start = SoundTiming::from(mInfo, offset, mBegin.loopCount);
     ZIRK_TRY(unlessGone(mChannel->setLoopCount(start.loopCount)));
-    // A stream that has played before goes back to its start first. The host would hear of a refusal.
+    // A stream that has played before still seeks back to its start. It would refuse to seek elsewhere, and the host's
+    // error callback would report that.
     bool ready = false;
     ZIRK_REQUIRE(mResource->isReady(&ready) == ZIRK_OK && ready, ZIRK_ERR_NOT_YET_READY);
     return unlessGone(mChannel->setPosition(start.position, ZIRK_TIMEUNIT_PCM));
 }
 
-// --- Late, or lost. Layers of music must stay together: what belongs to others goes in where it would be by then. An
-// endless loop plays as long as its event; when it has lost its channel or its bank, or finds no memory, it comes back
-// in that way.
+// --- Late sounds and lost channels. Layers of music must stay together, so a late sound that belongs to others starts
+// at the place where it would be by then. An endless loop plays as long as its event: if it loses its channel or its
+// bank, or finds no memory, it returns in the same way.
 
-// With another sound on the timeline, that is.
+// Whether another sound of the event starts on the same clock.
 bool SoundSourceInstrumentInstance::startsWithOthers() const
 {
     if (mIsPlaylistChild)
@@ -189,8 +191,8 @@ bool SoundSourceInstrumentInstance::startsWithOthers() const
     return false;
 }
 
-// Sections of music follow each other. After a long stall of the disk one that began late would sound on while the next
-// ones have their turn.
+// Whether a late sound would play on into the sounds that follow on the timeline. That happens to sections of music
+// after a long stall of the disk, if they start from their beginning.
 bool SoundSourceInstrumentInstance::runsIntoNext() const
 {
     const TimelineModel &timeline = mStage.timeline().timelineModel();
@@ -205,7 +207,7 @@ bool SoundSourceInstrumentInstance::runsIntoNext() const
         const auto isThere = [&](const TriggerRecord &place) { return from <= place.start && place.start < to; };
         return std::any_of(timeline.triggered().begin(), timeline.triggered().end(), isThere);
     };
-    const auto leadsToOne = [&](const TransitionRegion &region) // a loop, for one
+    const auto leadsToOne = [&](const TransitionRegion &region) // such as a loop
     {
         const uint64_t leaves = std::max<uint64_t>(region.mStart, own->end());
         const NamedMarker *const there = timeline.findMarker(region.mDestination);
@@ -217,20 +219,20 @@ bool SoundSourceInstrumentInstance::runsIntoNext() const
            std::any_of(timeline.mTransitionRegions.begin(), timeline.mTransitionRegions.end(), leadsToOne);
 }
 
-// What the mixer may have done by the time that a command of this pass comes to it. What needn't wait for its data
-// begins as soon as the host wants it.
+// How far the mixer may get before a command of this pass reaches it. 0 for a sound that hasn't waited for its data: it
+// begins as soon as the host wants.
 ClockTime SoundSourceInstrumentInstance::mixerLead() const
 {
     return mHasWaited && !mCore.mEngine->mMixesInUpdate ? mStage.scheduleDelay(Change::Cut) : 0;
 }
 
-// What comes while its clock runs has to be there before the mixer comes to its start, maybe with the next block.
+// Whether the mixer may pass the start, maybe with the next block, before this pass's commands reach it.
 bool SoundSourceInstrumentInstance::isLate() const
 {
     return mStart && mNow + mixerLead() > mStart;
 }
 
-// Finds its new start. False when it would be over by then.
+// Chooses a new start for a late sound. Returns false if the sound would be over by then.
 bool SoundSourceInstrumentInstance::goInLate()
 {
     const ClockTime delay = mStage.scheduleDelay();
@@ -244,13 +246,13 @@ bool SoundSourceInstrumentInstance::goInLate()
     const bool isStream = mResource->mType == PlayedResource::Type::Stream;
     if (!mBegin.keepsTime && !mReturnClock && !(isStream && (startsWithOthers() || runsIntoNext())))
     {
-        mStart = std::max(mStart, mNow); // a shot, or a line of dialogue, keeps its beginning
+        mStart = std::max(mStart, mNow); // a shot or a line of dialogue keeps its beginning
         return true;
     }
-    mBegin.keepsTime = true; // also when the others are over before it has found its place
+    mBegin.keepsTime = true; // also for later attempts, when the other sounds may be over
     const ClockTime sought = std::exchange(mSoughtClock, 0), took = sought ? clocksBetween(sought, mNow) : 0;
     const ClockTime ahead = std::max(mStage.scheduleDelay(Change::Seek), mixerLead());
-    const ClockTime start = mNow + took + ahead; // when it can be heard for certain, however short the host's delay is
+    const ClockTime start = mNow + took + ahead; // certain to be heard, however short the host's delay is
     const auto passed = saturate<uint64_t>(double(start - mStart) * getPitch() + 0.5);
     mBegin.offset = addTicks(mBegin.offset, TimelineAnchor{}.positionAt(passed, mCore.mRate));
     mStart = start;
@@ -270,8 +272,8 @@ bool SoundSourceInstrumentInstance::isEndless() const
 
 void SoundSourceInstrumentInstance::waitToReturn()
 {
-    // Back with the next pass, which knows who is heard now. But loops that are all heard, and have too few channels,
-    // take them from each other: less and less often.
+    // The next pass, which knows what is audible, lets the loop return. But if all loops are audible, and there are too
+    // few channels, they steal from each other. So the pause between two attempts grows.
     const ClockTime second = mCore.mRate.hz, now = mCore.mMasterClock;
     const bool hasPlayedOn = !mReturnClock || now > mReturnClock + std::max(2 * mReturnPause, second / 4);
     mReturnPause = hasPlayedOn ? 0 : std::clamp(2 * mReturnPause, second, 64 * second);
@@ -282,7 +284,8 @@ void SoundSourceInstrumentInstance::waitToReturn()
     mEnd.forget();
 }
 
-// A free one at once; another's only when it is time, and not from what matters more.
+// Whether there is a channel for a loop that returns. It may take a free one at once. It steals one only after its
+// pause, and not from a sound of higher priority.
 bool SoundSourceInstrumentInstance::findsChannel() const
 {
     const SystemCore &engine = *mCore.mEngine;
@@ -290,7 +293,7 @@ bool SoundSourceInstrumentInstance::findsChannel() const
     ChannelGroupI *group;
     ZIRK_CHECK(ChannelGroupI::validate(mPlace.group, &group, &scope) == ZIRK_OK);
     for (const ChannelControlI *at = group; at; at = at->mChannelGroupParent)
-        if (at->hasPlannedEndPassed()) // it would be stopped at once
+        if (at->hasPlannedEndPassed()) // the channel would be stopped at once
             return false;
     const bool isTime = mCore.mMasterClock >= mReturnClock;
     if (!engine.mFreeList.isEmpty())
@@ -299,7 +302,7 @@ bool SoundSourceInstrumentInstance::findsChannel() const
     return isTime && least >= 0 && engine.mChannel[least].mPriority >= int(mStage.channelPriority());
 }
 
-// Where nobody hears it, it leaves the channels to others, and comes back as soon as somebody does.
+// An inaudible loop leaves the channels to other sounds, and returns as soon as it is audible.
 ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
 {
     float audibility = 0;
@@ -317,7 +320,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::returnIfHeard()
     return ZIRK_OK;
 }
 
-// --- Going on.
+// --- Playing.
 
 ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
@@ -326,7 +329,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::updateHook(ClockTime now, ClockTime)
     const bool isGone = !mChannel || mChannel->isPlaying(&mIsPlaying) != ZIRK_OK;
     if (isGone && std::exchange(mIsHostTold, false))
         ZIRK_TRY(tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED));
-    if (!mIsPlaying && isEndless()) // its channel went to another sound, or its data with one of several banks
+    if (!mIsPlaying && isEndless()) // its channel was stolen, or its data went with one of several banks
     {
         mCore.mLostLoops += mResource->isDataAvailable();
         waitToReturn();
@@ -376,7 +379,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyPitch()
     return unlessGone(mChannel->setPitch(getPitch()));
 }
 
-// At another pace it may still sound where it is cut, or where the next sound was planned to follow it.
+// With another pitch, the sound may still play at the clock where it is cut off, or where the next sound was to follow.
 ZIRK_RESULT SoundSourceInstrumentInstance::moveEnd()
 {
     if (mSuccessor > mNow)
@@ -394,7 +397,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::applyVolume()
     const float now = volume();
     if (!mChannel || mSourceState != SourceState::Playing)
     {
-        // Of what has passed by then only the last one counts.
+        // Of several volumes in the past only the last one counts.
         while (mPendingVolumes.count() > 1 && mPendingVolumes[1].clock < mNow)
             mPendingVolumes.removeAt(0);
         if (!mPendingVolumes.isEmpty() && mPendingVolumes.last().clock == mVolumeTime)
@@ -442,7 +445,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setMixMatrix(float *matrix, int outCh
     return unlessGone(mChannel->setMixMatrix(matrix, outChannels, inChannels, inChannels));
 }
 
-// --- Ending; see SoundEnd. Effects that don't say that they have an end are always cut.
+// --- The end; see SoundEnd. Effects that don't report a finite length are always cut off.
 
 bool SoundSourceInstrumentInstance::isCutAtStop() const
 {
@@ -455,12 +458,12 @@ void SoundSourceInstrumentInstance::measureEnd()
         mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mBegin.rest, timing(), mInfo, clocksPerSample());
 }
 
-// Once it has been asked to stop.
+// Called after a stop, until the sound has ended.
 ZIRK_RESULT SoundSourceInstrumentInstance::playOut()
 {
     if (mBegin.loopCount == kEndless && mNow >= mEnd.asked())
     {
-        mBegin.loopCount = 0; // the last pass has begun
+        mBegin.loopCount = 0; // the last round of the loop has begun
         mEnd.forget();
         ZIRK_TRY(unlessGone(mChannel->setLoopCount(0)));
     }
@@ -472,7 +475,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setStopTime(ClockTime clock, bool imm
     const bool cut = immediate || isCutAtStop();
     if (cut)
         clock = cutAt(clock);
-    else if (mBegin.loopCount == kEndless && isHeard()) // it can't leave with a pass of its loop that has been mixed
+    else if (mBegin.loopCount == kEndless && isHeard()) // a round that is already mixed can't be the last one
         clock = std::max(clock, mNow + (mCore.mEngine->mMixesInUpdate ? 0 : mStage.scheduleDelay(Change::Seek)));
     if (mEnd.asked() && mEnd.asked() <= clock && cut == mEnd.isCut())
         return ZIRK_OK;
@@ -489,7 +492,8 @@ bool SoundSourceInstrumentInstance::forgetStop(ClockTime clock)
         return false;
     mEnd.ask(0, false);
     mState = State::Playing;
-    return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK; // which takes a fade at the end away
+    // The new volume points replace the fade at the old end.
+    return setDelaysIfReady() == ZIRK_OK && applyVolume() == ZIRK_OK;
 }
 
 ZIRK_RESULT SoundSourceInstrumentInstance::meetSuccessor(const InstrumentModel *next, Ticks offset)
@@ -528,7 +532,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
 {
     if (mSourceState != SourceState::Playing)
         return ZIRK_OK;
-    measureEnd(); // in any case: from the start it is exact
+    measureEnd(); // in any case, as only a measurement at the start is exact
     if (mEnd.isCut() && mEnd.asked() < mStart)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "SoundSourceInstrumentInstance", "setDelaysIfReady",
@@ -540,7 +544,8 @@ ZIRK_RESULT SoundSourceInstrumentInstance::setDelaysIfReady()
     return fadeOutAtStop();
 }
 
-// 0 for what ends by itself: it may have begun later than planned.
+// The clock at which the mixer stops the channel. 0 for a sound that ends by itself, as it may have begun later than
+// planned.
 ClockTime SoundSourceInstrumentInstance::channelStop() const
 {
     const bool endsByItself = !mEnd.isCut() && mBegin.loopCount != kEndless && !mEnd.isPunctual();
@@ -565,7 +570,8 @@ EndTime SoundSourceInstrumentInstance::getEndTime()
     return mEnd.time();
 }
 
-// It may end in the midst of a sample, which belongs to the next sound. One that a scatterer has left plays on.
+// The sound may end between two samples of the mixer; the second one belongs to the next sound. A sound that a
+// scatterer has started may be longer, and plays on.
 ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
 {
     if (!getEndTime().isBy(clock))
@@ -574,7 +580,7 @@ ZIRK_RESULT SoundSourceInstrumentInstance::makeWay(ClockTime clock)
     return unlessGone(mChannel->setDelay(mStart, channelStop(), true));
 }
 
-// What is still heard fades out. Nobody waits for the end of that: the data may go at once.
+// Fades out what is still heard. Nobody has to wait for that: the sample data may be freed at once.
 void SoundSourceInstrumentInstance::cutChannel()
 {
     SystemLockScope scope;
@@ -596,5 +602,5 @@ SoundSourceInstrumentInstance::~SoundSourceInstrumentInstance()
     if (mIsHostTold)
         tellHost(ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED);
     if (mChannel)
-        mChannel->stop(); // on its sample, if it has just ended
+        mChannel->stop(); // without a fade, so that a sound that has just ended stops on its sample
 }

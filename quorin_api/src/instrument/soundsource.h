@@ -1,4 +1,4 @@
-// One sound on one channel: a waveform, a sound of the host, or an effect that makes one.
+// One sound on one channel: a waveform, a programmer sound, or an effect that generates sound.
 #pragma once
 #include "instrument/soundinstrument.h"
 #include "instrument/soundtiming.h"
@@ -12,7 +12,7 @@ public:
     {
     }
     ~SoundSourceInstrumentInstance() override;
-    // For what can only be made once the instrument is there.
+    // For effects, which are made after their instrument.
     void setResource(Owned<PlayedResource> resource) { mResource = std::move(resource); }
 
     ZIRK::Channel *channel() const override { return mChannel; }
@@ -39,10 +39,10 @@ private:
         Stopped,
         Loading,
         Playing,
-        Waiting, // to come back
-        Missed   // over before its data came: its playlist goes on from there
+        Waiting, // an endless loop without a channel waits for its return
+        Missed   // over before its data were loaded; its playlist goes on from there
     };
-    struct VolumePoint // before there is a channel
+    struct VolumePoint // from the time before there is a channel
     {
         ClockTime clock;
         float volume;
@@ -84,8 +84,8 @@ private:
     bool isCutAtStop() const;
     void measureEnd();
     ZIRK_RESULT moveEnd();
-    double clocksPerSample() const;        // at the present pitch; 0 when it stands still
-    uint64_t sampleAt(Ticks offset) const; // of the sound, at its own pace
+    double clocksPerSample() const;        // at the present pitch; 0 if the sound stands still
+    uint64_t sampleAt(Ticks offset) const; // sample of the sound, at its original pitch
     SoundTiming timing();
     ZIRK_RESULT tellHost(uint32_t callback);
 
@@ -94,16 +94,18 @@ private:
     bool mIsPlaying = false; // the channel, as the last pass found it
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    InstrumentStart mBegin;     // with its own offsets; a late one, or a loop that leaves, changes them
-    bool mHasWaited = false;    // for its data, while its clock went on
-    ClockTime mSoughtClock = 0; // when its channel was sent to its place; 0: not yet
+    // With all offsets. A late start changes them, and an endless loop that leaves its last round has a loop count of
+    // 0.
+    InstrumentStart mBegin;
+    bool mHasWaited = false;    // the clock has moved on while the data were loaded
+    ClockTime mSoughtClock = 0; // clock at which the channel was sent to its start offset; 0: not yet
     SoundEnd mEnd;
-    double mBehindEnd = 0;    // so many clocks its start lies there; see EndTime
-    ClockTime mSuccessor = 0; // another sound begins there, where this one ends; 0: none
-    // Of an endless loop that has lost its channel, or found no memory; on the master clock.
-    ClockTime mReturnClock = 0; // when it comes back; 0: it has always played
+    double mBehindEnd = 0;    // clocks by which the start offset lies behind the end; see EndTime
+    ClockTime mSuccessor = 0; // clock at which another sound follows the end of this one; 0: none
+    // For an endless loop that has lost its channel, or found no memory. On the master clock.
+    ClockTime mReturnClock = 0; // when the loop tries to return; 0: it has always played
     ClockTime mReturnPause = 0; // from one attempt to the next
-    bool mIsHostTold = false;   // that it plays; then also that it has stopped
+    bool mIsHostTold = false;   // the host got SOUNDPLAYED, so SOUNDSTOPPED must follow
     ZIRK_VECTOR mPosition3D = {};
     LocalArray<VolumePoint, 4> mPendingVolumes;
 };

@@ -12,7 +12,7 @@ SoundTiming SoundTiming::from(const ResourceInfo &info, uint64_t offset, int32_t
     if (offset <= info.loopStart || loopCount == 0)
         return {uint32_t(std::min(offset, last)), loopCount};
     const uint64_t loop = info.loopLength(), inside = offset - info.loopStart;
-    if (loopCount != InstrumentModel::kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // beyond all returns
+    if (loopCount != InstrumentModel::kEndless && inside >= (uint64_t(loopCount) + 1) * loop) // behind all repetitions
         return {uint32_t(std::min(inside - (uint64_t(loopCount) + 1) * loop + info.loopEnd + 1, last)), 0};
     return {uint32_t(info.loopStart + inside % loop),
             loopCount == InstrumentModel::kEndless ? InstrumentModel::kEndless : loopCount - int32_t(inside / loop)};
@@ -34,7 +34,7 @@ void SoundEnd::measure(double clock, const SoundTiming &timing, const ResourceIn
     mPass = isKnown && timing.loopCount == InstrumentModel::kEndless ? info.loopLength() * pace : 0;
 }
 
-// Where it ends if nobody cuts it off.
+// When the sound ends if it is not cut off.
 double SoundEnd::own() const
 {
     if (mPass == 0)
@@ -46,14 +46,14 @@ double SoundEnd::own() const
 
 constexpr double kNothing = 1e-3; // of a sample
 
-// The first clock behind the last sound.
+// The first clock behind the end of a sound.
 static ClockTime behind(double end)
 {
     return saturate<uint64_t>(std::ceil(end - kNothing));
 }
 
-// A place ends on a whole tick, which may lie half of one beside the end of the sound that fills it, and on the clock
-// before that. What is missing then, a sample at most, its channel holds.
+// A place on a timeline ends on a whole tick, up to half a tick beside the end of the sound that fills it, and its end
+// is rounded down to a clock. If a sample is missing then, the channel fills it.
 constexpr ClockTime kRounding = 2;
 
 bool SoundEnd::isPunctual() const
@@ -77,7 +77,7 @@ bool SoundEnd::couldGoOn() const
 
 bool SoundEnd::goesRound() const
 {
-    const double passed = double(mAsked) - mLoopEnd; // since its first pass is over
+    const double passed = double(mAsked) - mLoopEnd; // since the end of the first round
     return mPass > 0 && passed >= -double(kRounding) && std::fabs(std::remainder(passed, mPass)) <= kRounding;
 }
 

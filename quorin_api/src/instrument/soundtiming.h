@@ -10,16 +10,16 @@
 struct SoundTiming
 {
     uint32_t position = 0;
-    int32_t loopCount = 0; // returns that are left, or InstrumentModel::kEndless
+    int32_t loopCount = 0; // repetitions of the loop that are left, or InstrumentModel::kEndless
 
-    // Passes the loop as often as the offset reaches over it.
+    // The position after so many samples have played, with the loop repeated as often as it has to be.
     static SoundTiming from(const ResourceInfo &info, uint64_t offset, int32_t loopCount);
-    // To the natural end; an endless loop counts as left now.
+    // To the natural end. An endless loop counts as if it were not repeated any more.
     uint64_t samplesLeft(const ResourceInfo &info) const;
 };
 
-// Where a sound ends: by itself, or where it is asked to. There it is cut off, or else it plays out: to its own end,
-// and an endless loop leaves with the pass that it is in. Clocks are those of the group that it plays in.
+// When a sound ends: by itself, or because it is asked to. If it is asked to, it is either cut off, or it plays out to
+// its own end, and an endless loop ends with its present round. Clocks are those of the group that the sound plays in.
 class SoundEnd
 {
 public:
@@ -29,23 +29,25 @@ public:
         mIsCut = cut;
         mIsJoined = false;
     }
-    ClockTime asked() const { return mAsked; } // 0: nobody has
+    ClockTime asked() const { return mAsked; } // 0: nobody has asked for an end
     bool isCut() const { return mAsked && mIsCut; }
 
-    // It goes on from that clock, at that pace: clocks for each of its samples, 0 when it stands still. Positions are
-    // whole samples, so what is measured at its start is exact, and holds as long as the pace does.
+    // Computes the sound's own end from its position at a clock. `pace`: clocks for each sample of the sound, 0 when it
+    // stands still. Positions are whole samples, so only a measurement at the start is exact. It holds as long as the
+    // pace does.
     void measure(double clock, const SoundTiming &timing, const ResourceInfo &info, double pace);
     void forget() { mIsMeasured = false; }
     void keepAt(double pace) { mIsMeasured &= pace == mPace; }
     bool isMeasured() const { return mIsMeasured; }
 
-    // It comes to its own end where it is asked to, but for what rounding leaves: that belongs to what begins there.
+    // Whether the sound's own end is where it is asked to end, but for rounding. What is left over belongs to the next
+    // sound.
     bool isPunctual() const;
-    // The clock at which its channel stops; 0: not yet known, or never.
+    // The clock at which the channel stops; 0: not yet known, or never.
     ClockTime stop() const;
-    bool couldGoOn() const;           // it is cut off before its own end
-    bool goesRound() const;           // where a pass of its endless loop ends
-    void join() { mIsJoined = true; } // the next one goes on from there
+    bool couldGoOn() const;           // the sound is cut off before its own end
+    bool goesRound() const;           // the sound is asked to end where a round of its endless loop ends
+    void join() { mIsJoined = true; } // the next sound continues this one without a fade
     bool fades() const { return couldGoOn() && !mIsJoined; }
     // When the next sound may follow. `Unknown` also for what never ends.
     EndTime time() const;
@@ -59,7 +61,7 @@ private:
     bool mIsJoined = false;
     bool mIsMeasured = false;
     double mPace = 0;
-    double mLast = kNever; // its own end if it doesn't return to an endless loop any more
-    double mLoopEnd = 0;   // of the pass that it is in
-    double mPass = 0;      // how long each lasts; 0: no endless loop
+    double mLast = kNever; // the sound's own end, if an endless loop is not repeated any more
+    double mLoopEnd = 0;   // end of the present round of the loop
+    double mPass = 0;      // clocks for each round of an endless loop; 0: there is none
 };
