@@ -50,8 +50,8 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleUpTo(ClockTime local, ClockTime)
     return scheduleSequence(local);
 }
 
-// The pitch of an entry moves its end. What a playlist among the entries has once said counts: a scatterer's end moves
-// with all that it still begins.
+// Asks the latest entry for its end again, which moves with its pitch. A playlist among the entries is not asked again,
+// as the end of a scatterer moves with every sound that it starts.
 void MultiInstrumentInstance::refreshEntryEnd()
 {
     if (InstrumentInstance *latest = mChildren.instances().last())
@@ -61,7 +61,7 @@ void MultiInstrumentInstance::refreshEntryEnd()
         if (mChildrenEnd.state == EndTime::Known)
             mFailedEntries = 0;
     }
-    else if (mChildrenEnd.state == EndTime::Unknown) // it could not play, and the next one takes its place
+    else if (mChildrenEnd.state == EndTime::Unknown) // the entry could not play, and the next one takes its place
     {
         mChildrenEnd = {EndTime::Known, mGroupClock};
         if (++mFailedEntries >= playlist().mEntries.count())
@@ -72,7 +72,8 @@ void MultiInstrumentInstance::refreshEntryEnd()
 ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
 {
     InstrumentInstance *latest = mChildren.instances().last();
-    for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i) // the second time it is finished
+    // A playlist has planned all only after the first time.
+    for (int i = 0; i < 2 && latest && mChildrenEnd.state == EndTime::Unknown; ++i)
     {
         ZIRK_TRY(latest->planUpTo(limit));
         mChildrenEnd = latest->getEndTime();
@@ -80,8 +81,9 @@ ZIRK_RESULT MultiInstrumentInstance::planEntry(ClockTime limit)
     return ZIRK_OK;
 }
 
-// What was to begin long ago has had many rounds. Once the length of one is known, in clocks, the others need not be
-// laid out. Streams take several passes for that: each file has to be opened before it says how long it is.
+// Skips whole rounds of a playlist that was to begin long ago. Once a round has been passed over, its length in clocks
+// is known, and the others need not be scheduled. With streams that takes several passes, as each file has to be opened
+// before its length is known.
 void MultiInstrumentInstance::skipRounds()
 {
     const double end = double(mChildrenEnd.clock) + mChildrenEnd.rest;
@@ -94,7 +96,7 @@ void MultiInstrumentInstance::skipRounds()
         return;
     mPassedOver = 0;
     const double length = end - mFirstPassed;
-    if (!(length > 0)) // there would be no end of them
+    if (!(length > 0)) // rounds without length would never end
     {
         mChildrenEnd.rest = 0;
         return;
@@ -126,7 +128,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
         if (InstrumentInstance *latest = mChildren.instances().last())
         {
             if (mChildrenEnd.rest < 0 && !latest->asPlaylist())
-                latest->cancel(); // a sound takes no channel from others for what nobody hears
+                latest->cancel(); // a sound that is over before it begins must not take a channel from others
             else
                 ZIRK_TRY(latest->makeWay(start));
         }
@@ -156,7 +158,7 @@ ZIRK_RESULT MultiInstrumentInstance::stopChildren(ClockTime local, bool immediat
 {
     mIsLast = true;
     if (!mIsFinished)
-        ZIRK_TRY(scheduleSequence(local)); // what begins before the stop still belongs to it
+        ZIRK_TRY(scheduleSequence(local)); // entries that begin before the stop are still heard
     ZIRK_TRY(stopEntries(local, immediate));
     mIsFinished = true;
     return ZIRK_OK;

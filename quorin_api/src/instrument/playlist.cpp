@@ -54,7 +54,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::scheduleEntry(int entry, const Instrumen
     const InstrumentModel *model = mCore.mLookup->get(playlist().mEntries[entry].instrument);
     ZIRK_ASSERT_TEXT(model, "instrument", ZIRK_ERR_INTERNAL_FAULT);
     if (mIsLast && model->mLoopCount == InstrumentModel::kEndless)
-        return ZIRK_OK; // it would never let go
+        return ZIRK_OK; // an endless loop would never end
     InstrumentInstance *child;
     InstrumentStart all = start;
     all.keepsTime = mKeepsTime;
@@ -97,7 +97,8 @@ void PlaylistInstrumentInstance::cancelFrom(ClockTime local)
     if (entry < 0)
         return;
     const int count = playlist().mEntries.count();
-    // When nothing of it is heard, nor has it passed the entries over with which it was to begin.
+    // If nothing of the playlist was heard, the order also returns over the entries that were skipped before the first
+    // one.
     mOrder.returnTo(local == 0 ? mEntryBefore : (entry + count - 1) % count,
                     playlist().findEntry(last->instrumentModel().mID));
 }
@@ -134,7 +135,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     const auto planAhead = [&]
     {
         if (!mIsFinished)
-            if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY) // it tries again
+            // Without memory the next pass tries again.
+            if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
                 first.note(result);
     };
     first.note(foreseeFade());
@@ -143,7 +145,8 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
     if (mChildrenEnd.state == EndTime::Unknown)
     {
         refreshChildrenEnd();
-        if (mChildrenEnd.state == EndTime::Known && !isOver) // a file has told its length: the next one can open now
+        // A file is open and its length known: the next entry can be loaded.
+        if (mChildrenEnd.state == EndTime::Known && !isOver)
             planAhead();
     }
     if (isOver)
@@ -165,7 +168,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::planUpTo(ClockTime clock)
     return ZIRK_OK;
 }
 
-// When the last one has gone, what it said still counts.
+// When no entry is left, the last known end still counts.
 void PlaylistInstrumentInstance::refreshChildrenEnd()
 {
     if (!mChildren.instances().isEmpty())
@@ -195,7 +198,7 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     return result;
 }
 
-// With a pitch of its own, its samples are not those of its parent: so all of it ends there.
+// With a pitch of its own, the playlist's samples are not those of its parent. So the whole group ends at that clock.
 ZIRK_RESULT PlaylistInstrumentInstance::makeWay(ClockTime clock)
 {
     if (getPitch() != 1)
@@ -228,7 +231,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::setStopTime(ClockTime clock, bool immedi
     if (!mIsCut && childrenEnd().state != EndTime::Never)
         return ZIRK_OK;
     mEffectiveStop = cutAt(clock);
-    // Else each entry does so by itself, where it has to. A slow one may have no time for that.
+    // Otherwise each entry fades out where it has to. In a slow playlist there may be no time left for that.
     mFadesAtStop = !mIsCut || (isHeard() && toLocal(mEffectiveStop) < mGroupClock + kFadeClocks);
     ZIRK_TRY(fadeOutAtStop());
     return mGroup->setDelay(mStart, std::max(mEffectiveStop, mStart), true);
@@ -239,7 +242,7 @@ bool PlaylistInstrumentInstance::forgetStop(ClockTime clock)
     const ClockTime local = toLocal(clock);
     if (mLocalStop <= local)
         return false;
-    mChildren.destroyIdle(); // what was not to begin any more
+    mChildren.destroyIdle(); // entries that were cancelled
     for (InstrumentInstance *child : mChildren.instances())
     {
         child->forgetStop(local);
@@ -256,14 +259,15 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOutAtStop()
     return mFadesAtStop ? mGroup->setFadePointRamp(mEffectiveStop, 0) : ZIRK_OK;
 }
 
-// A new volume takes the fade away that was planned behind it.
+// New volume points remove a fade that was planned behind them, so the fade is set again.
 ZIRK_RESULT PlaylistInstrumentInstance::applyVolume()
 {
     ZIRK_TRY(addVolumePoint(*mGroup, mVolumeTime, volume()));
     return fadeOutAtStop();
 }
 
-// Entries that fade at a stop to come would do so beside it, as their clock runs at another speed now.
+// Entries that are to fade out at a coming stop would miss it, as their clock has another speed now. So the group
+// fades.
 ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
 {
     ZIRK_TRY(mGroup->setPitch(getPitch()));
@@ -296,7 +300,7 @@ void PlaylistInstrumentInstance::resolvePendingStop()
     mPendingStop = 0;
 }
 
-// --- The end of its event. Entries have releases, too; no further ones begin behind them.
+// --- The end of the event. Entries may have releases, too; no further entry begins after that.
 
 bool PlaylistInstrumentInstance::hasReleaseAtEnd() const
 {

@@ -1,5 +1,5 @@
-// Instruments that play others. Their entries play in a group of channels of their own, whose clock runs with the
-// playlist's pitch and stands still until it starts. "Local" clocks are those of that group.
+// Instruments that play others: their entries. These play in a channel group of the playlist's own, whose clock runs
+// with the playlist's pitch, and stands still until the playlist starts. "Local" clocks are those of that group.
 #pragma once
 #include "instrument/playlistorder.h"
 #include "instrument/soundinstrument.h"
@@ -31,17 +31,17 @@ public:
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) override;
 
 protected:
-    // Its own properties, once their model has changed.
+    // Delivers the properties that only this kind has, also after their model has changed.
     virtual ZIRK_RESULT resetOwnProperties() = 0;
     // Plays the first entry, or the first few.
     virtual ZIRK_RESULT startPlaylist(ClockTime start, const InstrumentStart &all) = 0;
-    // Places what begins before these clocks, which are one moment.
+    // Schedules all entries that begin before a moment, which is given on both clocks.
     virtual ZIRK_RESULT scheduleUpTo(ClockTime local, ClockTime parent) = 0;
     virtual ZIRK_RESULT stopChildren(ClockTime local, bool immediate) = 0;
     virtual EndTime childrenEnd() { return mChildrenEnd; }
 
     const PlaylistInstrumentModel &playlist() const { return static_cast<const PlaylistInstrumentModel &>(mModel); }
-    // ZIRK_ERR_NOT_FOUND when there is none.
+    // ZIRK_ERR_NOT_FOUND if there is no next entry.
     ZIRK_RESULT scheduleNext(const InstrumentStart &start);
     ZIRK_RESULT scheduleEntry(int entry, const InstrumentStart &start);
     ZIRK_RESULT stopEntries(ClockTime local, bool immediate);
@@ -59,7 +59,7 @@ protected:
     ClockTime mGroupClock = 0;
     ClockTime mLocalStop = 0;
     EndTime mChildrenEnd = {EndTime::Unknown, 0}; // local
-    bool mIsFinished = false;                     // nothing more will begin
+    bool mIsFinished = false;                     // no further entry will begin
     bool mIsLast = false;                         // no entry follows this one
     bool mKeepsTime = false;                      // see InstrumentStart
 
@@ -79,10 +79,10 @@ private:
     void resolvePendingStop();
 
     // On the parent's clock.
-    ClockTime mPendingStop = 0;   // asked for; until it is known how long the entries last
-    ClockTime mEffectiveStop = 0; // where all of it is over
+    ClockTime mPendingStop = 0;   // requested stop, until it is known how long the entries last
+    ClockTime mEffectiveStop = 0; // clock at which the whole playlist is over
     bool mIsCut = false;
-    bool mFadesAtStop = false; // with all that it plays
+    bool mFadesAtStop = false; // the whole group fades out, not each entry
 };
 
 // One entry, or several one after the other, each on the exact sample at which the one before it ends.
@@ -108,10 +108,10 @@ private:
 
     int32_t mEntriesLeft = 0; // or InstrumentModel::kEndless
     int mEntry = -1;
-    int mFailedEntries = 0;  // in a row
-    int mPassedOver = 0;     // the same, as they were over before they could begin
-    double mFirstPassed = 0; // where the first of those has ended
-    // From the event, in degrees.
+    int mFailedEntries = 0;  // entries in a row that could not play
+    int mPassedOver = 0;     // entries in a row that were over before they could begin
+    double mFirstPassed = 0; // local clock at which the first of them ended
+    // Position relative to the event; angles in degrees.
     float mAzimuth = 0, mElevation = 0, mDistance = 0;
     ZIRK_3D_ATTRIBUTES mAttributes = kUnplaced;
 };

@@ -89,8 +89,9 @@ template <class Entries> int SequentialPlaylistOrder::drawByWeight(const Entries
     return chosen;
 }
 
-// What has just played doesn't open the new round. With equal weights it waits for the one after that; else it keeps
-// what it could not play, up to a limit, as no entry can have more than half of all turns.
+// The entry that has just played doesn't open the new round. With equal weights it waits for the round after that. With
+// different ones entries keep the turns that they could not take, up to a limit, as none can have more than half of all
+// turns.
 void SequentialPlaylistOrder::beginRound()
 {
     constexpr float kMostRoundsKept = 4;

@@ -26,7 +26,8 @@ public:
     // -1 when the playlist is empty, or broken.
     int getNextEntry();
     void recordSelection(int index);
-    // What was chosen behind that one, up to the last of all, is not heard: in order it comes next.
+    // Takes back entries that were chosen after `previous`, if `last` is the latest of them, as they are not heard. A
+    // playlist that plays in order continues there.
     void returnTo(int previous, int last);
     int previousEntry() const { return mPrevious; }
     void onEventStopped()
@@ -36,7 +37,7 @@ public:
     }
 
 private:
-    // A shuffle deals each entry as often as its weight holds the smallest one, then begins anew.
+    // In each round a shuffle plays an entry as often as its weight contains the smallest weight.
     struct Card
     {
         float weight;   // left in this round

@@ -1,11 +1,11 @@
-// An instrument that strews its entries over time: at random intervals, or on the musical grid of its event. Each pass
-// first finds all moments at which one should begin, then starts an entry at each of the latest.
+// An instrument that scatters its entries over time: at random intervals, or on the musical grid of its event. Each
+// pass first finds all moments at which an entry should begin, then starts an entry at each of the latest ones.
 #include "instrument/playlist.h"
 #include "instrument/timeline.h"
 #include "runtime/convert.h"
 #include "runtime/firstfailure.h"
 
-constexpr int kMostSpawns = 128;     // in one pass; the first one plans some 100 ms
+constexpr int kMostSpawns = 128;     // in one pass; the first pass plans some 100 ms
 constexpr int kMostAtOnce = 32;      // on one point of the grid
 constexpr float kHighestRate = 1e6f; // percent
 
@@ -43,7 +43,7 @@ template <class Add> void ScattererInstrumentInstance::findByInterval(ClockTime 
     const auto [least, most] = std::minmax(scatterer().mMinimumInterval, scatterer().mMaximumInterval);
     const double hz = mCore.mRate.hz, rate = mSpawnRate * 0.01;
     const double elapsed = double(until - mProcessed) / hz * rate;
-    // What lies too far back to be heard need not be drawn.
+    // Entries too far in the past to be heard need not be drawn.
     double at = std::max(mToNext, elapsed - kMostSpawns * std::max<double>(most, kUsual));
     while (at < elapsed)
     {
@@ -64,7 +64,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
     ZIRK_TRY(mChildren.toEventClock(mPlace.group, until, &end));
     ZIRK_TRY(mChildren.toEventClock(mPlace.group, until + second, &later));
     const double pace = double(second) / double(std::max<ClockTime>(clocksBetween(end, later), 1));
-    // Points that are closer to each other, or lie further back, nobody tells apart.
+    // Grid points that are closer to each other are not told apart; older ones are not heard.
     const ClockTime shortest = second / 1000, longest = 10 * second;
     ClockTime from = std::max(std::exchange(mGridFrom, end), end - std::min(end, longest));
     for (;;)
@@ -84,7 +84,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
 {
     if (!(getPitch() > 0))
     {
-        // Its group stands still. What began there would wait, and be heard all at once when it goes on.
+        // The group stands still. Entries that began now would wait, and all be heard at once when it goes on.
         mProcessed = std::max(mProcessed, parent);
         return ZIRK_OK;
     }
@@ -97,7 +97,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     int found = 0;
     const auto add = [&](ClockTime clock)
     {
-        if (clock < mNow) // all that comes late, as when the game has hung, would begin at once: only the last one does
+        if (clock < mNow) // late entries, as after a hang of the game, would all begin at once: only the last one does
             found = 0;
         latest[found++ % kMostSpawns] = clock;
     };
@@ -117,7 +117,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
 
 // --- One entry.
 
-// Takes the oldest away if the model says so.
+// Stops the oldest entry if the model says so.
 ZIRK_RESULT ScattererInstrumentInstance::makeRoom(ClockTime local, bool *hasRoom)
 {
     *hasRoom = true;
