@@ -22,13 +22,13 @@ BusInstance::BusInstance(PlaybackCore &core, BusModel &model, PlayingEvent *even
 {
 }
 
-// --- Coming and going.
+// --- Creation and end.
 
 ZIRK_RESULT BusInstance::init()
 {
     ZIRK_TRY(createGroup());
-    ZIRK_TRY(mGroup->setVolumeRamp(false));      // until it stands
-    for (const Ref<VCAModel> &id : mModel.mVCAs) // before the volume comes, which they have a part in
+    ZIRK_TRY(mGroup->setVolumeRamp(false));      // the first volume needs no ramp
+    for (const Ref<VCAModel> &id : mModel.mVCAs) // first, as VCAs are a part of the volume
         ZIRK_TRY(joinVCA(id));
     ZIRK_TRY(instanceFactory().createPropertyInstances(*this));
     ZIRK_TRY(acquireOutput());
@@ -80,7 +80,7 @@ BusInstance::~BusInstance()
             mGroup->removeDSP(effect->dsp());
         effects->clear();
     }
-    // Its group stays where it is to the last: there fades out what is cut off here.
+    // The group stays connected until its release: the mixer fades out there what is cut off here.
     BusInstance *const output = std::exchange(mOutput, nullptr);
     if (output)
         output->mInputs.remove(this);
@@ -136,7 +136,8 @@ ZIRK_RESULT BusInstance::createEffects()
     return createEffectsAt(mModel.mPostFaderEffects, mModel.mPostFaderModes, mPostFaderEffects, index);
 }
 
-// Each is put behind those before it, so the last one is next to the fader, or to the end.
+// Each effect is put behind the one before it in the signal's way. So the last one is next to the fader, or to the
+// output.
 ZIRK_RESULT BusInstance::createEffectsAt(const DynamicArray<Ref<EffectModel>> &models,
                                          const DynamicArray<uint32_t> &modes,
                                          DynamicArray<Owned<EffectInstance>> &effects, int chainIndex)
@@ -163,11 +164,11 @@ ZIRK_RESULT BusInstance::applyChannelFormats()
     ZIRK_TRY(mGroup->getDSP(kFader, &fader));
     if (mReturnDSP)
     {
-        if (mode != ZIRK_SPEAKERMODE_RAW) // which a return takes from the mixer
+        if (mode != ZIRK_SPEAKERMODE_RAW) // a raw return has the format of the mixer
             ZIRK_TRY(mReturnDSP->setParameterInt(ZIRK_DSP_RETURN_IN_SPEAKER_MODE, int(mode)));
         ZIRK_TRY(mReturnDSP->setChannelFormat(0, 0, mode));
     }
-    // Effects before the fader have formats of their own, which it follows.
+    // Effects before the fader have formats of their own, which the fader follows.
     const bool isFree = mReturnDSP || !mPreFaderEffects.isEmpty();
     return fader->setChannelFormat(0, 0, isFree ? ZIRK_SPEAKERMODE_DEFAULT : mode);
 }
@@ -214,7 +215,7 @@ ZIRK_RESULT BusInstance::acquireOutput()
     return result;
 }
 
-// While it plays, its clock goes on.
+// `isPlaying`: the bus plays already, and its clock goes on.
 ZIRK_RESULT BusInstance::connectOutput(BusInstance &output, bool isPlaying)
 {
     ZIRK_ASSERT(!mOutput, ZIRK_ERR_INTERNAL_FAULT);
@@ -356,11 +357,11 @@ ZIRK_RESULT BusInstance::applyMuteState(bool inherited)
     if (shadow())
         shadow()->setInheritedMute(inherited);
     const bool isMuted = inherited || mIsVirtual || mModel.mAPIMute;
-    // What a tool has muted is silent itself; what leads to it is not told.
+    // A tool's mute silences only this bus. Buses that lead to it are not told.
     const bool isGroupMuted = isMuted || mCore.isModelMarked(mModel.mID);
     FirstFailure result;
     result.note(mGroup->setMute(isGroupMuted));
-    // What its event leads to fades by itself.
+    // If the output of the event is muted, that bus does its own fade. Only effects have to be told.
     const bool isSilent = isGroupMuted || (mEvent && mEvent->isOutputMuted());
     eachEffect([&](EffectInstance &effect) { result.note(effect.setMuted(isSilent)); });
     for (BusInstance *input : mInputs)
@@ -415,8 +416,8 @@ ZIRK_RESULT BusInstance::holdNow(bool held)
     return group->hold(held);
 }
 
-// The product of the pitches from here up to a group, that one included: so much faster than its parent's clock this
-// clock runs.
+// The product of the pitches from one group up to another, that one included: the speed of the first group's clock,
+// relative to the clock around the last group.
 static float pitchUpTo(ZIRK::ChannelGroup *from, ZIRK::ChannelGroup *last)
 {
     SystemLockScope scope;
@@ -485,13 +486,14 @@ ClockTime BusInstance::toMasterClock(const BusInstance &master, ClockTime clock)
     ClockTime own, parent;
     if (mHasOwnTime && mGroup->getDSPClock(&own, &parent) == ZIRK_OK)
     {
-        const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0; // else it stands still
+        // Else the track stands still.
+        const double ahead = mFinalPitch > 0 ? (double(clock) - double(own)) / mFinalPitch : 0;
         clock = saturate<uint64_t>(ahead + double(parent) + 0.5);
     }
     return mOutput->toMasterClock(master, clock);
 }
 
-// Not as for a host, who may do it in the midst of a sound.
+// Without the fade of DSP::reset, which hosts may call in the midst of a sound.
 static ZIRK_RESULT reset(ZIRK::DSP *dsp)
 {
     SystemLockScope scope;
@@ -540,7 +542,7 @@ ZIRK_RESULT BusInstance::setMeteringEnabled(bool enabled)
     return std::exchange(mIsMetered, enabled) == enabled ? ZIRK_OK : updateMetering();
 }
 
-// What comes in is measured at the first unit, what goes out at the last one.
+// The input is measured at the first unit, the output at the last one.
 ZIRK_RESULT BusInstance::updateMetering()
 {
     ZIRK::DSP *fader;

@@ -1,5 +1,5 @@
-// Buses while they play: a group of channels for each, with the bus's effects in its chain. Buses of the mixer exist
-// once and are counted; the tracks of an event exist for each instance and go with it.
+// Buses while they play. Each has a channel group, with the bus's effects in its DSP chain. Buses of the mixer exist
+// once, and are counted by references. Tracks of an event exist for each instance, and are destroyed with it.
 #pragma once
 #include "model/bus.h"
 #include "playback/effect.h"
@@ -11,14 +11,14 @@ class SendEffectInstance;
 class VCAInstance;
 struct InReturnBus;
 
-// The game's side of a bus of the mixer hears what reaches it from the buses it leads to.
+// The host's view of a mixer bus. It is told of mutes and pauses that the bus inherits from those that it leads to.
 class BusShadow : public ModelShadow
 {
 public:
     virtual void setInheritedMute(bool muted) = 0;
     virtual void setInheritedPaused(bool paused) = 0;
 
-    // Left here while the bus plays.
+    // Written by the update thread while the bus plays.
     Relaxed<float> mFinalVolume = 1.0f;
     std::atomic<ZIRK::ChannelGroup *> mGroup = nullptr;
     PublishedUsage mUsage;
@@ -43,10 +43,10 @@ public:
     BusInstance *output() const { return mOutput; }
     const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
     ClockTime clock() const { return mClock; }
-    void removeEffect(const EffectModel &model); // it goes
-    // What it lacks since a bank has gone, or had not come: its output, VCAs, effects and the returns of its sends.
+    void removeEffect(const EffectModel &model); // which is being unloaded
+    // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
     ZIRK_RESULT regainParts();
-    // Itself or one of those that lead to it, or null.
+    // This bus or one of those that lead to it; null if none has that ID.
     BusInstance *findTrack(const ZIRK_GUID &id);
     template <class Step> void eachEffect(Step step) const
     {
@@ -57,7 +57,8 @@ public:
     const DynamicArray<Owned<EffectInstance>> &preFaderEffects() const { return mPreFaderEffects; }
     const DynamicArray<Owned<EffectInstance>> &postFaderEffects() const { return mPostFaderEffects; }
 
-    // --- Volume and pitch are products: of the host, the author's value with its automation, the event, and VCAs.
+    // --- Volume and pitch. Each is a product of the host's value, the author's with its automation, and that of the
+    // event; the volume also of VCAs.
     ZIRK_RESULT setVolume(float level);
     ZIRK_RESULT setAutomationVolumeFromEvent(float level);
     ZIRK_RESULT setPitch(float pitch);
@@ -67,46 +68,51 @@ public:
     float getFinalVolume() const { return mFinalVolume; }
     float getFinalPitch() const { return mFinalPitch; }
 
-    // --- The host's settings stand in the model; these make them heard.
+    // --- The host's settings are kept in the model. These apply them.
     ZIRK_RESULT applyMute();
     void applyPaused();
     ZIRK_RESULT attachToOutputPort();
-    ZIRK_RESULT setVirtualMute(bool muted); // its event plays on unheard
+    ZIRK_RESULT setVirtualMute(bool muted); // the event is virtual: it plays on unheard
     bool isMuted() const;
     bool isPaused() const;
 
-    // --- Pauses: a bus, or an event by its master track, stands still with all that leads to it, once all calls of the
-    // frame are known. The mixer fades it.
+    // --- Pauses. A bus stands still with all that leads to it; so does an event, by its master track. `hold` takes
+    // effect once all host calls of the frame are known, `holdNow` at once. The mixer adds the fades.
     void hold(bool held);
     ZIRK_RESULT holdNow(bool held);
-    bool isHeld() const { return mIsHeld; } // itself
-    // Its clock doesn't move, by a pause or a pitch of 0, here or further on: nothing of it is heard.
+    bool isHeld() const { return mIsHeld; } // this bus itself, not one that it leads to
+    // Whether the bus's clock stands still, by a pause or a pitch of 0 of this bus or of one that it leads to. Then
+    // nothing is heard.
     bool isStill() const;
-    // Does the mixer hold it, or what it leads to? Pauses come to the mixer at the end of a pass, and so does their
-    // end.
+    // Whether the mixer holds this bus, or one that it leads to. Pauses reach the mixer only at the end of a pass, and
+    // so do their ends.
     bool isHeldByMixer() const;
-    // How fast its clock runs, against the mixer's.
+    // Speed of the bus's clock, relative to the mixer's.
     float speed() const;
 
-    // --- Time. A track with a pitch of its own, or that had one, no longer has the clock of its event's master track.
+    // --- Clocks. A track that has a pitch of its own, or has had one, no longer shares the clock of its event's master
+    // track.
     ClockTime toTrackClock(const BusInstance &master, ClockTime clock) const;
     ClockTime toMasterClock(const BusInstance &master, ClockTime clock) const;
 
-    // --- For the event whose master track it is.
+    // --- For events, which call these on their master track.
     ZIRK_RESULT cacheClocks(ClockTime *parentClock = nullptr);
-    ZIRK_RESULT resetDSPs();    // nothing of what was heard comes back
-    ZIRK_RESULT forgetPaused(); // the same for what stands still, here or further down
+    ZIRK_RESULT resetDSPs();    // clears all units, so that no tail is heard again
+    ZIRK_RESULT forgetPaused(); // the same for those buses that stand still
     ZIRK_RESULT isIdle(bool *idle) const;
-    void leaveSends(); // nothing comes from them any more
+    void leaveSends(); // disconnects all sends that lead here
     ZIRK_RESULT setMeteringEnabled(bool enabled);
-    ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const; // or null
+    // Either may be null.
+    ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output) const;
 
-    // --- What it costs. Events add theirs; then the sum of all that leads here is taken, from the master bus down.
+    // --- CPU time and memory. Events add theirs; then the sum of all that leads here is taken, from the master bus
+    // down.
     TimeUsage &timeUsage();
     MemoryUsage &memoryUsage();
     void sumTimeUsage();
     ZIRK_RESULT sumMemoryUsage();
-    // Microseconds of the last block: of its own units with the events that play through it, and of all that feeds it.
+    // In microseconds of the last block. `exclusive`: the bus's own units and the events that play into it.
+    // `inclusive`: all that leads here.
     ZIRK_RESULT getMixerTime(uint32_t *exclusive, uint32_t *inclusive);
 
     const PropertyOwner *model() const override { return &mModel; }
@@ -116,10 +122,12 @@ public:
     InstanceFactory &instanceFactory() override;
     ModulatorManager &modulatorManager() override;
 
-    IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents; // of an input of the mixer; without stopped ones
+    // Events that play into this input bus, without stopped ones.
+    IntrusiveList<PlayingEvent, InInputBus> mPlayingEvents;
     IntrusiveList<SendEffectInstance, InReturnBus> mConnectedSends;
     int mReferences = 1;
-    ClockTime mLeftInPause = 0; // of the mixer, when it had no references any more; 0 for one that went on
+    // Mixer clock at which the last reference went while the bus stood still; 0 if the bus went on.
+    ClockTime mLeftInPause = 0;
 
 private:
     friend class VCAInstance;
@@ -157,7 +165,7 @@ private:
 
     TimeUsage mTimeUsage;
     MemoryUsage mMemoryUsage;
-    uint32_t mTimePass = 0, mMemoryPass = 0; // in which they began
+    uint32_t mTimePass = 0, mMemoryPass = 0; // the passes that these sums belong to
 
     float mVolume = 1, mAutomationVolume = 1, mEventVolume = 1, mFinalVolume = 1;
     float mPitch = 1, mAutomationPitch = 1, mEventPitch = 1, mFinalPitch = 1;
@@ -168,5 +176,5 @@ private:
     bool mIsHeld = false;
 };
 
-// For what is planned on the parent's clock: the group's own one begins on a whole sample.
+// Adds a group whose start is planned on the parent's clock: its own clock begins on a whole sample.
 ZIRK_RESULT addInnerGroup(ZIRK::ChannelGroup &parent, ZIRK::ChannelGroup &group);

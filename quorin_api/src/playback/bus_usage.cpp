@@ -1,7 +1,7 @@
-// What buses cost; see usage.h.
+// CPU time and memory of buses; see usage.h.
 #include "playback/bus.h"
 
-// The first to ask in a pass begins anew.
+// The first call in each pass clears the sums.
 TimeUsage &BusInstance::timeUsage()
 {
     if (std::exchange(mTimePass, mCore.mUpdateCounter) != mCore.mUpdateCounter)
