@@ -35,7 +35,7 @@ bool AutomationDistributor::releaseIfEmpty()
 
 namespace
 {
-// Levels combine in decibels, everything else in the units before the mapping.
+// Combines the values of several curves: levels in decibels, everything else in the units before the mapping.
 class ConflictResolver
 {
 public:
@@ -66,7 +66,7 @@ public:
                     combine(partial.value, value);
             return ZIRK_OK;
         }
-        // A transition brings at most one value in while it takes another away.
+        // A transition fades at most one value in while it fades another one out.
         Partial &partial = mPartials[mPartials[0].intensity == 0 ? 0 : 1];
         ZIRK_ASSERT_TEXT(partial.intensity == 0, "mAutomationIntensity[index] == 0.0f", ZIRK_ERR_INTERNAL_FAULT);
         partial = {intensity, mRunning};
@@ -128,8 +128,8 @@ private:
     const uint16_t mMethod;
     const bool mIsVolume;
     const MappingModel *const mMapping;
-    float mOffset;  // what a value of 0 is before the mapping: sums count from there
-    float mRunning; // of all whose intensity is 1
+    float mOffset;  // the value 0, in the units before the mapping; sums are counted from there
+    float mRunning; // combines all values with an intensity of 1
     int mCount = 0;
     Partial mPartials[2];
 };

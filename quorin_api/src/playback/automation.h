@@ -1,5 +1,5 @@
-// Curves on properties. All curves for one property of one model meet in a distributor, which all playing instances of
-// that model in one event share: a parameter that moves changes them in one walk.
+// Automation: curves on properties. All curves for one property of one model meet in a distributor, which all playing
+// instances of that model in one event share. So a parameter that moves changes them all in one walk.
 #pragma once
 #include "playback/property.h"
 
@@ -12,7 +12,7 @@ class AutomationInput : public ListNode<AutomationInput, InDistributor>
 public:
     virtual ~AutomationInput() = default;
     virtual bool hasOutput() const = 0;
-    // `intensity` is 1, or less while a transition of the timeline brings the value in or takes it away.
+    // `intensity` is 1, or less while a transition of the timeline fades the value in or out.
     virtual float currentValue(const TimelinePoint *context, float &intensity) const = 0;
 };
 
@@ -22,7 +22,7 @@ public:
     AutomationDistributor(const PropertyOwner &owner, uint32_t index) : mOwnerID(owner.mID), mIndex(index) {}
 
     ZIRK_RESULT addController(AutomationInput &controller) { return mControllers.pushBack(&controller); }
-    // Frees the distributor when nothing is left on it.
+    // Destroys the distributor when it has no curves and no properties any more.
     ZIRK_RESULT removeController(AutomationInput &controller);
     ZIRK_RESULT addProperty(PlaybackProperty &property) { return mProperties.pushBack(&property); }
     void removeProperty(PlaybackProperty &property);
@@ -36,6 +36,6 @@ public:
     IntrusiveList<PlaybackProperty, InDistributor> mProperties;
 };
 
-// Combines what the curves on a property want into one value, the way its model says.
+// Combines the values of all curves on a property into one, in the way that the property's model names.
 ZIRK_RESULT resolveAutomation(const AutomationDistributor &distributor, const PropertyModel &model,
                               const MappingModel *mapping, const TimelinePoint *context, float base, float *value);

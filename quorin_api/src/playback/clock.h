@@ -1,16 +1,17 @@
-// Time, as what plays counts it: the mixer in samples of its output, banks and timelines in ticks of 48 kHz.
+// Units of time. The mixer counts samples of its output; banks and timelines count ticks of 48 kHz.
 #pragma once
 #include <algorithm>
 #include <cstdint>
 
-using ClockTime = uint64_t; // samples; 0 means "not set", or "at once" where a change takes effect
-using Ticks = uint64_t;     // banks have 32 bits for theirs, but nothing says how long an event plays
+using ClockTime = uint64_t; // samples; 0 means "not set", or "at once" for the time of a change
+using Ticks = uint64_t;     // banks store 32 bits, but an event may play for longer than that
 
-constexpr Ticks kLastTick = Ticks(1) << 44; // after eleven years, where sums stop. Times any rate it still fits
+// About eleven years: sums end there, and it can still be multiplied by any sample rate.
+constexpr Ticks kLastTick = Ticks(1) << 44;
 constexpr uint32_t kTicksPerSecond = 48000;
 constexpr uint32_t kTicksPerMs = 48;
 
-// The shortest change of a level that makes no click.
+// The length of the shortest fade that makes no click.
 constexpr ClockTime kFadeClocks = 64;
 
 inline Ticks addTicks(Ticks start, Ticks length)
@@ -18,7 +19,7 @@ inline Ticks addTicks(Ticks start, Ticks length)
     return std::min(std::min(start, kLastTick) + std::min(length, kLastTick), kLastTick);
 }
 
-// Two counts of one clock; a clock that has been passed gives 0.
+// Both are counts of the same clock. 0 if `to` has been passed.
 inline ClockTime clocksBetween(ClockTime from, ClockTime to)
 {
     return to > from ? to - from : 0;

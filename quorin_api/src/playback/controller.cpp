@@ -24,8 +24,8 @@ ZIRK_RESULT ControllerInstance::setActive(bool active)
     return !std::exchange(mIsActive, active) && active ? refreshOutput(0) : ZIRK_OK;
 }
 
-// Outside its points a curve keeps the value of the last one. Where it begins with a step, its first position has the
-// value behind that.
+// Outside its points a curve keeps the value of the nearest one. If it begins with a step, it has the value behind the
+// step at its first position.
 bool ControllerInstance::isFlatBetween(float a, float b) const
 {
     if (mCurve->mPoints.isEmpty())
@@ -60,7 +60,7 @@ ZIRK_RESULT ControllerInstance::resetTransition()
     return refreshOutput(0);
 }
 
-// What its absolute automation has led to stays until the next start.
+// The value to which an absolute automation of the transition has led stays until the next start.
 ZIRK_RESULT ControllerInstance::leaveTransition(const TransitionRegion &region)
 {
     if (mTransition.kind != Transition::Absolute)

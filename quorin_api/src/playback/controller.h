@@ -1,5 +1,5 @@
-// A curve while it plays: it reads a parameter or the place on a timeline, and leads the value to a property. While the
-// timeline moves from one section to another, it also blends between the two.
+// A curve while it plays: its input is a parameter or the position on a timeline, its output a property. In a
+// transition of the timeline it also blends between the values at the source and the destination.
 #pragma once
 #include "model/curve.h"
 #include "playback/automation.h"
@@ -15,7 +15,7 @@ public:
     ~ControllerInstance() override;
 
     const ControllerModel &controllerModel() const { return mModel; }
-    // After a live update. `timeline`: that it stands on, or null.
+    // After a live update. `timeline`: the one that the curve stands on, or null.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory, const TimelineModel *timeline);
     ZIRK_RESULT setActive(bool active);
     // `time` is the clock at which the change is to be heard, 0 at once.
@@ -70,6 +70,6 @@ private:
     Transition mTransition;
 };
 
-// The one of that model, or null.
+// The controller of that model, or null.
 ControllerInstance *findController(const IntrusiveList<ControllerInstance, InController> &controllers,
                                    const ZIRK_GUID &model);

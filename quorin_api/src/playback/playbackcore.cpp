@@ -39,7 +39,7 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
         return ZIRK_OK;
     }
 
-    // An input of the mixer may have the ID of a track, by mistake.
+    // By mistake, an input of the mixer may have the ID of a track.
     constexpr TypeSet kTracks = {ModelType::GroupBus, ModelType::ReturnBus, ModelType::MasterBus,
                                  ModelType::OutputPort};
     BusModel *model = event ? modelAs<BusModel>(mLookup->find(kTracks, bus)) : mLookup->get(Ref<BusModel>(bus));
@@ -52,10 +52,10 @@ ZIRK_RESULT PlaybackCore::acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent 
     Owned<BusInstance> made = make<BusInstance>(*this, *model, event);
     ZIRK_ASSERT_TEXT(made, "_memory", ZIRK_ERR_NO_MEMORY);
     const InstanceKey key = {bus, made->index()};
-    ZIRK_TRY(mBuses.insert(key, made.get())); // what it is made of may look for it
+    ZIRK_TRY(mBuses.insert(key, made.get())); // before init, as the bus's effects may look for it
     ZIRK_RESULT result;
     {
-        // What a bus of the mixer takes is its own, whichever event needed it first.
+        // The memory of a mixer bus is charged to that bus, not to the event that has needed it first.
         std::optional<MemoryTracking::ThreadOwnerScope> charged;
         if (model->isGlobal())
         {
@@ -88,7 +88,7 @@ void PlaybackCore::destroyBusInstance(BusInstance *instance)
 
 void PlaybackCore::relinquishBusInstance(BusInstance *instance)
 {
-    if (instance->index() != kSharedIndex) // it goes with its event
+    if (instance->index() != kSharedIndex) // destroyed with its event
         return;
     if (--instance->mReferences > 0)
         return;
@@ -103,12 +103,12 @@ void PlaybackCore::destroyIdleBuses()
 {
     for (int i = mReleasedBuses.count() - 1; i >= 0; --i)
     {
-        if (i >= mReleasedBuses.count()) // one has taken its output along
+        if (i >= mReleasedBuses.count()) // the last one has taken its output along
             continue;
         BusInstance *bus = mReleasedBuses[i];
         bool idle = false;
         bus->isIdle(&idle);
-        // What was stopped in a pause won't come back, nor does its echo.
+        // What was stopped in a pause won't be heard again, nor will its effect tails. So the bus need not fall silent.
         const ClockTime left = bus->isStill() ? bus->mLeftInPause : 0;
         if (idle || (left && mMasterClock > left + 2 * ClockTime(mDSPBufferLength)))
             destroyBusInstance(bus);
@@ -122,7 +122,7 @@ ZIRK_RESULT PlaybackCore::applyPauses()
     SystemLockScope scope;
     ChannelGroupI *group;
     ZIRK_TRY(ChannelGroupI::validate(mPauses.first()->channelGroup(), &group, &scope));
-    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // no block between them
+    const SystemCrit lock(group->mSystem, CRIT_DSP_QUEUE); // so that no block is mixed between them
     FirstFailure result;
     while (BusInstance *bus = mPauses.first())
         result.note(bus->holdNow(bus->isHeld()));
@@ -141,7 +141,7 @@ void PlaybackCore::onBusLeaving(const BusModel &bus)
             {
                 onInputBusLeaving(*each);
                 destroyBusInstance(each);
-                next = list->first(); // others may have gone with it
+                next = list->first(); // others may have been destroyed with it
             }
             each = next;
         }

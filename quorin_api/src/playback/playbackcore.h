@@ -1,7 +1,8 @@
-// What everything that plays needs of its runtime: the engine, the models, the time, and the objects that all events
-// share. PlaybackSystem, which plays events, derives from it; the rooms below hold a `PlaybackCore &`.
+// What all that plays needs of its runtime: the engine, the models, the time, and the objects that all events share.
+// PlaybackSystem, which plays events, derives from PlaybackCore. Buses, instruments and other parts of an event hold a
+// `PlaybackCore &`.
 //
-// All of it belongs to the update thread, but for what is Relaxed.
+// Only the update thread may use this class, except for members that are Relaxed.
 #pragma once
 #include "bank/resourceloader.h"
 #include "container/array.h"
@@ -31,16 +32,16 @@ namespace ZIRK
 class System;
 }
 
-// Which of its lists an element is in.
+// Tags of IntrusiveList: they say which of its lists an element is in.
 struct InModulatedProperties;
-struct InBuses; // of the mixer, its inputs, or events
-struct InEvent; // that it belongs to
+struct InBuses; // all buses of the mixer, all input buses, or all tracks of events
+struct InEvent; // all tracks of one event
 struct InPauses;
 
-// For the index of what belongs to no event.
+// InstanceKey::index of objects that belong to no event.
 constexpr uint32_t kSharedIndex = UINT32_MAX;
 
-// What exists once for each event instance is found by its model and that event's serial.
+// An object that exists once for each event instance is found by its model and the serial of that event.
 struct InstanceKey
 {
     ZIRK_GUID model;
@@ -57,35 +58,35 @@ public:
     virtual ~PlaybackCore();
 
     ZIRK::System *mSystem = nullptr;
-    const SystemCore *mEngine = nullptr; // the same engine
+    const SystemCore *mEngine = nullptr; // core of the same engine
     ModelRegistry *mLookup = nullptr;
 
     // --- Time.
-    ClockTime mMasterClock = 0;     // of the engine's master group, as the pass has read it
-    ClockTime mLastUpdateClock = 0; // of the pass before
+    ClockTime mMasterClock = 0;     // clock of the engine's master group, read at the start of the pass
+    ClockTime mLastUpdateClock = 0; // mMasterClock in the pass before
     MixerRate mRate;
     uint32_t mDSPBufferLength = 0;
-    Ticks mLookahead = 0;                 // so far ahead of the sound timelines are laid out
+    Ticks mLookahead = 0;                 // how far timelines are scheduled ahead of what is heard
     uint32_t mStreamingScheduleDelay = 0; // samples; for events that play streams
-    uint32_t mUpdateCounter = 0;          // of passes
+    uint32_t mUpdateCounter = 0;          // number of passes
 
     // --- Settings.
-    bool mAsynchronous = false; // the runtime has a thread of its own
+    bool mAsynchronous = false; // the runtime has an update thread of its own
     bool mRightHanded = false;
     bool mMeterAll = false; // all units measure their levels, for tools
     bool mMemoryTracking = false;
-    bool mMeasuresTime = false; // of events, for hosts and tools
-    // Of an update. What a host calls in callbacks belongs to the one that it came from.
+    bool mMeasuresTime = false; // CPU time of events, for hosts and tools
+    // Phases of an update. What the host calls in a callback belongs to the phase of that callback.
     enum Phase : int
     {
         HostCalls,
         Starting,
         MovingOn,
-        StartingLate // what had to wait meanwhile
+        StartingLate // events that had to wait until all others were updated
     };
     Phase mPhase = HostCalls;
 
-    // In [minimum, maximum); the order of calls decides who gets which number.
+    // In [minimum, maximum). The order of the calls decides which number each one gets.
     float random(float minimum, float maximum);
     Random mRandom{0xF55EED01};
 
@@ -93,15 +94,16 @@ public:
 
     // --- What all events share.
     Owned<SnapshotManager> mSnapshotManager;
-    Owned<ModulatorManager> mModulators;     // their clock is the master clock
-    Owned<InstanceFactory> mInstanceFactory; // for what belongs to no event
+    Owned<ModulatorManager> mModulators;     // run by the master clock
+    Owned<InstanceFactory> mInstanceFactory; // for objects that belong to no event
     Owned<SoundLoader> mSoundLoader;
     Owned<ResourceLoader> mResourceLoader;
     IntrusiveList<PlaybackProperty, InModulatedProperties> mModulatedProperties;
-    // Playlists and events may contain each other many times over. What has no room is left out.
+    // Limits, as playlists and events may contain each other many times over. Instruments beyond these are left out.
     static constexpr int kMostInstruments = 4096;
-    static constexpr int kMostMoreForEach = 16; // event of the host: how many of these play is up to him
-    static constexpr int kMostStarts = 1024;    // of one event at a time, with all that it leads to
+    // On top, for each event that the host has made: he decides how many play.
+    static constexpr int kMostMoreForEach = 16;
+    static constexpr int kMostStarts = 1024; // by one event at a time, with all that its instruments start
     bool hasRoomForInstrument()
     {
         const bool hasRoom = mInstrumentCount < kMostInstruments + kMostMoreForEach * mHostEvents &&
@@ -109,33 +111,34 @@ public:
         mHasLeftOut |= !hasRoom;
         return hasRoom;
     }
-    int mInstrumentCount = 0; // that play
+    int mInstrumentCount = 0; // which play now
     int mHostEvents = 0;      // instances that the host has made
     struct Work
     {
-        int events = 0; // the first of them has led to that of the others
+        int events = 0; // how many are at work; the work of the first one has led to that of the others
         int instrumentStarts = 0;
     };
     Work mWork;
-    bool mHasLeftOut = false; // since the last pass
+    bool mHasLeftOut = false; // instruments, since the last pass
     int mTimelineJumps = 0;   // since the last pass
-    int mLostLoops = 0;       // endless ones whose channel went to another sound, since the log told of them
+    int mLostLoops = 0;       // endless loops that have lost their channel to another sound since the last log message
 
-    // --- Buses. Those of the mixer are shared and counted; those of an event belong to it and go with it.
-    // Finds the event's own bus of that model, else the shared one, else makes it. A shared one gains a reference.
+    // --- Buses. Those of the mixer are shared, and counted by references. Those of an event belong to it, and are
+    // destroyed with it.
+    // Finds the event's own bus of that model, else the shared one, else makes one. A shared bus gains a reference.
     ZIRK_RESULT acquireBusInstance(const ZIRK_GUID &bus, PlayingEvent *event, BusInstance **instance);
-    // A shared bus that nobody needs any more goes when it has fallen silent.
+    // A shared bus without references is destroyed once it has fallen silent.
     void relinquishBusInstance(BusInstance *instance);
     void destroyIdleBuses();
-    // A model goes, and what plays it in the mixer; buses and events play on without that. The tracks of an event stay
-    // with it.
+    // A model is being unloaded, and what it describes in the mixer is destroyed. Other buses and events play on
+    // without that. Tracks of events are destroyed with their event, not here.
     void onBusLeaving(const BusModel &bus);
     void onVCALeaving(const VCAModel &vca);
     void onEffectLeaving(const EffectModel &effect);
-    ZIRK_RESULT regainParts(); // and others have come
+    ZIRK_RESULT regainParts(); // after a bank was loaded: reconnects what was missing
     void destroyBusInstance(BusInstance *instance);
     BusInstance *findSharedBus(const ZIRK_GUID &bus) const { return mBuses.get({bus, kSharedIndex}); }
-    // Those that are to stand still or go on, in one block: what plays in step stays so.
+    // Buses that are to stand still or to go on. They all do so in one block, so that sounds in step stay in step.
     IntrusiveList<BusInstance, InPauses> mPauses;
     ZIRK_RESULT applyPauses();
 
@@ -144,22 +147,22 @@ public:
     IntrusiveList<BusInstance, InBuses> mEventBuses;
     BusInstance *mMasterBus = nullptr;
     bool isModelMarked(const ZIRK_GUID &model) const { return mMarkedModels.contains(model); } // muted by a tool
-    Map<ZIRK_GUID, bool> mMeteredEffects; // that a tool wants to see in detail
+    Map<ZIRK_GUID, bool> mMeteredEffects; // effects whose levels a tool watches
     ZIRK_RESULT setModelMarked(const ZIRK_GUID &bus, bool marked);
 
-    // Of the mixer; see PlayingEvent::sideChainEffects.
+    // Those of the mixer; see PlayingEvent::sideChainEffects.
     DynamicArray<EffectInstance *> mSideChainEffects;
 
-    // After a live update: buses and VCAs, also those of events.
+    // After a live update: all buses and VCAs follow their models, also the tracks of events.
     ZIRK_RESULT hotswapBuses(const HotSwapLookup &lookup);
 
-    // Null, without an error, when no bank has brought the VCA.
+    // `instance` is null, without an error, when no bank has the VCA.
     ZIRK_RESULT acquireVCAInstance(const ZIRK_GUID &vca, VCAInstance **instance);
     void relinquishVCAInstance(VCAInstance *instance);
     VCAInstance *findVCA(const ZIRK_GUID &vca) const { return mVCAs.get(vca); }
 
 protected:
-    // An event plays on without an input bus that goes.
+    // An input bus is being destroyed. Its events play on without it.
     virtual void onInputBusLeaving(BusInstance &) {}
 
 private:
@@ -167,6 +170,6 @@ private:
 
     Map<ZIRK_GUID, bool> mMarkedModels;
     Map<InstanceKey, BusInstance *> mBuses;
-    DynamicArray<BusInstance *> mReleasedBuses; // still heard, but needed by nobody
+    DynamicArray<BusInstance *> mReleasedBuses; // still heard, but without references
     Map<ZIRK_GUID, VCAInstance *> mVCAs;
 };

@@ -1,5 +1,5 @@
-// What events and buses cost. Each pass gathers it anew, and only while somebody measures: the events add theirs to the
-// buses that they lead to, then the buses are summed from the master bus down.
+// CPU time and memory of events and buses. Each pass gathers them anew, but only while somebody measures: events add
+// theirs to the buses that they play into, then the buses are summed from the master bus down.
 #pragma once
 #include "container/map.h"
 #include "runtime/memory_tracking.h"
@@ -7,7 +7,7 @@
 #include "runtime/timestamp.h"
 #include "zirk_quorin_common.h"
 
-// Microseconds: of the passes on the update thread, and of the last block in the mixer.
+// In microseconds: update passes on the update thread, and the last block in the mixer.
 struct TimeUsage
 {
     uint32_t update = 0;
@@ -22,7 +22,7 @@ struct TimeUsage
     }
 };
 
-// Sample data in use. What several instruments share counts once.
+// Sample data in use. Data that several instruments share count once.
 class SampleDataSet
 {
 public:
@@ -60,7 +60,7 @@ struct MemoryUsage
     }
 };
 
-// For the game's side, which reads at any time.
+// For the host's threads, which may read at any time.
 struct PublishedUsage
 {
     Relaxed<uint32_t> update = 0u, updateInclusive = 0u;
