@@ -157,13 +157,13 @@ ZIRK_RESULT EffectInstance::onPropertyChangedFloat(uint32_t index, ClockTime, fl
     return ZIRK_OK;
 }
 
-// Null keeps what it is.
+// Null keeps a level as it is.
 ZIRK_RESULT EffectInstance::setWetDryMix(const float *wet, const float *dry)
 {
     float wetNow, dryNow;
     ZIRK_TRY(mDSP->getWetDryMix(nullptr, &wetNow, &dryNow));
     wetNow = wet ? *wet : wetNow;
-    // An unheard unit gets no input, unless it is to go on evenly when it is heard again.
+    // A unit without output gets no input, unless it has to run on evenly until it is heard again.
     const bool hasInput = wetNow != 0 || mModel.mFlags & EffectModel::KeepsRunning;
     return mDSP->setWetDryMix(hasInput ? mInputLevel : 0, wetNow, dry ? *dry : dryNow);
 }
@@ -200,7 +200,7 @@ ZIRK_RESULT EffectInstance::getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info)
     return mDSP->getMeteringInfo(nullptr, info);
 }
 
-// A plugin that promises a record need not have it.
+// A plugin may announce a record, and then not have it.
 template <class Record> static const Record *readRecord(ZIRK::DSP &unit, int index)
 {
     void *data = nullptr;

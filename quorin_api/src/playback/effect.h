@@ -11,9 +11,9 @@
 struct EffectPlace
 {
     PlayingEvent *event = nullptr;               // null on the buses of the mixer
-    PlaybackPropertyOwner *instrument = nullptr; // that plays it; null on buses
+    PlaybackPropertyOwner *instrument = nullptr; // which plays the effect; null on buses
     bool isGlobal = false;
-    uint32_t speakerMode = 0; // behind it; 0: the mixer's
+    uint32_t speakerMode = 0; // speaker mode of the effect's output; 0: the mixer's
 };
 
 class EffectInstance : public PlaybackPropertyOwner
@@ -24,19 +24,20 @@ public:
     ~EffectInstance() override;
 
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode); // behind it
+    ZIRK_RESULT setSpeakerMode(uint32_t speakerMode); // of the effect's output
 
     const EffectModel &effectModel() const { return mModel; }
     ZIRK::DSP *dsp() const { return mDSP; }
 
-    // The bus that it is on has fallen silent, or is heard again.
+    // The bus of the effect was muted, or is heard again.
     virtual ZIRK_RESULT setMuted(bool muted);
-    bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; } // for what follows it
-    virtual bool hasListeners() const { return false; } // side chains, here or where it sends its signal
-    virtual void fireCreatedCallback(bool) {}           // or, with false, that it goes
-    virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // that it leads to, which may have come again
+    // The effect gives no signal to those that listen to it.
+    bool isOff() const { return mIsMuted || mModel.mFlags & EffectModel::Bypassed; }
+    virtual bool hasListeners() const { return false; } // a side chain listens here, or behind the send
+    virtual void fireCreatedCallback(bool) {}           // with false: the effect is about to be destroyed
+    virtual ZIRK_RESULT regainBus() { return ZIRK_OK; } // connects a return bus that was missing
 
-    // Whoever wants to know its level says so; the unit measures while somebody does.
+    // Who wants to know the effect's levels. The unit measures while somebody does.
     enum MeterUser : uint32_t
     {
         BusInput = 0x1,  // the first effect of a bus
@@ -44,16 +45,16 @@ public:
         Monitoring = 0x4,
         Modulators = 0x8
     };
-    ZIRK_RESULT setMetering(uint32_t users, uint32_t on); // `on` of these users
+    ZIRK_RESULT setMetering(uint32_t users, uint32_t on); // `on`: which of these users want to measure
     virtual ZIRK_RESULT getEffectMeteringInfo(ZIRK_DSP_METERING_INFO *info);
 
-    // --- For the event: what it does to the level, and how it follows the event's place.
+    // --- For the event: how the effect changes the level, and how it follows the event's position.
     virtual void accumulateOverallGain(float &gain) const;
-    bool isFinite() const; // it says that its sound will end by itself
+    bool isFinite() const; // the unit says that its sound ends by itself
     ZIRK_RESULT handleEventPositionChange(ZIRK_DSP_PARAMETER_3DATTRIBUTES &one,
                                           ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI &all);
     ZIRK_RESULT setAttenuationRange(float minimum, float maximum);
-    ZIRK_RESULT notifyPanStart(); // sounds begin now: no glide from the old place
+    ZIRK_RESULT notifyPanStart(); // sounds begin now, so the unit must not glide from the old position
 
     const PropertyOwner *model() const override { return &mModel; }
     bool isActive() const override;
@@ -69,7 +70,7 @@ protected:
     }
 
     virtual ZIRK_RESULT createDSP() = 0;
-    // Once all of it is there.
+    // Called when the effect is complete.
     virtual ZIRK_RESULT connect() { return ZIRK_OK; }
     // A live update has changed the model, which has been `before`.
     virtual ZIRK_RESULT followModel(const EffectModel &before) = 0;
@@ -77,9 +78,9 @@ protected:
     virtual ZIRK_RESULT onOwnPropertyChanged(uint32_t index, float value) = 0;
     virtual uint32_t meteringUsersOfInput() const { return BusInput; }
     ZIRK_RESULT createUnit(ZIRK_DSP_TYPE type);
-    ZIRK_RESULT setFollowed(bool followed); // its signal is wanted also where no speaker plays it
+    ZIRK_RESULT setFollowed(bool followed); // the signal is needed even if it isn't audible
     ZIRK_RESULT applyMetering();
-    // Of the scope in which side chains find each other: its event, or the mixer.
+    // The effects among which side chains find each other: those of the event, or of the mixer.
     DynamicArray<EffectInstance *> &sideChainEffects() const;
 
     PlaybackCore &mCore;
@@ -98,7 +99,7 @@ private:
 
     float mInputLevel = 1;
     uint32_t mMeterUsers = 0;
-    // Indices of the parameters by which the engine and its units talk; -1 for none.
+    // Indices of the unit's parameters with a special meaning; -1 if it has none.
     int m3DAttributes = -1;
     int mMulti3DAttributes = -1;
     int mOverallGain = -1;

@@ -39,7 +39,7 @@ ZIRK_RESULT SendEffectInstance::connect()
     ZIRK_ASSERT_TEXT(bus->returnDSP(), "type == ZIRK_DSP_TYPE_RETURN", ZIRK_ERR_INTERNAL_FAULT);
     int id;
     ZIRK_TRY(bus->returnDSP()->getParameterInt(ZIRK_DSP_RETURN_ID, &id, nullptr, 0));
-    mHasListeners = false; // as for a return that leads back here
+    mHasListeners = false; // the return may lead back here: then this send is asked, too
     bus->eachEffect([this](const EffectInstance &effect) { mHasListeners |= effect.hasListeners(); });
     ZIRK_TRY(setFollowed(mHasListeners));
     return mDSP->setParameterInt(ZIRK_DSP_SEND_RETURN_ID, id);
@@ -69,8 +69,8 @@ ZIRK_RESULT SendEffectInstance::applyLevel()
     return mDSP->setParameterFloat(ZIRK_DSP_SEND_SEND_LEVEL, gain);
 }
 
-// The unit itself learns only in the mix how loud the return is, and is silent while its event is virtual: neither may
-// count when events are compared. As with the event's own sound, the buses further up don't.
+// Doesn't ask the unit: that learns the volume of the return only in the mix, and is silent while its event is virtual.
+// Neither may count when events are compared. Buses behind the return don't count, as for the event's own sound.
 void SendEffectInstance::accumulateOverallGain(float &gain) const
 {
     if (mReturnBus && !(mModel.mFlags & EffectModel::Bypassed))

@@ -19,7 +19,7 @@ public:
     bool hasListeners() const override { return mHasListeners; }
     void accumulateOverallGain(float &gain) const override;
     void onReturnVolumeChanged();
-    void clearReturnBus() { mReturnBus = nullptr; } // it goes
+    void clearReturnBus() { mReturnBus = nullptr; } // the return bus is being destroyed
 
 private:
     ZIRK_RESULT createDSP() override { return createUnit(ZIRK_DSP_TYPE_SEND); }

@@ -17,7 +17,7 @@ public:
     float level() const { return mLevel; } // dB
     ZIRK_RESULT setMuted(bool muted) override;
     bool hasListeners() const override { return true; }
-    ZIRK_RESULT connectTarget(EffectInstance &target); // if it listens to this one
+    ZIRK_RESULT connectTarget(EffectInstance &target); // if `target` listens to this side chain
     void disconnectTarget(EffectInstance &target);
 
 private:
@@ -68,6 +68,6 @@ private:
     float mLevel;
 };
 
-// An effect that can listen gets the side chains that are meant for it, now and later.
+// Connects an effect to the side chains that name it as a target, now and later.
 ZIRK_RESULT joinSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);
 void leaveSideChains(EffectInstance &listener, DynamicArray<EffectInstance *> &effects);

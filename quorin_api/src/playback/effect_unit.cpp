@@ -68,7 +68,7 @@ static bool isSameData(const EffectParameterValue &a, const EffectParameterValue
            (a.mData.size() == 0 || std::memcmp(a.mData.data(), b.mData.data(), a.mData.size()) == 0);
 }
 
-// Units may have much to do when they get new data.
+// Leaves out data that have not changed, as units may have much to do with new data.
 ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *before)
 {
     for (int i = 0; i < mUnitModel.getNumDSPParameters(); ++i)
@@ -82,7 +82,7 @@ ZIRK_RESULT UnitEffectInstance::updateParameterValues(const DSPEffectModel *befo
     return ZIRK_OK;
 }
 
-// A plugin may refuse a value, as that of a meter: no reason to lose all that goes through it.
+// A plugin may refuse a value, as that of a meter. The sound that goes through it must not be lost for that.
 ZIRK_RESULT UnitEffectInstance::allowRefusal(int index, ZIRK_RESULT result)
 {
     if (result == ZIRK_OK || result == ZIRK_ERR_NOT_SUPPORTED)
@@ -95,7 +95,7 @@ ZIRK_RESULT UnitEffectInstance::allowRefusal(int index, ZIRK_RESULT result)
     return ZIRK_OK;
 }
 
-// The unit is done with bytes that it was lent.
+// The unit no longer needs data that it has got by reference.
 static ZIRK_RESULT takeBackData(ZIRK_DSP *, ZIRK_DSP_CALLBACK_TYPE type, void *data)
 {
     const auto *info = static_cast<const ZIRK_DSP_DATA_PARAMETER_INFO *>(data);
@@ -148,7 +148,7 @@ void UnitEffectInstance::fireCreatedCallback(bool created)
     created ? mPlace.event->pluginDSPCreated(name, mDSP) : mPlace.event->pluginDSPDestroyed(name, mDSP);
 }
 
-// --- Levels. What goes to objects doesn't come out of the unit: its input tells more.
+// --- Levels. An object panner sends its sound to objects, not to its output, so its input is measured.
 
 uint32_t UnitEffectInstance::meteringUsersOfInput() const
 {

@@ -28,5 +28,5 @@ private:
 
     DSPEffectModel &mUnitModel;
     bool mIsStub = false;     // passes the sound on in place of a plugin that was missing
-    bool mHasRefused = false; // a value; the log says so once
+    bool mHasRefused = false; // the plugin has refused a value; logged once
 };

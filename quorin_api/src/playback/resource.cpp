@@ -14,7 +14,7 @@
 
 namespace
 {
-// An engine sound that has opened can play; one that hasn't may still come.
+// Fails if the engine couldn't open the sound.
 ZIRK_RESULT checkOpenState(ZIRK::Sound &sound, bool *ready)
 {
     ZIRK_OPENSTATE state;
@@ -37,7 +37,7 @@ void waitUntilOpen(ZIRK::Sound *sound)
         ZIRK_OS_Time_Sleep(1);
 }
 
-// A stream that has opened may still go to its place.
+// A stream that is open may still be seeking.
 void waitUntilReady(ZIRK::Sound *sound)
 {
     const DiskLoan loan;
@@ -77,7 +77,7 @@ public:
     {
         ZIRK::Sound *sound = playable();
         ZIRK_REQUIRE(sound, ZIRK_ERR_RESOURCE_NOT_LOADED);
-        // The channel begins with it, so that it doesn't steal another one by mistake.
+        // The channel starts with its final priority, so that it doesn't steal another one by mistake.
         float frequency;
         ZIRK_TRY(sound->getDefaults(&frequency, nullptr));
         ZIRK_TRY(sound->setDefaults(frequency, priority));
@@ -99,7 +99,7 @@ public:
     }
     ~SampleResource() override { use(nullptr); }
 
-    // Only what the event has loaded: an instrument never waits for a file.
+    // Uses only sample data that the event has loaded: an instrument never waits for a file.
     ZIRK_RESULT beginLoad(Ticks, BankTag bank) override
     {
         const WaveformResourceModel *model = mCore.mLookup->find(mWaveform);
@@ -135,7 +135,7 @@ private:
 
 class StreamResource;
 
-// All streams of a waveform. It goes with the last of them.
+// All streams of a waveform. The last of them destroys this object.
 class WaveformStreams final : public WaveformResourceInstance
 {
 public:
@@ -183,7 +183,7 @@ public:
     ZIRK_RESULT isReady(bool *ready) override
     {
         *ready = false;
-        ZIRK_REQUIRE(mSound, ZIRK_ERR_RESOURCE_NOT_LOADED); // its bank has taken it away
+        ZIRK_REQUIRE(mSound, ZIRK_ERR_RESOURCE_NOT_LOADED); // the data were unloaded with their bank
         if (!mSubsound)
         {
             ZIRK_TRY(checkOpenState(*mSound, ready));
@@ -230,7 +230,8 @@ void WaveformStreams::remove(StreamResource &stream)
     PoolDelete()(this);
 }
 
-// A stream reads on from its own file, once it has opened it, or from a copy of what the bank has in memory.
+// When a bank is unloaded, its streams read on: from the file, which they have open, or from a copy if the bank was in
+// memory.
 ZIRK_RESULT WaveformStreams::bankSourceRemoved(const RuntimeBankModel &bank)
 {
     const bool isInFile = bank.mFile.location() == BankSource::File || bank.mFile.location() == BankSource::Custom;
@@ -306,8 +307,9 @@ public:
 
     void waitUntilReady() override { ::waitUntilReady(mSubsound ? mSubsound : mParentSound); }
 
-    // The instrument gives it its place and its loops. The channel takes them over; the sound stays as the host made
-    // it. Not so a stream, which follows its own mode while it plays: it is as he made it when it goes back.
+    // The instrument decides on the 3D position and on loops. So the sound changes its mode while the channel is made,
+    // and then has the host's mode again. A stream, however, follows its own mode while it plays, and gets the host's
+    // mode back at its end.
     ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority, ZIRK::Channel **channel) override
     {
         ZIRK_MODE mode;
@@ -320,7 +322,7 @@ public:
         const ZIRK_MODE hostMode = mode | (mode & kLoopModes ? 0 : ZIRK_LOOP_OFF);
         if (!(mode & ZIRK_CREATESTREAM))
             ZIRK_TRY(mSubsound->setMode(hostMode));
-        else if (!mStreamMode) // else it plays once more
+        else if (!mStreamMode) // else it is known, as the sound plays once more
             mStreamMode = hostMode;
         ZIRK_TRY(mSubsound->setDefaults(frequency, hostPriority));
         return result;
@@ -340,7 +342,7 @@ private:
     ZIRK::Sound *const mParentSound;
     const int mSubsoundIndex;
     ZIRK::Sound *mSubsound;
-    ZIRK_MODE mStreamMode = 0; // that the host has given it
+    ZIRK_MODE mStreamMode = 0; // the host's mode
 };
 
 // --- An effect that makes its own sound

@@ -1,5 +1,5 @@
-// What an instrument plays: a waveform in memory, a stream, a sound of the host, an effect. Each instrument has one of
-// its own for as long as it plays; sample data behind it are shared.
+// What an instrument plays: a waveform in memory, a stream, a programmer sound, an effect. Each instrument has a
+// resource of its own for as long as it plays. The sample data behind it are shared.
 #pragma once
 #include "model/waveform.h"
 #include "playback/clock.h"
@@ -24,7 +24,7 @@ struct ResourceInfo
 class PlayedResource
 {
 public:
-    // As the log numbers them.
+    // The log prints these numbers.
     enum class Type : uint8_t
     {
         Effect,
@@ -37,23 +37,23 @@ public:
     explicit PlayedResource(Type type) : mType(type) {}
     virtual ~PlayedResource() = default;
 
-    // The sound will begin there. `bank`: from which the event came. Once more when that has failed, or to play it
-    // again.
+    // Starts to load the sound, which will begin at this offset. `bank`: the one that the event came from. Called again
+    // after a failure, or to play the sound once more.
     virtual ZIRK_RESULT beginLoad(Ticks, BankTag) { return ZIRK_OK; }
-    // After a failure it never will be, unless another attempt may help.
+    // Fails if the sound can't be played. Another beginLoad may help if mayComeLater is true.
     virtual ZIRK_RESULT isReady(bool *ready) = 0;
     virtual void waitUntilReady() {}
     virtual bool mayComeLater() const { return false; }
-    // False once its bank has gone and has taken the data along.
+    // False once the data were unloaded with their bank.
     virtual bool isDataAvailable() const { return true; }
     virtual ZIRK_RESULT getInfo(ResourceInfo *info) = 0;
-    // A paused channel.
+    // Starts a paused channel.
     virtual ZIRK_RESULT play(ZIRK::System &system, ZIRK::ChannelGroup *group, int priority,
                              ZIRK::Channel **channel) = 0;
-    // Does it come to an end by itself? An effect seldom does, and when, nobody knows before.
+    // Whether the sound ends by itself. An effect seldom does, and nobody knows before when it will.
     virtual bool isFinite() const { return true; }
     virtual bool hasEnded() const { return false; } // for effects, whose channels play on
-    // Whether it is a sound of the host that goes on reading there: in the memory of a bank.
+    // Whether this is a programmer sound that still reads from that memory, which belongs to a bank.
     virtual bool playsFrom(const void *) const { return false; }
     virtual ZIRK_GUID id() const { return {}; }                 // of the waveform
     virtual const void *memoryOwner() const { return nullptr; } // to whom its sample data are charged
@@ -64,11 +64,11 @@ public:
 // ZIRK_ERR_NOT_FOUND when no bank has the waveform.
 ZIRK_RESULT createWaveformResource(PlaybackCore &core, const Ref<WaveformResourceModel> &waveform,
                                    Owned<PlayedResource> *resource);
-// None, without an error, when the host has no sound for it.
+// `resource` stays null, without an error, when the host has no sound.
 ZIRK_RESULT createProgrammerResource(const ProgrammerInstrumentModel &instrument, PlayingEvent &event,
                                      Owned<PlayedResource> *resource);
 Owned<PlayedResource> createEffectResource(Owned<EffectInstance> effect);
 
-// For events that load their samples ahead, with a reference that the caller gives back.
+// For events that load their sample data ahead. The caller has to give the reference back.
 ZIRK_RESULT loadSampleData(PlaybackCore &core, WaveformResourceModel &waveform, BankTag bank,
                            class SampleReference **sample);
