@@ -26,7 +26,7 @@ void ModulatorManager::postpone(ClockTime time)
     mGlobalStart = toGlobal(time);
 }
 
-// One that is planned may come earlier, never later.
+// A release that is planned may move forward to an earlier clock, never to a later one.
 void ModulatorManager::beginRelease(ClockTime time)
 {
     if (mState >= State::Releasing && (isStopReached() || time >= mStop))
@@ -79,7 +79,7 @@ void ModulatorManager::advance(ClockTime time)
         mGlobalStop = toGlobal(mStop);
 }
 
-// Both clocks have moved on by the last pass; a moment within it lies as far into one as into the other.
+// Converts the owner's clock to the global one. Both have moved on with the last pass, and are interpolated within it.
 ClockTime ModulatorManager::toGlobal(ClockTime time) const
 {
     if (!mGlobal)

@@ -7,8 +7,8 @@
 class ModulatorInstance;
 class PlayingEvent;
 
-// Every event and every instrument has one, and the runtime has one for what belongs to no event: its clock is the
-// global one, by which modulators may run that are to go on evenly wherever they play.
+// Each event and each instrument has a manager for its modulators. The runtime has one for objects that belong to no
+// event. Its clock is the global one: modulators may run by that, to go on evenly wherever they play.
 class ModulatorManager
 {
 public:
@@ -22,25 +22,26 @@ public:
 
     ModulatorManager(uint32_t sampleRate, const ModulatorManager *global) : mRate(sampleRate), mGlobal(global) {}
 
-    // With `deliver` the owner gets all values at once, else it asks for them itself.
+    // With `deliver` the owner gets all values at once. Else it has to ask for them.
     ZIRK_RESULT start(ClockTime time, bool deliver);
-    void postpone(ClockTime time); // what they move is first heard then; so long they keep what they begin with
-    ZIRK_RESULT triggerRelease(ClockTime time); // those without a release go on
+    // The sound begins only then; until that time modulators keep their first values.
+    void postpone(ClockTime time);
+    ZIRK_RESULT triggerRelease(ClockTime time); // modulators without a release go on
     ZIRK_RESULT stop(ClockTime time);
-    bool forgetStop(ClockTime time); // that is to come behind it; false where there is none
-    // Once for each pass, that of the global clock first.
+    bool forgetStop(ClockTime time); // takes a stop behind that clock back; false if there is none
+    // Called once in each pass, for the global clock first.
     void advance(ClockTime time);
 
     bool allModulatorsFinished() const;
     bool anyModulatorHasRelease() const;
     State state() const { return mState; }
 
-    // In seconds, by the owner's clock or the global one. Events play for weeks: a float would count those in steps.
+    // In seconds, by the owner's clock or the global one. Double, as events may play for weeks.
     float deltaTime(bool global) const; // of the last pass
     double elapsedTime(bool global) const;
     double stopTimeElapsed(bool global) const; // from the start to the stop
     bool isStopReached() const { return mState >= State::Releasing && mStop <= mCurrent; }
-    bool hasStopped() const { return mState == State::Stopped && isStopReached(); } // all, with a release or without
+    bool hasStopped() const { return mState == State::Stopped && isStopReached(); } // modulators without a release, too
 
     IntrusiveList<ModulatorInstance> mModulators;
 
@@ -57,13 +58,13 @@ private:
     ClockTime mGlobalStart = 0, mGlobalStop = 0;
 };
 
-// What the kinds need of their surroundings.
+// What modulators of all kinds need.
 struct ModulatorContext
 {
     PlaybackCore &core;
     InstanceFactory &factory;
     ModulatorManager &manager;
-    PlayingEvent *event; // null for what belongs to none
+    PlayingEvent *event; // null for objects that belong to no event
     PlaybackProperty &property;
 };
 
@@ -93,10 +94,10 @@ public:
 protected:
     // Advances what depends on time.
     virtual ZIRK_RESULT basicUpdate() = 0;
-    // Its own properties, besides the amount.
+    // Delivers the properties that this kind of modulator has.
     virtual ZIRK_RESULT createProperties() = 0;
     ZIRK_RESULT createAmount();
-    // An amount that was given in the units that the author saw comes in those of the property.
+    // Converts an amount from the units that the author saw to those of the property.
     float unmapped(float value) const;
     ZIRK_RESULT setValue(float value);
 
@@ -110,5 +111,5 @@ protected:
     float mValue = 0;
 };
 
-// Null for a kind that nobody knows.
+// Null for an unknown kind.
 Owned<ModulatorInstance> makeModulator(const ModulatorContext &context, const ModulatorModel &model);

@@ -29,7 +29,7 @@ ZIRK_RESULT AHDSRModulatorInstance::onPropertyChangedFloat(uint32_t index, Clock
 ZIRK_RESULT AHDSRModulatorInstance::start()
 {
     mState = State::Idle;
-    ZIRK_TRY(resetProperty(PropertyIndex::FirstTime)); // what moves the attack has just begun
+    ZIRK_TRY(resetProperty(PropertyIndex::FirstTime)); // modulators of the attack time have just started
     mOrigin = elapsedTime();
     mTime = 0;
     mSegment = {Segment::Attack, 0, mTimes[Attack]};

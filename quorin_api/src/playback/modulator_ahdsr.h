@@ -39,7 +39,7 @@ private:
         Releasing
     };
     static constexpr float kNoRelease = -1;
-    // What plays now. Once entered, it keeps its start and its duration, whatever becomes of the times.
+    // The segment that plays now. It keeps its start and its duration, even if the times change meanwhile.
     struct Segment
     {
         enum Kind : uint8_t
@@ -58,7 +58,7 @@ private:
     ZIRK_RESULT createProperties() override;
     ZIRK_RESULT basicUpdate() override;
     ZIRK_RESULT refresh();
-    // Enters the segments that begin until then.
+    // The level at that time. Moves `segment` on to the one that plays then.
     float levelAt(double time, Segment &segment) const;
     const AHDSRModulatorModel &shape() const { return modulatorAs<AHDSRModulatorModel>(mModel); }
 
@@ -67,6 +67,6 @@ private:
     State mState = State::Idle;
     Segment mSegment;
     float mReleased = 0; // the level at which the release began
-    double mOrigin = 0;  // what had elapsed at the start
-    double mTime = 0;    // since then
+    double mOrigin = 0;  // time of the owner at which the envelope started
+    double mTime = 0;    // since the envelope started
 };

@@ -75,11 +75,12 @@ float LFOModulatorInstance::phase() const
 ZIRK_RESULT LFOModulatorInstance::start()
 {
     mIsRunning = false;
-    ZIRK_TRY(resetProperty(PropertyIndex::Phase)); // what moves it has just begun
+    ZIRK_TRY(resetProperty(PropertyIndex::Phase)); // modulators of the phase have just started
     mPhase = double(mInitialPhase) / 360;
     if (isTempoSynced() && mContext.event)
     {
-        const TimelinePoint *start = mContext.property.owner().automationContext(); // of an instrument, planned ahead
+        // For instruments, which are planned ahead.
+        const TimelinePoint *start = mContext.property.owner().automationContext();
         const Ticks position = start ? start->position : mContext.event->timelinePosition();
         mPhase += cyclesPerSecond() * position / kTicksPerSecond;
     }
@@ -94,14 +95,16 @@ ZIRK_RESULT LFOModulatorInstance::start()
 
 ZIRK_RESULT LFOModulatorInstance::basicUpdate()
 {
-    mIsRunning &= !mContext.manager.hasStopped(); // which may have been planned ahead; it rests where it is by then
+    // A stop may be planned ahead; when it comes, the oscillator stays where it is.
+    mIsRunning &= !mContext.manager.hasStopped();
     const double time = elapsedTime();
     mPhase = std::fmod(mPhase + cyclesPerSecond() * (time - mLastTime), 1);
     mLastTime = time;
     return refresh();
 }
 
-// A new value for each half of a cycle. The way from one to the next begins in the very pass in which they change.
+// Noise has a new value for each half of a cycle, and begins to move towards the next one in the very pass in which
+// they change.
 float LFOModulatorInstance::sampleNoise()
 {
     const double place = mPhase * 2, half = std::floor(place);

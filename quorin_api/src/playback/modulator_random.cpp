@@ -23,7 +23,7 @@ ZIRK_RESULT RandomModulatorInstance::onPropertyChangedFloat(uint32_t index, Cloc
     {
         mLow = -amount / 2;
         mHigh = amount / 2;
-        // Whole numbers are rounded down: so that each is as likely as the others, the range is one wider.
+        // Discrete values are rounded down, so the range is one wider: otherwise not all would be equally likely.
         const MappingModel *mapping = mContext.property.mapping();
         const float range = mapping ? mapping->outputRange() : 0;
         if (mContext.property.isDiscrete() && range > 0)
@@ -38,7 +38,7 @@ ZIRK_RESULT RandomModulatorInstance::refresh()
         return ZIRK_OK;
     if (mContext.property.propertyModel().mIndex != PropertyIndex::Elevation)
         return setValue(mLow + (mHigh - mLow) * mDrawn);
-    // Evenly over a sphere: as likely at each height, not at each angle. 100 stand for half a turn.
+    // Distributed evenly over a sphere: all heights are equally likely, not all angles. 100 stands for half a turn.
     constexpr float kScale = 0.03141593f;
     const float low = std::sin(mLow * kScale), high = std::sin(mHigh * kScale);
     return setValue(std::asin(low + (high - low) * mDrawn) / kScale);

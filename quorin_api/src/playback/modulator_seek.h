@@ -24,7 +24,8 @@ private:
 
     float mUpSpeed = 0, mDownSpeed = 0; // a second; 0: at once
     double mLastUpdate = kNever;
-    // Where it is on its way, in the mapping's input: a value may be too coarse for the step of one pass.
+    // Present position, in the units of the mapping's input. Kept apart, as the value may be too coarse for the step of
+    // one pass.
     double mPosition = 0;
     bool mIsOnItsWay = false;
 };

@@ -43,7 +43,7 @@ ZIRK_RESULT LevelFollower::refresh()
     return setValue(mBase + mPosition * (mTarget - mBase));
 }
 
-// On a line that takes the whole attack or release, wherever it leads.
+// Moves on a straight line that takes the whole attack or release time, however far the target is.
 void LevelFollower::moveTowards(float target, float milliseconds)
 {
     if (target > mPosition)
@@ -72,7 +72,7 @@ ZIRK_RESULT SideChainModulatorInstance::measure(float &position)
         const auto *sideChain = static_cast<const SideChainEffectInstance *>(effect);
         if (!sideChain->sideChainModel().mModulators.contains(mModel.mID) || sideChain->isOff())
             continue;
-        // One of an old bank may have begun to play before the bank with its first modulator came.
+        // Also done here, as the side chain may have started before the bank with its first modulator was loaded.
         ZIRK_TRY(effect->setMetering(EffectInstance::Modulators, EffectInstance::Modulators));
         ZIRK_DSP_METERING_INFO levels = {};
         if (sideChain->dsp()->getMeteringInfo(nullptr, &levels) != ZIRK_OK || levels.numsamples == 0)

@@ -1,5 +1,5 @@
-// Follows what side chains hear: their level, or a figure of their spectrum. Which ones they are stands in their
-// models; they are looked up among the effects of the event or the mixer each time, as they come and go.
+// Modulators that follow the level or the spectrum of side chains. The model of a side chain lists its modulators. They
+// look it up among the effects of the event or the mixer each time, as effects come and go.
 #pragma once
 #include "playback/modulator.h"
 
@@ -16,8 +16,8 @@ public:
     ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) override;
 
 protected:
-    // Where the signal lies: 0 at the model's minimum, 1 at its maximum. `position` is where the output is, for those
-    // that hear nothing.
+    // Measures the signal: 0 at the model's minimum, 1 at its maximum. `position` comes with the present output, and
+    // keeps that if there is no signal.
     virtual ZIRK_RESULT measure(float &position) = 0;
     const DynamicArray<EffectInstance *> &effects() const;
 

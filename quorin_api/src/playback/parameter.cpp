@@ -41,7 +41,7 @@ ModulatorManager &ParameterInstance::modulatorManager()
 
 // --- Values.
 
-// What a host sets in a callback that this leads to is newer, and holds.
+// If the host sets the value in a callback that this leads to, his value is newer, and holds.
 ZIRK_RESULT ParameterInstance::setValue(bool resetSeek, float value)
 {
     mSetValue = value;
@@ -72,7 +72,7 @@ ZIRK_RESULT ParameterInstance::onPropertyChangedFloat(uint32_t index, ClockTime,
     mEffective = mModel.mFlags & ParameterModel::Discrete ? std::min(mModel.mMaximum, std::floor(value)) : value;
     if (mEffective == before)
         return ZIRK_OK;
-    FirstFailure result; // what one of them hears may end others, or change the value again
+    FirstFailure result; // an observer may destroy others, or change the value again
     mObservers.each([&](ParameterObserver *each)
                     { result.note(each->onParameterValueChanged(*this, before, mEffective)); });
     return result;
@@ -84,7 +84,7 @@ ZIRK_RESULT ParameterInstance::setState(State state)
         return ZIRK_OK;
     if (mState == State::Inactive)
     {
-        // A held value is passed on once more before it holds.
+        // A value that is held while active is delivered once more before that.
         mResidual = 0;
         if (PlaybackProperty *property = findProperty(PropertyIndex::Value);
             property && mModel.mFlags & ParameterModel::HeldWhileActive)
@@ -104,7 +104,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     const double step = double(mModel.mVelocity) * elapsedSeconds;
     if (!(step > 0 && mValue < mModel.mMaximum) && !(step < 0 && mValue > mModel.mMinimum))
         return ZIRK_OK;
-    // What the value can't show yet counts in later passes.
+    // Movement that is too small to show in the value counts in later passes.
     const bool isDiscrete = mModel.mFlags & ParameterModel::Discrete;
     mResidual += step;
     const float next = isDiscrete ? mValue + float(std::trunc(mResidual)) : float(mValue + mResidual);
@@ -112,7 +112,7 @@ ZIRK_RESULT ParameterInstance::update(float elapsedSeconds)
     return isHeld() ? ZIRK_OK : store(true, mModel.clampValue(next));
 }
 
-// --- Values that follow the game's world.
+// --- Built-in parameters, which follow the 3D world.
 
 ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, float minimumDistance,
                                                   float maximumDistance)
@@ -123,7 +123,7 @@ ZIRK_RESULT ParameterInstance::updateBuiltInValue(const Event3DState &place, flo
     return std::exchange(mValue, value) == value ? ZIRK_OK : notifyValueChanged();
 }
 
-// Of all kinds this one alone needs no event. The first listener is the one that it is about.
+// The listener's heading is the only built-in kind that needs no event. It is that of the first listener.
 ZIRK_RESULT ParameterInstance::followListener()
 {
     if (mModel.mKind != ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING)

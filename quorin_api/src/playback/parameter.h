@@ -12,7 +12,7 @@ class ParameterLayoutInstance;
 struct InController;
 struct InParameter;
 
-// Hears of every change. An observer that goes leaves its parameter by itself.
+// Receives every change of a parameter. An observer that is destroyed leaves the parameter's list by itself.
 class ParameterObserver : public ListNode<ParameterObserver>
 {
 public:
@@ -22,19 +22,17 @@ protected:
     ~ParameterObserver() = default;
 };
 
-class ParameterInstance final : public PlaybackPropertyOwner,
-                                public ListNode<ParameterInstance>,
-                                public SparseItem
+class ParameterInstance final : public PlaybackPropertyOwner, public ListNode<ParameterInstance>, public SparseItem
 {
 public:
     enum class State : uint8_t
     {
         Inactive,
         Starting,
-        Active // it moves by itself, and held values hold
+        Active // the value may move by itself, or is fixed if it is HeldWhileActive
     };
 
-    // Without an event it is global.
+    // `event`: null for global parameters.
     ParameterInstance(PlaybackCore &core, const ParameterModel &model, InstanceFactory &factory, PlayingEvent *event);
     ~ParameterInstance() override;
 
@@ -43,21 +41,22 @@ public:
     float value() const { return mValue; }              // as it was set
     float effectiveValue() const { return mEffective; } // what curves and modulators make of it
 
-    // `resetSeek`: it jumps there, however slowly it would move.
+    // `resetSeek`: the value jumps, even if its speed is limited.
     ZIRK_RESULT setValue(bool resetSeek, float value);
-    // Before its event begins: wherever it has moved by itself, or what was set while it was held.
+    // Called before the event begins. Undoes what the value has moved by itself, and applies what was set while it was
+    // held.
     ZIRK_RESULT returnToSetValue() { return mModel.isBuiltInKind() ? ZIRK_OK : setValue(true, mSetValue); }
     ZIRK_RESULT setState(State state);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
     ZIRK_RESULT update(float elapsedSeconds);
     ZIRK_RESULT updateBuiltInValue(const Event3DState &place, float minimumDistance, float maximumDistance);
-    // Of a global one, which no event tells where it is.
+    // For global parameters, which no event updates.
     ZIRK_RESULT followListener();
 
     ZIRK_RESULT addObserver(ParameterObserver &observer) { return mObservers.pushBack(&observer); }
-    void addLayout(ParameterLayoutInstance &layout); // which has it, also while it doesn't play
+    void addLayout(ParameterLayoutInstance &layout); // the layout belongs to the parameter even while it doesn't play
     bool isUsed() const { return !mLayouts.isEmpty(); }
-    // Follows a parameter of the event that this one is nested in.
+    // Follows a parameter of the parent event.
     ZIRK_RESULT setLinkedParent(ParameterInstance &parent);
     void clearLinkedParent();
     bool isLinked() const { return mLinkedParent; }
@@ -86,9 +85,9 @@ private:
     InstanceFactory &mFactory;
     PlayingEvent *const mEvent;
     float mSetValue;
-    Relaxed<float> mValue; // the host may ask
+    Relaxed<float> mValue; // read by the host's threads
     Relaxed<float> mEffective;
-    double mResidual = 0; // of a value that moves by itself
+    double mResidual = 0; // movement that is too small to show in the value yet
     State mState = State::Inactive;
     ParameterInstance *mLinkedParent = nullptr;
     SparseArray<ParameterInstance> mLinkedChildren;
@@ -105,18 +104,19 @@ public:
     ~ParameterLayoutInstance();
 
     const ParameterLayoutModel &layoutModel() const { return mModel; }
-    // Null once the bank that brought it has gone; the event plays on without it.
+    // Null once the bank of the parameter was unloaded; the event plays on without it.
     ParameterInstance *parameter() const { return mParameter; }
     ZIRK_RESULT addController(Owned<ControllerInstance> controller);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, InstanceFactory &factory);
 
-    // In this order when an event starts: the curves get the value, then instruments whose conditions ask for it begin.
+    // In this order when an event starts: the curves get the value, then the instruments begin whose conditions are
+    // met.
     ZIRK_RESULT refreshControllers();
     ZIRK_RESULT updateControllers();
     ZIRK_RESULT start(bool reevaluate);
     void stop();
-    void attachParameter(ParameterInstance &parameter); // which has come again
-    void forgetParameter();                             // it goes
+    void attachParameter(ParameterInstance &parameter); // at creation, or when the parameter was loaded again
+    void forgetParameter();                             // the parameter is being destroyed
 
     ZIRK_RESULT onParameterValueChanged(ParameterInstance &parameter, float oldValue, float newValue) override;
 

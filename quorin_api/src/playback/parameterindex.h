@@ -1,4 +1,4 @@
-// Finds the parameters of the whole runtime by what a host calls them, in a time that hardly grows with their number.
+// Finds global parameters by their ID or name, in a time that hardly grows with their number.
 #pragma once
 #include "container/map.h"
 #include "playback/parameter.h"
@@ -30,7 +30,7 @@ public:
 
     ParameterInstance *find(const ZIRK_GUID &model) const { return mByID.get(keyOf(model)); }
     ParameterInstance *find(ParameterModel::PublicID id) const { return mByID.get(keyOf(id)); }
-    // Upper and lower case are alike. Of several the one that came first.
+    // Ignores the case. If several have the same name, the one that was added first is found.
     ParameterInstance *find(const char *name) const
     {
         ParameterInstance *const *place = placeOf(name, false);
@@ -48,6 +48,6 @@ private:
                                     { return ZIRK_stricmp(nameOf(each), name) < int(isBehindEqualOnes); });
     }
 
-    Map<uint64_t, ParameterInstance *> mByID; // the public one
+    Map<uint64_t, ParameterInstance *> mByID; // by the public ID
     DynamicArray<ParameterInstance *> mByName;
 };

@@ -128,8 +128,8 @@ bool PlaybackProperty::hasActiveInputs() const
     return false;
 }
 
-// Whether the owner need not hear of a value: it has it, nothing asks for a certain moment, and others keep it up to
-// date.
+// Whether a value need not be delivered: the owner has it, the change is not bound to a clock, and curves, modulators
+// or snapshots will deliver all later changes.
 bool PlaybackProperty::isKnown(float value, float known, ClockTime time) const
 {
     return value == known && mIsDelivered && time == 0 && (mOwner.isSnapshotTarget() || hasActiveInputs());
@@ -239,7 +239,7 @@ ZIRK_RESULT PlaybackProperty::setValue(float value, ClockTime time)
     return mOwner.onPropertyChangedFloat(mModel->mIndex, time, value);
 }
 
-// --- Modulation. It counts in percent of the mapping's input where there is one.
+// --- Modulation. Values are in percent of the mapping's input range, if there is a mapping.
 
 ModulationAccumulator::ModulationAccumulator(const PropertyModel &model, const MappingModel *mapping, float value)
     : mModel(model), mMapping(mapping)

@@ -2,8 +2,8 @@
 //
 //     authored value -> curves -> modulators -> snapshots -> onPropertyChangedFloat
 //
-// An owner has a PlaybackProperty for each one that its model lets something move. All others keep their authored
-// value, which `resetProperty` delivers.
+// An owner has a PlaybackProperty only for those properties that its model lets something move. All others keep their
+// authored value, which `resetProperty` delivers.
 #pragma once
 #include "container/array.h"
 #include "container/intrusivelist.h"
@@ -26,19 +26,19 @@ class PlaybackProperty;
 class SnapshotManager;
 class TransitionRegion;
 
-// Which of its lists an element is in.
+// Tags of IntrusiveList: they say which of its lists an element is in.
 struct InDistributor;
 struct InModulatedProperties;
 struct InProperty;
 struct InSnapshots;
 
-// A moment on a timeline, as curves want to know it.
+// A position on a timeline, with all that curves need to know of it.
 struct TimelinePoint
 {
-    const TransitionRegion *region = nullptr; // whose transition plays, or null
+    const TransitionRegion *region = nullptr; // the region whose transition plays, or null
     Ticks transitionPosition = 0;
-    Ticks destination = 0; // on the timeline proper, where the transition will have ended
-    Ticks position = 0;    // on the timeline proper
+    Ticks destination = 0; // position on the timeline itself where the transition will end
+    Ticks position = 0;    // on the timeline itself
 
     bool operator==(const TimelinePoint &) const = default;
 };
@@ -51,51 +51,52 @@ public:
     PlaybackPropertyOwner(const PlaybackPropertyOwner &) = delete;
 
     virtual const PropertyOwner *model() const = 0;
-    // While it runs, its modulators advance with each pass. Else they are asked once.
+    // While this is true, the owner's modulators advance with each pass. Else they are evaluated once.
     virtual bool isActive() const = 0;
-    // Takes a value, in the units of the model. `time` is the clock at which it is to be heard, 0 at once.
+    // Receives a value, in the units of the model. `time`: the clock at which the change is to be heard; 0: at once.
     virtual ZIRK_RESULT onPropertyChangedFloat(uint32_t index, ClockTime time, float value) = 0;
-    // Those that belong to its event, or to the runtime.
+    // Those of the owner's event or instrument, or of the runtime.
     virtual InstanceFactory &instanceFactory() = 0;
     virtual ModulatorManager &modulatorManager() = 0;
 
     virtual bool isPropertyDiscrete(const PlaybackProperty &) const { return false; }
-    // Where a value that will move slowly begins. One that follows another, which may be on its way, begins beside it.
+    // Where a value with a limited speed begins. A linked value begins at that of its parent, which may still be
+    // moving.
     virtual float seekOrigin(float target) const { return target; }
     virtual float defaultValue(uint32_t index) const;
-    // The moment for which timeline curves are read; null: where the timeline is now.
+    // The position for which curves of the timeline are read; null: where the timeline is now.
     virtual const TimelinePoint *automationContext() const { return nullptr; }
     virtual bool isSnapshotTarget() const { return false; }
     virtual ZIRK_RESULT addProperty(Owned<PlaybackProperty> property);
 
     PlaybackProperty *findProperty(uint32_t index) const;
-    // Delivers what the property is now: at the start of things, and when the model has changed.
+    // Delivers the present value to the owner: when that starts, and when the model has changed.
     ZIRK_RESULT resetProperty(uint32_t index);
     ZIRK_RESULT resetProperties(std::initializer_list<uint32_t> indices); // the first failure is the result
-    ZIRK_RESULT reapplyProperty(uint32_t index);                          // even when the owner has it already
-    // Before the owner's own members go: properties ask it for its model to the end.
+    ZIRK_RESULT reapplyProperty(uint32_t index);                          // also if the owner has the value already
+    // For destructors of owners, as properties need the owner's model to the end.
     void releaseProperties() { mProperties.clear(); }
 
     LocalArray<Owned<PlaybackProperty>, 2> mProperties;
 };
 
-// What a property asks of each of its modulators.
+// What a property needs of each of its modulators.
 class PropertyModulator : public ListNode<PropertyModulator, InProperty>
 {
 public:
     virtual ~PropertyModulator() = default;
     virtual const ModulatorModel &modulatorModel() const = 0;
-    // Starts anew from the present value: somebody has set it by hand.
+    // Takes the next value at once, as it has been set by hand.
     virtual void reset() {}
-    // The property was at rest, and will be asked again from now on.
+    // The property was at rest, and will be updated in each pass from now on.
     virtual void prepare() {}
-    // Advances, and adds what it has to say.
+    // Advances the modulator, and adds its value.
     virtual ZIRK_RESULT update(ModulationAccumulator &accumulator) = 0;
     virtual bool isStillActive(float) { return true; }
     virtual ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup) = 0;
 };
 
-// What the modulators of one property add up to.
+// The sum of all modulators of one property.
 class ModulationAccumulator
 {
 public:
@@ -103,7 +104,7 @@ public:
     // An envelope scales the property where curves scale it, too.
     void add(bool isEnvelope, float value);
     float result() const;
-    void restart(float value); // from here on only this and what comes after it counts
+    void restart(float value); // discards what was added before
 
 private:
     const PropertyModel &mModel;
@@ -112,14 +113,14 @@ private:
     float mScale = 1;
 };
 
-// Snapshots of one priority that are averaged, while they are gathered for a property.
+// Snapshots of one priority, which are averaged. Used while a property collects its snapshots.
 struct SnapshotGroup
 {
     uint32_t priority = 0;
     bool scales = false;
     float sum = 0;
-    float weight = 0;    // 0: nothing is open
-    float intensity = 0; // the largest of them, percent
+    float weight = 0;    // 0: no group is open
+    float intensity = 0; // the largest in the group, percent
 };
 
 class PlaybackProperty : public ListNode<PlaybackProperty, InDistributor>,
@@ -134,29 +135,29 @@ public:
     PlaybackPropertyOwner &owner() const { return mOwner; }
     const PropertyModel &propertyModel() const { return *mModel; }
     const MappingModel *mapping() const { return mMapping; }
-    float value() const { return mValue; } // as the owner has it
+    float value() const { return mValue; } // as the owner has received it
     bool isDiscrete() const { return mExists && mOwner.isPropertyDiscrete(*this); }
     bool hasModulators() const { return !mModulators.isEmpty(); }
-    // Does anything but the author's value count now?
+    // Whether anything moves the property away from the author's value.
     bool isMoved() const { return hasActiveInputs() || (mIsAddedForSnapshots && mValue != mUnsnapshottedValue); }
     bool isBeingModulated() const { return IntrusiveList<PlaybackProperty, InModulatedProperties>::isLinked(this); }
 
-    // For the factory, when a live update has changed them.
+    // Called by the factory after a live update.
     void setModel(const PropertyModel &model, const MappingModel *mapping);
     IntrusiveList<PropertyModulator, InProperty> &modulators() { return mModulators; }
 
     ZIRK_RESULT addModulator(Owned<PropertyModulator> modulator);
     void setAutomationDistributor(AutomationDistributor *distributor);
     ZIRK_RESULT updateAutomation(ClockTime time);
-    // What its curves say at some place of the timeline, or without one where it is now.
+    // The value that the curves have at some position of the timeline; null: where that is now.
     ZIRK_RESULT automationAt(const TimelinePoint *place, float *value) const;
-    // Once for each pass while modulators move it; `stillActive` says whether they will.
+    // Called once in each pass while modulators move the property. `stillActive`: whether they go on.
     ZIRK_RESULT applyModulators(ClockTime time, bool *stillActive);
     ZIRK_RESULT scheduleModulationUpdate();
     ZIRK_RESULT refresh();            // all steps, at once
-    ZIRK_RESULT deliverUnmodulated(); // until its modulators are asked again
+    ZIRK_RESULT deliverUnmodulated(); // without modulators, until they are updated again
     void forgetDelivery() { mIsDelivered = false; }
-    // True when the property has one of that kind.
+    // Returns true if the property has a modulator of that kind.
     bool resetModulatorsOfKind(uint32_t kind);
 
 private:
@@ -176,7 +177,7 @@ private:
     AutomationDistributor *mDistributor = nullptr;
     float mValue = 0;
     float mAutomationValue = 0;
-    const bool mExists; // else its model doesn't know it, and nothing is delivered
+    const bool mExists; // false: the model doesn't know the property, so nothing is delivered
     bool mIsDelivered = false;
 
 public: // for the snapshot manager
@@ -188,9 +189,9 @@ public: // for the snapshot manager
 
 // -80 dB and below are silence, +10 dB is the most.
 float decibelsToLevel(float decibels);
-// Of sums: what is silent, at -80 dB or below, silences all the others.
+// Adds levels. If one is silent, at -80 dB or below, so is the sum.
 float addDecibels(float sum, float decibels);
-// Hosts may set levels whose product no float holds.
+// Clamped, as hosts may set levels whose product is too large for a float.
 inline float multiplyLevels(float a, float b)
 {
     return float(std::clamp(double(a) * double(b), -double(FLT_MAX), double(FLT_MAX)));

@@ -85,7 +85,7 @@ SnapshotManager::Target SnapshotManager::targetOf(const PlaybackProperty &proper
 
 ZIRK_RESULT SnapshotManager::addProperty(PlaybackProperty &property)
 {
-    // A live update takes the unit that was moved away only once there is another one in the new place.
+    // A live update creates the new object before it destroys the old one, which may still be in the map.
     ZIRK_TRY(mTargets.forceInsert(targetOf(property), &property));
     property.mIsAddedForSnapshots = true;
     markPropertyDirty(property);
@@ -199,7 +199,7 @@ void SnapshotManager::reset(PlaybackProperty &property)
     property.mSnapshotGroup = {};
 }
 
-// A value that moves towards `target` by an intensity in percent.
+// Moves the value towards `target`, by an intensity in percent.
 static void approach(PlaybackProperty &property, float target, float percent, bool scales)
 {
     const float amount = percent * 0.01f;

@@ -17,7 +17,7 @@ public:
 
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT setIntensity(float percent); // from the instrument that plays it
+    ZIRK_RESULT setIntensity(float percent); // set by the instrument that plays the event
     const SnapshotModel &snapshotModel() const { return mModel; }
     const PlayingEvent &event() const { return mEvent; }
     float effectiveIntensity() const { return mIntensityProperty * mIntensity * 0.01f; }
@@ -52,7 +52,7 @@ public:
     ZIRK_RESULT createSnapshotInstance(const SnapshotModel &model, PlayingEvent &event,
                                        Owned<SnapshotInstance> *instance);
 
-    // Of what belongs to the mixer. A property that changes gets its snapshots in the next update.
+    // For properties of the mixer. After a change, the next update applies the snapshots.
     ZIRK_RESULT addProperty(PlaybackProperty &property);
     void removeProperty(PlaybackProperty &property);
     void markPropertyDirty(PlaybackProperty &property);

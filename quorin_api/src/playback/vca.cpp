@@ -82,7 +82,7 @@ bool VCAInstance::isControlledBy(const VCAInstance &other) const
 
 ZIRK_RESULT VCAInstance::onPropertyChangedFloat(uint32_t index, ClockTime, float value)
 {
-    if (index == PropertyIndex::Pitch) // it has one, but nothing follows it
+    if (index == PropertyIndex::Pitch) // a VCA has this property, but nothing uses it
         return ZIRK_OK;
     ZIRK_ASSERT_TEXT(index == PropertyIndex::Volume, "false", ZIRK_ERR_INTERNAL_FAULT);
     mAutomationVolume = decibelsToLevel(value);

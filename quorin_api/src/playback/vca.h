@@ -4,7 +4,7 @@
 #include "playback/playbackcore.h"
 #include "playback/property.h"
 
-// The game's side of a VCA.
+// The host's view of a VCA.
 class VCAShadow : public ModelShadow
 {
 public:
@@ -18,7 +18,7 @@ public:
     ~VCAInstance() override;
     ZIRK_RESULT init();
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup);
-    ZIRK_RESULT acquireParents(); // that it lacks, as their bank had not come
+    ZIRK_RESULT acquireParents(); // those whose bank had not been loaded
 
     VCAModel &vcaModel() const { return mModel; }
     float getVolume() const
@@ -26,7 +26,7 @@ public:
         return multiplyLevels(multiplyLevels(mParentGain, mModel.mAPIVolume), mAutomationVolume);
     }
     ZIRK_RESULT updateVolume(); // of all that it controls
-    void letGoOfAll();          // its model goes: buses and VCAs play on without it
+    void letGoOfAll();          // the model is being unloaded: buses and VCAs play on without it
     ZIRK_RESULT addControlledBus(BusInstance &bus);
     void removeControlledBus(BusInstance &bus);
 
@@ -49,7 +49,7 @@ private:
     const HeldModel mHeld{&mModel};
     DynamicArray<BusInstance *> mControlledBuses;
     DynamicArray<VCAInstance *> mControlledVCAs;
-    DynamicArray<VCAInstance *> mControllingVCAs; // it holds a reference to each
+    DynamicArray<VCAInstance *> mControllingVCAs; // this VCA holds a reference to each
     float mParentGain = 1;
     float mAutomationVolume = 1;
 };
