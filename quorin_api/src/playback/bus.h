@@ -43,7 +43,7 @@ public:
     BusInstance *output() const { return mOutput; }
     const DynamicArray<BusInstance *> &inputs() const { return mInputs; }
     ClockTime clock() const { return mClock; }
-    void removeEffect(const EffectModel &model); // which is being unloaded
+    void removeEffect(const EffectModel &model); // the model is being unloaded
     // Connects what was missing until a bank was loaded: the output, VCAs, effects, and the returns of sends.
     ZIRK_RESULT regainParts();
     // This bus or one of those that lead to it; null if none has that ID.

@@ -1,5 +1,5 @@
-// A live update has changed models while they play. They have their new content by now; here everything that plays one
-// of them follows it. What fails is left as it is, and the rest goes on.
+// Live update: models have changed while they play. They have their new content by now; here all that plays follows it.
+// An object that fails stays as it is, and the others go on.
 #include "model/registry.h"
 #include "model/timeline.h"
 #include "playback/bus.h"
@@ -51,7 +51,7 @@ ZIRK_RESULT InstanceFactory::hotswapProperty(PlaybackPropertyOwner &owner, Playb
     return result;
 }
 
-// Those that stay go on where they are.
+// Modulators that the property keeps go on where they are.
 ZIRK_RESULT InstanceFactory::hotswapModulators(PlaybackPropertyOwner &owner, PlaybackProperty &property)
 {
     using Modulators = IntrusiveList<PropertyModulator, InProperty>;
@@ -209,7 +209,7 @@ ZIRK_RESULT VCAInstance::hotswapModels(const HotSwapLookup &lookup)
 
 // --- Buses
 
-// Others may come and go with each.
+// Works on a list of IDs, as each step may create or destroy VCAs.
 template <class Step> ZIRK_RESULT PlaybackCore::eachVCA(Step step)
 {
     FirstFailure result;
@@ -305,7 +305,7 @@ static bool isInCircle(const ModelRegistry &models, BusModel &bus)
     return false;
 }
 
-// What it leads to comes first, which may have changed, too. So no circle appears on the way.
+// The output changes first, as it may lead elsewhere, too. That way no circle appears in between.
 ZIRK_RESULT BusInstance::changeOutput()
 {
     const Ref<BusModel> &id = mModel.mOutput.bus;
@@ -347,7 +347,7 @@ ZIRK_RESULT BusInstance::changeVCAs()
     return result;
 }
 
-// `side`: 1 before the fader, -1 behind it. Units that stay go on as they are, in their new place.
+// `side`: 1 before the fader, -1 behind it. Effects that the bus keeps go on as they are, in their new place.
 ZIRK_RESULT BusInstance::changeEffects(const DynamicArray<Ref<EffectModel>> &models,
                                        const DynamicArray<uint32_t> &modes,
                                        DynamicArray<Owned<EffectInstance>> &effects, int side)
@@ -391,7 +391,7 @@ ZIRK_RESULT BusInstance::changeEffects(const DynamicArray<Ref<EffectModel>> &mod
     effects.clear();
     effects = std::move(now);
 
-    // From the fader outwards, each next to the one before it.
+    // Puts the units in order, from the fader outwards, each next to the one before it.
     for (int i = 0; i < effects.count(); ++i)
     {
         ZIRK::DSP *unit = effects[side > 0 ? effects.count() - 1 - i : i]->dsp();

@@ -1,6 +1,6 @@
-// Makes the small things that what plays is made of: properties with their modulators, parameters, curves. Each event
-// has a factory of its own, and the runtime has one for what belongs to no event. It also keeps the distributors, in
-// which curves and the properties that they move find each other.
+// Creates the parts of playing objects: properties with their modulators, parameters, curves. Each event has a factory
+// of its own, and the runtime has one for objects that belong to no event. The factory also keeps the distributors,
+// which connect curves with the properties that they move.
 #pragma once
 #include "playback/automation.h"
 #include "playback/parameter.h"
@@ -16,18 +16,18 @@ public:
 
     ZIRK_RESULT createPropertyInstances(PlaybackPropertyOwner &owner);
     ZIRK_RESULT createPropertyInstance(PlaybackPropertyOwner &owner, const PropertyModel &property);
-    // After a live update: those that its model has now, and as it has them.
+    // After a live update: the owner's properties follow its model.
     ZIRK_RESULT hotswapProperties(PlaybackPropertyOwner &owner, const HotSwapLookup &lookup);
     ZIRK_RESULT createParameterInstance(const ParameterModel &model, Owned<ParameterInstance> *parameter);
     ZIRK_RESULT createParameterLayoutInstance(const ParameterLayoutModel &model, ParameterInstance &parameter,
                                               Owned<ParameterLayoutInstance> *layout);
-    // None, without an error, when its curve leads to a property of a missing plugin.
+    // `controller` stays null, without an error, when the curve moves a property of a missing plugin.
     ZIRK_RESULT createControllerInstance(const Ref<ControllerModel> &id, Owned<ControllerInstance> *controller);
 
-    // Null, without an error, when its plugin is missing.
+    // `distributor` is null, without an error, when the plugin is missing.
     ZIRK_RESULT getDistributorOf(const ControllerModel &controller, AutomationDistributor **distributor);
 
-    // What curves make of a property of something that doesn't play yet.
+    // The value that curves give to a property of an object that doesn't play yet.
     ZIRK_RESULT calculateAutomationForProperty(const PropertyOwner &owner, uint32_t index, float *value);
 
 private:
@@ -43,5 +43,5 @@ private:
 
     PlaybackCore &mCore;
     PlayingEvent *const mEvent;
-    IntrusiveList<AutomationDistributor, InFactory> mDistributors; // each frees itself when nobody is on it
+    IntrusiveList<AutomationDistributor, InFactory> mDistributors; // each destroys itself when it is empty
 };

@@ -31,7 +31,7 @@ ListenerShares Listeners::getClosestListenerInfo(const Event3DState &event) cons
     for (int i = 0; i < mCount; ++i)
     {
         const ZIRK_VECTOR way = event.attributes.position - mListeners[i].distancePosition();
-        // Places so far out that their square is no number must not upset the order.
+        // The square of a very large distance may be no number, which must not upset the order.
         const float squared = dot(way, way);
         shares.squaredDistances[i] = squared < 3.4e38f ? squared : 3.4e38f;
         int place = i;
@@ -72,7 +72,7 @@ ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place)
     return {std::clamp(place.x, -kFar, kFar), std::clamp(place.y, -kFar, kFar), std::clamp(place.z, -kFar, kFar)};
 }
 
-// Of length 1, however long it was.
+// The same direction, with a length of 1.
 static ZIRK_VECTOR directionOf(const ZIRK_VECTOR &v)
 {
     const float largest = std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)});
@@ -108,7 +108,7 @@ struct Frame
         if (!listener.isPlaced)
             right = {1, 0, 0};
     }
-    // Differences of products, so that what stands in one place is exactly there.
+    // Multiplies before it subtracts, so that two equal positions are exactly 0 apart.
     ZIRK_VECTOR toLocal(const ZIRK_VECTOR &v) const { return {dot(right, v), dot(up, v), dot(forward, v)}; }
 
     ZIRK_VECTOR forward, up, right;

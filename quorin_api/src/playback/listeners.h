@@ -14,7 +14,8 @@ struct PlaybackListener
     bool hasAttenuationPosition = false; // distances count from there, directions from the listener
     float weight = 1;
     bool hasChanged = false; // since the last pass
-    bool isPlaced = false;   // until then x is at the right, whichever way z points
+    // False until the host has placed the listener: until then x points right, whichever way z points.
+    bool isPlaced = false;
 
     const ZIRK_VECTOR &distancePosition() const
     {
@@ -49,7 +50,7 @@ public:
 
     // How much each listener counts for an event: the closest ones first, until nothing is left to share out.
     ListenerShares getClosestListenerInfo(const Event3DState &event) const;
-    // Weighted by these shares.
+    // The distance of all listeners, weighted by these shares.
     float calculateListenerDistance(const Event3DState &event) const;
 
 private:
@@ -57,18 +58,18 @@ private:
     PlaybackListener mListeners[kMaxListeners];
 };
 
-// What a game gives, in a form to calculate with: directions of length 1 at a right angle, as those of a scaled figure
-// mean no more, and places whose distance is a number. `lastUp` decides for who looks along his own `up`.
+// Makes the host's values safe for calculations: directions get length 1 and a right angle, and positions stay in a
+// range where distances are numbers. `lastUp` replaces an `up` that points along `forward`.
 ZIRK_3D_ATTRIBUTES toUsable(const ZIRK_3D_ATTRIBUTES &given, const ZIRK_VECTOR &lastUp);
 ZIRK_VECTOR toUsablePlace(const ZIRK_VECTOR &place);
 
 // Seen from `frame`: x to its right, y up, z ahead. `rightHanded` systems count z backwards.
 ZIRK_VECTOR calculateRelativePosition(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);
-// In the listener's own frame.
+// The same for position, velocity and directions, relative to a listener.
 ZIRK_3D_ATTRIBUTES calculateRelativeAttributes(const PlaybackListener &listener, const ZIRK_3D_ATTRIBUTES &source,
                                                bool rightHanded);
-// As far away as from the listener's attenuation position, in the direction that the listener sees.
+// In the direction from the listener, but as far away as from the listener's attenuation position.
 ZIRK_3D_ATTRIBUTES calculateListenerRelativeAttributes(const PlaybackListener &listener,
                                                        const ZIRK_3D_ATTRIBUTES &source, bool rightHanded);
-// From what `frame` sees back into the world.
+// The way back: from coordinates relative to `frame` to those of the world.
 ZIRK_VECTOR transformPoint(const ZIRK_3D_ATTRIBUTES &frame, const ZIRK_VECTOR &point, bool rightHanded);

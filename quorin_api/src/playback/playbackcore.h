@@ -111,7 +111,7 @@ public:
         mHasLeftOut |= !hasRoom;
         return hasRoom;
     }
-    int mInstrumentCount = 0; // which play now
+    int mInstrumentCount = 0; // instruments that play now
     int mHostEvents = 0;      // instances that the host has made
     struct Work
     {
@@ -119,7 +119,7 @@ public:
         int instrumentStarts = 0;
     };
     Work mWork;
-    bool mHasLeftOut = false; // instruments, since the last pass
+    bool mHasLeftOut = false; // instruments were left out since the last pass
     int mTimelineJumps = 0;   // since the last pass
     int mLostLoops = 0;       // endless loops that have lost their channel to another sound since the last log message
 
