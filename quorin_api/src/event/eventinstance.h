@@ -38,7 +38,7 @@ struct InStarting;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
-                            public EventOwner, // of the events that are nested in it
+                            public EventOwner, // owner of its nested events
                             public SparseItem,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,

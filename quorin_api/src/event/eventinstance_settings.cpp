@@ -260,7 +260,7 @@ static ZIRK_RESULT setPriorityOfAll(ZIRK::ChannelGroup *group, int priority)
     for (int i = 0; i < count; ++i)
     {
         ZIRK::Channel *channel;
-        if (group->getChannel(i, &channel) == ZIRK_OK) // it may have ended
+        if (group->getChannel(i, &channel) == ZIRK_OK) // the channel may have ended
             channel->setPriority(priority);
     }
     return ZIRK_OK;

@@ -32,8 +32,7 @@ ZIRK_RESULT EventInstance::updateStopping()
         const float waited = mSystem.mRate.seconds(clocksBetween(mFadedOutClock, mSystem.mMasterClock));
         if (idle || mMasterTrack->getFinalVolume() == 0)
             setState(State::Finishing);
-        // By then units that are merely silent count as idle.
-        else if (waited >= 12 && !std::exchange(mIsIdleReported, true))
+        else if (waited >= 12 && !std::exchange(mIsIdleReported, true)) // silent units count as idle by then
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "update",
                      "Event %s has waited %.1f seconds for DSP graph to go idle - check for plugins that may be "
                      "keeping it active\n",

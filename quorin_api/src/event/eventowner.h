@@ -25,7 +25,7 @@ protected:
     ~EventOwner() = default;
 };
 
-// The game's side of an event instance. Its figures are read by the host's threads at any time.
+// The host's view of an event instance. His threads may read its figures at any time.
 class EventShadow : public EventOwner
 {
 public:
