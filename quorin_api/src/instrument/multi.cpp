@@ -22,7 +22,7 @@ ZIRK_RESULT MultiInstrumentInstance::startPlaylist(ClockTime start, const Instru
     const PlaylistPlace place = places.get(mModel.mID);
     if (place.entry >= 0 && place.entry < playlist().mEntries.count())
     {
-        // After a halt of the timeline the same entry goes on where it stood; when it comes again it begins anew.
+        // After a halt of the timeline the same entry goes on where it stood. Its next turn begins anew.
         ZIRK_TRY(places.remove(mModel.mID));
         mEntry = place.entry;
         mEntriesLeft = place.entriesLeft;

@@ -122,7 +122,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::startHook(const InstrumentStart &wanted)
     ZIRK_TRY(mGroup->setDelay(start.start, 0, true));
     ZIRK_TRY(mGroup->getDSPClock(&mGroupClock, &mNow));
     ZIRK_TRY(mGroup->setPaused(false));
-    mLocalStop = start.stop ? std::max(toLocal(start.stop), mGroupClock + 1) : 0; // also when it comes late
+    mLocalStop = start.stop ? std::max(toLocal(start.stop), mGroupClock + 1) : 0; // also when the stop comes late
     return startPlaylist(mGroupClock, start);
 }
 
@@ -326,7 +326,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::fadeOut(bool sparesReleases)
         return ZIRK_OK;
     mIsFinished = true;
     cancelFrom(unheardFrom());
-    return mChildren.fadeOut(sparesReleases); // each tells the host of its end
+    return mChildren.fadeOut(sparesReleases); // each entry tells the host of its end
 }
 
 // --- Sound.

@@ -41,7 +41,7 @@ private:
     struct Card
     {
         float weight;   // left in this round
-        float heldBack; // until another one has played
+        float heldBack; // kept back until another entry has played
         bool isSilence;
     };
 

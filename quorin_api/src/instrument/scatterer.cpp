@@ -73,7 +73,7 @@ template <class Add> ZIRK_RESULT ScattererInstrumentInstance::findOnGrid(ClockTi
         if (point >= end || point < from)
             return ZIRK_OK;
         if (timeline.quantizeTime(point + 1, grid) == point + 1)
-            return ZIRK_OK; // a grid without width
+            return ZIRK_OK; // a grid whose points have no distance
         for (mOwed += std::min(mSpawnRate * 0.01, double(kMostAtOnce)); mOwed >= 1; mOwed -= 1)
             add(until - std::min(until, ClockTime(double(end - point) * pace + 0.5)));
         from = point + shortest;
@@ -93,7 +93,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     if (parent <= mProcessed)
         return ZIRK_OK;
 
-    ClockTime latest[kMostSpawns]; // a ring
+    ClockTime latest[kMostSpawns]; // ring buffer of the latest moments
     int found = 0;
     const auto add = [&](ClockTime clock)
     {
@@ -110,7 +110,7 @@ ZIRK_RESULT ScattererInstrumentInstance::scheduleUpTo(ClockTime, ClockTime paren
     FirstFailure first;
     for (int i = std::max(found - kMostSpawns, 0); i < found && !isCountReached(); ++i)
         first.note(spawn(latest[i % kMostSpawns]));
-    // An emptied playlist has come to its end, too.
+    // A playlist without entries is over, too.
     mIsFinished = isCountReached() || first == ZIRK_ERR_NOT_FOUND;
     return first == ZIRK_ERR_NOT_FOUND ? ZIRK_OK : first;
 }

@@ -80,7 +80,7 @@ void SoundInstrumentInstance::setPositioned(bool positioned)
         onPositionedChanged();
 }
 
-// --- Channels.
+// --- Channel layout.
 
 ZIRK_SPEAKERMODE SoundInstrumentInstance::parentSpeakerMode() const
 {

@@ -91,7 +91,7 @@ private:
 
     Owned<PlayedResource> mResource;
     ZIRK::Channel *mChannel = nullptr;
-    bool mIsPlaying = false; // the channel, as the last pass found it
+    bool mIsPlaying = false; // the last pass found the channel playing
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
     // With all offsets. A late start changes them, and an endless loop that leaves its last round has a loop count of

@@ -210,8 +210,8 @@ private:
     struct TransitionStretch // part of a transition in which neither source nor destination jumps
     {
         Ticks length = 0;
-        const TransitionRegion *leadInJump = nullptr;  // which the source takes at the end of the stretch
-        const TransitionRegion *leadOutJump = nullptr; // which the destination takes there
+        const TransitionRegion *leadInJump = nullptr;  // jump of the source at the end of the stretch
+        const TransitionRegion *leadOutJump = nullptr; // jump of the destination there
     };
     ZIRK_RESULT beginTransition(Pass &pass, const Jump &jump, Ticks destination);
     ZIRK_RESULT scheduleTransition(Pass &pass);
@@ -265,7 +265,7 @@ private:
     Ticks mTransitionCursor = 0;
     Relaxed<Ticks> mShownPosition;
 
-    CursorRecord mBase; // which the cursor follows now
+    CursorRecord mBase; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;
     ClockTime mSeekStop = 0;             // until this clock the position before the seek is heard
     DynamicArray<CursorRecord> mRecords; // to come
@@ -275,6 +275,6 @@ private:
     DynamicArray<MarkerRecord> mMarkers; // to come
     Map<ZIRK_GUID, bool> mFailedRolls;   // regions that the cursor is still in
     int mTempoMarker = -1;               // the next beats are those of this one
-    int mKeyOffs = 0;                    // which no halt has used up
+    int mKeyOffs = 0;                    // key-offs that no halt has used up
     TransitionPlan mPlan;                // the transition that is being scheduled
 };
