@@ -403,11 +403,11 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
-    int mLentSounds = 0;
+    int mLentSounds = 0;                    // programmer sounds that the event still has
     ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
-    int mBusy = 0;
+    int mBusy = 0; // number of BusyScopes
     struct SeekInPass
     {
         uint32_t pass;
@@ -435,7 +435,7 @@ private:
     uint32_t mStartPass = 0;           // 0: never started
     uint32_t mKeyOffPass = 0;          // pass of the last key-off
     uint32_t mSampleDataWaitStart = 0; // ms
-    ClockTime mParentClock = 0;
+    ClockTime mParentClock = 0;        // clock of the parent group
     ClockTime mStartClock = 0;
     ClockTime mFadedOutClock = 0;                      // mixer clock at which the fade-out is over
     ClockTime mFadeStopClock = 0, mStopDelayClock = 0; // on the parent's clock; see setDelay

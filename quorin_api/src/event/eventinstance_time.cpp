@@ -123,8 +123,8 @@ bool EventInstance::hasLeft() const
            (mParent && mParent->hasLeft());
 }
 
-// Whether a later event of the same instrument plays already. An event that was cut late may outlast the whole next
-// round of a short loop. That round is left out then, and the one after it begins before this event has ended.
+// Whether a later nested event of the same instrument plays already. An event that was cut late may outlast the whole
+// next round of a short loop. That round is left out then, and the one after it begins before this event has ended.
 bool EventInstance::hasBeenFollowed() const
 {
     bool isLater = false;
@@ -138,8 +138,8 @@ bool EventInstance::hasBeenFollowed() const
     return false;
 }
 
-// The clock of the group around a given one, on which the given group is planned, against the mixer's. Groups further
-// out may still wait for their own start.
+// A group starts and ends by the clock of the group around it. This converts that clock to mixer samples and back.
+// Groups further out may still wait for their own start.
 struct ClockAround
 {
     explicit ClockAround(ZIRK::ChannelGroup *group)
@@ -167,8 +167,8 @@ struct ClockAround
     }
 
     ClockTime now = 0;
-    double waits = 0; // mixer samples until the clock starts to move
-    double speed = 1; // of the clock, against the mixer's
+    double waits = 0; // mixer samples until that clock starts to move
+    double speed = 1; // of that clock, relative to the mixer's
 };
 
 double EventInstance::samplesToStart() const

@@ -134,12 +134,12 @@ public:
     virtual const BusInstance *track() const { return nullptr; } // the track that it plays on, or null
     virtual ZIRK_RESULT set3DAttributes(const ZIRK_3D_ATTRIBUTES &) { return ZIRK_OK; }
     virtual void setPositioned(bool) {}
-    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // that are in use now
+    virtual ZIRK_RESULT collectSampleData(SampleDataSet &) { return ZIRK_OK; } // sample data that are in use now
     virtual bool playsFrom(const void *) const { return false; }               // see PlayedResource
 
     // A transition fades the instruments that it finds playing in one way, and those that start in it in another.
     void enterTransition(ClockTime clock);
-    // Forgets one that was to begin then or later.
+    // Forgets a transition that was to begin at that clock or later.
     void forgetTransition(ClockTime clock) { mIsInTransition &= mTransitionClock < clock; }
     TimelineSlot slot() const { return mIsInTransition ? kLeavingSlot : kMainSlot; }
     bool isTransitionInWindow(ClockTime from, ClockTime to) const;

@@ -26,7 +26,7 @@ ZIRK_RESULT SoundInstrumentInstance::onParameterValueChanged(ParameterInstance &
     return applyPitch();
 }
 
-constexpr ClockTime kMostBetweenPasses = 2048;
+constexpr ClockTime kMostBetweenPasses = 2048; // the longest time that is expected between two passes
 
 // Changes of parameters are timed by the event's clock. The track and the playlist may have pitches, and so clocks of
 // their own.

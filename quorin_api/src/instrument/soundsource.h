@@ -42,7 +42,7 @@ private:
         Waiting, // an endless loop without a channel waits for its return
         Missed   // over before its data were loaded; its playlist goes on from there
     };
-    struct VolumePoint // from the time before there is a channel
+    struct VolumePoint // a volume from before there is a channel
     {
         ClockTime clock;
         float volume;
@@ -94,8 +94,7 @@ private:
     bool mIsPlaying = false; // the last pass found the channel playing
     ResourceInfo mInfo;
     SourceState mSourceState = SourceState::Stopped;
-    // With all offsets. A late start changes them, and an endless loop that leaves its last round has a loop count of
-    // 0.
+    // How the sound begins, with all offsets. A late start changes this, and so does the last round of an endless loop.
     InstrumentStart mBegin;
     bool mHasWaited = false;    // the clock has moved on while the data were loaded
     ClockTime mSoughtClock = 0; // clock at which the channel was sent to its start offset; 0: not yet

@@ -153,6 +153,7 @@ private:
     Jump getNextTransition(const TickWindow &window, const JumpSearch &search);
     int findFiringWindows(const TransitionRegion &region, const TickWindow &window, bool includesStart,
                           TickWindow (&firing)[2]) const;
+    // Whether a region fires, as its probability decides.
     enum class Roll : uint8_t
     {
         Taken,

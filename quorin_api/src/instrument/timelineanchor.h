@@ -1,5 +1,5 @@
-// Converts between positions on a timeline and clocks of the mixer. A tick seldom ends where a sample does, so an
-// anchor keeps the fraction of a sample that is left over. That way rounding errors don't add up, however often a
+// Converts between positions on a timeline, in ticks, and clocks, in samples. A tick seldom ends where a sample does,
+// so an anchor keeps the fraction of a sample that is left over. That way rounding errors don't add up, however often a
 // timeline jumps.
 #pragma once
 #include "playback/clock.h"
