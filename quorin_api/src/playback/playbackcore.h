@@ -115,7 +115,7 @@ public:
     int mHostEvents = 0;      // instances that the host has made
     struct Work
     {
-        int events = 0; // how many are at work; the work of the first one has led to that of the others
+        int events = 0; // number of BusyScopes of all events; the first one resets the next member
         int instrumentStarts = 0;
     };
     Work mWork;
