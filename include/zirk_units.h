@@ -213,7 +213,7 @@ enum
     ZIRK_DSP_TREMOLO_SKEW,      /* where the peak lies in the cycle: -1 to 1, 0 by default */
     ZIRK_DSP_TREMOLO_DUTY,      /* 0 to 1, 0.5 by default: how much of the cycle is on */
     ZIRK_DSP_TREMOLO_SQUARE,    /* how flat the shape is: 0 to 1 (square), 0 by default */
-    ZIRK_DSP_TREMOLO_PHASE,     /* moves to this place in the cycle: 0 to 1, 0 by default */
+    ZIRK_DSP_TREMOLO_PHASE,     /* jumps to this place in the cycle: up to 1; 0 (default) does not jump */
     ZIRK_DSP_TREMOLO_SPREAD,    /* how far the phase differs from speaker to speaker: -1 to 1, 0 by default */
     ZIRK_DSP_TREMOLO_NUM_PARAMETERS
 };
@@ -258,8 +258,8 @@ enum
     ZIRK_DSP_PAN_SURR_EXTENT,     /* how wide the sound is spread: 0 to 360 degrees, 360 by default */
     ZIRK_DSP_PAN_SURR_ROTATION,   /* turns the sound's own channels: -180 to 180 degrees, 0 by default */
     ZIRK_DSP_PAN_SURR_LFE_LEVEL,  /* the level of the low-frequency channel: -80 to 20 dB, 0 by default */
-    /* int, for stereo sound on surround speakers: 0 spreads it over the extent. 1 (default) makes it two points, which
-       only separation and axis move; direction, extent and rotation have no effect. */
+    /* int, for stereo sound and surround output: 0 spreads the sound over the extent. 1 (default) makes it two points,
+       which only separation and axis move; direction, extent and rotation have no effect. */
     ZIRK_DSP_PAN_STEREO_SURROUND_MODE,
     ZIRK_DSP_PAN_SURR_STEREO_SEPARATION, /* the angle between the two points: -180 to 180 degrees, 60 by default */
     ZIRK_DSP_PAN_SURR_STEREO_AXIS,       /* the middle between the two points: -180 to 180 degrees, 0 by default */
@@ -324,8 +324,8 @@ enum
 {
     /* int: 1 (default) measures, 0 pauses. -3 restarts the integrated loudness, -2 the true peak, -1 both. */
     ZIRK_DSP_LOUDNESS_METER_STATE,
-    /* data: 32 floats, how much each channel counts. By default front channels count 1, surround channels 1.41, and the
-       low-frequency channel 0. */
+    /* data: 32 floats, how much each channel counts. By default the first three channels count 1, the fourth (low
+       frequencies) 0, the next four (surround) 1.41, and all others 0. For quad, set your own. */
     ZIRK_DSP_LOUDNESS_METER_WEIGHTS,
     ZIRK_DSP_LOUDNESS_METER_LOUDNESS, /* data, read only: a ZIRK_DSP_LOUDNESS_METER_INFO_TYPE */
     ZIRK_DSP_LOUDNESS_METER_NUM_PARAMETERS
