@@ -39,8 +39,8 @@ typedef struct ZIRK_CODEC_WAVEFORMAT
    each codec state only one callback runs at a time. */
 
 /* Opens a file. Returns ZIRK_ERR_FORMAT if the file has another format; then the engine asks the next codec. Any other
-   failure ends the search. On success, set `waveformat` and `numsubsounds` in the state, unless the codec has a
-   `getwaveformat` callback. `userexinfo` may be null. */
+   failure ends the search. On success, set `numsubsounds` in the state and, unless the codec has a `getwaveformat`
+   callback, `waveformat`. `userexinfo` may be null. */
 typedef ZIRK_RESULT (*ZIRK_CODEC_OPEN_CALLBACK)(ZIRK_CODEC_STATE *codec, ZIRK_MODE usermode,
                                                 ZIRK_CREATESOUNDEXINFO *userexinfo);
 /* Frees what `open` has allocated. It is also called after an `open` that failed; `plugindata` is null then, unless
@@ -86,7 +86,7 @@ typedef struct ZIRK_CODEC_DESCRIPTION
     ZIRK_CODEC_GETWAVEFORMAT_CALLBACK getwaveformat; /* null: the engine reads `waveformat` in the state */
 } ZIRK_CODEC_DESCRIPTION;
 
-/* What the position in `seek` is relative to. */
+/* What the position in `seek` is relative to. With the last two it counts as an int, so it can be negative. */
 typedef enum ZIRK_CODEC_SEEK_METHOD ZIRK_INT32
 {
     ZIRK_CODEC_SEEK_METHOD_SET = 0,     /* the start of the sound's data */

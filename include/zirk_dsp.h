@@ -428,7 +428,8 @@ typedef struct ZIRK_DSP_STATE_FUNCTIONS
        and continues to count when it is played again. */
     ZIRK_RESULT(*getclock)
     (ZIRK_DSP_STATE *state, uint64_t *clock, unsigned int *offset, unsigned int *length);
-    /* Returns where the listeners are. Set `numlisteners` to the size of the `attributes` array before the call. */
+    /* Returns where the listeners are. Set `numlisteners` to the size of the `attributes` array before the call; it
+       receives the number of listeners. */
     ZIRK_RESULT (*getlistenerattributes)(ZIRK_DSP_STATE *state, int *numlisteners, ZIRK_3D_ATTRIBUTES *attributes);
     /* Writes a message to the engine's log; `format` works as in printf. */
     void (*log)(ZIRK_DEBUG_FLAGS level, const char *file, int line, const char *function, const char *format, ...);
