@@ -76,7 +76,7 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
        blocks, at least one. Envelopes advance with the passes: a note with a short attack begins up to one pass
        late. */
     int quorinupdateperiod;
-    /* How many bytes of sample data stay in memory after their last use, in case that they are needed again; 262144 by
+    /* How many bytes of sample data stay in memory after their last use, in case they are needed again; 262144 by
        default. */
     int idlesampledatapoolsize;
     /* The time from `start` until an event with a stream is heard, in samples, 8192 by default. The stream opens
@@ -201,8 +201,9 @@ typedef struct ZIRK_QUORIN_PARAMETER_ID
 } ZIRK_QUORIN_PARAMETER_ID;
 
 /* Who sets a parameter: your game, or the runtime, from the positions of the event and the listener. Speeds are in
-   units per second, angles in degrees: headings and the azimuth are 0 straight ahead, positive to the right and
-   negative to the left. With several listeners, each one counts by its weight. */
+   units per second, angles in degrees. Headings and the azimuth are 0 straight ahead, positive to the right and
+   negative to the left. In the world, straight ahead is along the z axis; with ZIRK_INIT_3D_RIGHTHANDED it is the
+   opposite direction. With several listeners, each one counts by its weight. */
 typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
 {
     ZIRK_QUORIN_PARAMETER_TYPE_HOST = 0,      /* your game */
@@ -210,7 +211,7 @@ typedef enum ZIRK_QUORIN_PARAMETER_TYPE ZIRK_INT32
     ZIRK_QUORIN_PARAMETER_TYPE_FACING = 2,    /* between the event's forward direction and the listener, 0 to 180 */
     ZIRK_QUORIN_PARAMETER_TYPE_HEADING = 3,   /* the event's forward direction, seen from the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_AZIMUTH = 4,   /* the direction in which the listener hears the event */
-    ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5, /* how far the event is above (positive) or below the listener */
+    ZIRK_QUORIN_PARAMETER_TYPE_ELEVATION = 5, /* the angle from the listener up (positive) or down to the event */
     ZIRK_QUORIN_PARAMETER_TYPE_LISTENER_HEADING = 6, /* the listener's forward direction in the world */
     ZIRK_QUORIN_PARAMETER_TYPE_RELATIVE_SPEED = 7,   /* between the event and the listener */
     ZIRK_QUORIN_PARAMETER_TYPE_SPEED = 8,            /* of the event */
@@ -305,8 +306,8 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTING 0x00000004  /* `start` was called; sample data may still be loading */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STARTED 0x00000008   /* the event has started to play */
 #define ZIRK_QUORIN_EVENT_CALLBACK_RESTARTED 0x00000010 /* the event was started again while it was playing */
-/* The event has stopped. If it ends by itself, this comes after the release of its envelopes, even if nothing is heard
-   of that, and after its effects have rung out. */
+/* The event has stopped. Even if it ends by itself, its envelopes first go through their release, heard or not, and its
+   effects ring out. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_STOPPED 0x00000020
 /* A start was refused, because of a limit of the event or a bus, because of the event's cooldown, or because `stop` was
    called in the same frame.
@@ -323,9 +324,9 @@ typedef unsigned int ZIRK_QUORIN_EVENT_CALLBACK_TYPE;
 #define ZIRK_QUORIN_EVENT_CALLBACK_PLUGINDESTROYED 0x00000400
 #define ZIRK_QUORIN_EVENT_CALLBACK_MARKER 0x00000800 /* the timeline passes a marker: a ZIRK_QUORIN_MARKER */
 #define ZIRK_QUORIN_EVENT_CALLBACK_BEAT 0x00001000   /* the timeline passes a beat: a ZIRK_QUORIN_BEAT */
-/* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: if you release it,
-   the event is silent from then on. This callback comes when the sound is planned, up to a bar before it is heard, and
-   also for sounds that are cancelled before they begin. */
+/* The event is going to play a sound. `parameters`: the ZIRK_SOUND itself. It belongs to the bank: don't release it,
+   or the event is silent from then on. This callback comes when the sound is planned, up to a bar before it is heard,
+   and also for sounds that are cancelled before they begin. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED 0x00002000
 /* A sound has ended; this comes once for each SOUNDPLAYED. `parameters`: the ZIRK_SOUND itself. */
 #define ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED 0x00004000
@@ -361,8 +362,8 @@ typedef ZIRK_RESULT (*ZIRK_QUORIN_EVENT_CALLBACK)(ZIRK_QUORIN_EVENT_CALLBACK_TYP
 typedef struct ZIRK_QUORIN_HOST_SOUND
 {
     const char *name;  /* the name of the instrument */
-    ZIRK_SOUND *sound; /* null when the callback is called */
-    int subsound;      /* -1, as when the callback is called, plays `sound` itself */
+    ZIRK_SOUND *sound; /* your sound; null until you set it */
+    int subsound;      /* -1 (default) plays `sound` itself */
 } ZIRK_QUORIN_HOST_SOUND;
 
 /* A DSP unit of your own that an event uses as an effect. */
@@ -402,7 +403,7 @@ typedef struct ZIRK_QUORIN_NESTED_BEAT
 /* Options of System::startCommandCapture; combine them with |. */
 typedef unsigned int ZIRK_QUORIN_CAPTURE_FLAGS;
 #define ZIRK_QUORIN_CAPTURE_NORMAL 0x00000000
-#define ZIRK_QUORIN_CAPTURE_FLUSH 0x00000001            /* write everything at once, so that a crash loses nothing */
+#define ZIRK_QUORIN_CAPTURE_FLUSH 0x00000001            /* write without delay, to see what led to a crash */
 #define ZIRK_QUORIN_CAPTURE_NO_INITIAL_STATE 0x00000002 /* leave out what is loaded and playing already */
 
 /* Options of System::loadCommandReplay; combine them with |. */
