@@ -33,9 +33,11 @@
        ZIRK_ERR_BAD_ARGUMENT        a value is out of range, a pointer that is needed is null, or a position or another
                                     vector contains NaN or infinity
        ZIRK_ERR_BAD_FLOAT           any other number is NaN or infinite
+       ZIRK_ERR_NOT_FOUND           there is no object, parameter or label with this name, path or ID
        ZIRK_ERR_RUNTIME_NOT_READY   System::initialize was not called
        ZIRK_ERR_NO_MEMORY           there is not enough memory
-       ZIRK_ERR_WRONG_THREAD        the call would have to wait, but is made inside a callback that must not wait
+       ZIRK_ERR_WRONG_THREAD        the call is made inside a callback of the engine that must not wait, such as one of
+                                    a DSP unit
 
    Errors that happen after a call has returned are reported to the callback of ZIRK::System::setCallback, as
    ZIRK_SYSTEM_CALLBACK_ERROR. There is one exception: if a bank fails to load in the background, only
@@ -51,8 +53,8 @@
 
    Methods that return a text write it to your buffer of `size` bytes. If the text does not fit, the buffer receives its
    beginning, and the method returns ZIRK_ERR_TEXT_CUT. `retrieved` receives the length of the whole text, terminator
-   included. To get only the length, pass a null buffer and a size of 0. Labels of parameters differ in one point: if a
-   label is cut, `retrieved` is the length of the part in the buffer.
+   included. To get only the length, pass a null buffer and a size of 0. Do this first for the label of a parameter: if
+   a label is cut, `retrieved` is only the length of the part in the buffer.
 
    Any thread can call any method. */
 #ifndef ZIRK_QUORIN_HPP
@@ -77,9 +79,9 @@ public:
        ZIRK_ERR_VERSION_MISMATCH. */
     static ZIRK_RESULT create(System **system, unsigned int headerversion = ZIRK_QUORIN_VERSION);
     /* Opens the output and starts the runtime. `maxchannels`, `flags` and `extradriverdata` are those of
-       ZIRK::System::init. `quorinflags`: ZIRK_QUORIN_INIT_* values, combined with |. Outputs that mix in update
-       (ZIRK_OUTPUTTYPE_*_NRT) switch ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE on. Fails with ZIRK_ERR_AFTER_INIT if the
-       runtime is already initialised. */
+       ZIRK::System::init. `quorinflags`: ZIRK_QUORIN_INIT_* values, combined with |. Outputs that mix in update,
+       such as ZIRK_OUTPUTTYPE_*_NRT, switch ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE on. Fails with ZIRK_ERR_AFTER_INIT if
+       the runtime is already initialised. */
     ZIRK_RESULT initialize(int maxchannels, ZIRK_QUORIN_INITFLAGS quorinflags, ZIRK_INITFLAGS flags,
                            void *extradriverdata);
     /* Stops all sounds, unloads all banks, and frees the runtime and its engine. Fails with ZIRK_ERR_WRONG_THREAD
@@ -114,8 +116,8 @@ public:
     ZIRK_RESULT getAdvancedSettings(ZIRK_QUORIN_ADVANCEDSETTINGS *settings);
     /* Sets the callback that tells you what the runtime does. `callbackmask`: the types that you want,
        ZIRK_QUORIN_SYSTEM_CALLBACK_* combined with |. The callback runs in the update passes.
-       The previous callback is no longer running when this function returns, unless you call it inside a callback. So
-       don't hold a lock that the previous callback may wait for. */
+       If the previous callback is running, this function waits for its end, unless you are inside a callback yourself.
+       So don't hold a lock that the previous callback needs. */
     ZIRK_RESULT setCallback(ZIRK_QUORIN_SYSTEM_CALLBACK callback,
                             ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE callbackmask = ZIRK_QUORIN_SYSTEM_CALLBACK_ALL);
     /* Sets a pointer of your own. The callback of setCallback receives it too. */
@@ -252,7 +254,7 @@ public:
     /* Returns how full the buffers of the runtime are. Use it to choose the sizes in ZIRK_QUORIN_ADVANCEDSETTINGS, so
        that no buffer has to grow while the game runs. */
     ZIRK_RESULT getBufferUsage(ZIRK_QUORIN_BUFFER_USAGE *usage);
-    /* Sets the peak values and counters of getBufferUsage back. */
+    /* Resets the peak values and counters of getBufferUsage. */
     ZIRK_RESULT resetBufferUsage();
     /* Returns how much memory the runtime uses. Needs ZIRK_QUORIN_INIT_MEMORY_TRACKING. */
     ZIRK_RESULT getMemoryUsage(ZIRK_QUORIN_MEMORY_USAGE *memoryusage);
@@ -319,7 +321,7 @@ public:
     /* Loads the sample data of the event in advance, so that its first instance can start without waiting. Otherwise
        they are only loaded while an instance needs them. The calls are counted: call unloadSampleData once for each. */
     ZIRK_RESULT loadSampleData();
-    /* Takes one call of loadSampleData back. The sample data are freed after the last one, when no instance needs them.
+    /* Undoes one call of loadSampleData. The sample data are freed after the last one, when no instance needs them.
        Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if there was no loadSampleData before. */
     ZIRK_RESULT unloadSampleData();
     /* Returns whether the sample data of the event are loaded. */
@@ -454,7 +456,7 @@ public:
     /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. Below 0 the event
        is silent. An author's volume of -80 dB is silence too. */
     ZIRK_RESULT setVolume(float volume);
-    /* Returns the volume that you have set (`volume`) and the gain in force (`finalvolume`), which also contains the
+    /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
        author's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     /* Sets the pitch as a factor, 0 or more, 1 by default. It changes the speed of the whole event, including its
@@ -462,7 +464,7 @@ public:
        Note: if the notes should keep their lengths, let the author add a parameter that changes the pitch of the
        instruments only. */
     ZIRK_RESULT setPitch(float pitch);
-    /* Returns the pitch that you have set (`pitch`) and the factor in force (`finalpitch`), which also contains the
+    /* Returns the pitch that you have set (`pitch`) and the resulting factor (`finalpitch`), which also contains the
        author's pitch, all changes by parameters and the doppler effect. Either pointer may be null. */
     ZIRK_RESULT getPitch(float *pitch, float *finalpitch = nullptr);
     /* Sets how much the event sends to one of the engine's four reverbs (ZIRK::System::setReverbProperties). `index`: 0
@@ -472,7 +474,7 @@ public:
     /* Replaces a value that the author has set, for this instance only. -1 returns to the author's value.
        Note: the two distances have no effect if the author has given the panner a range of its own. */
     ZIRK_RESULT setProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float value);
-    /* Returns the value that you have set with setProperty; -1 if the author's value is in force. */
+    /* Returns the value that you have set with setProperty; -1 if the author's value applies. */
     ZIRK_RESULT getProperty(ZIRK_QUORIN_EVENT_PROPERTY index, float *value);
     /* Returns the channel group that the whole event plays in, so that you can add your own DSP units to it. The group
        belongs to the runtime and disappears with the instance: don't release it. Fails with
@@ -558,7 +560,7 @@ public:
        Note: sends and sidechains before the fader of the bus still receive the signal at a volume of 0. To silence them
        too, call setMute. */
     ZIRK_RESULT setVolume(float volume);
-    /* Returns the volume that you have set (`volume`) and the gain in force (`finalvolume`), which also contains the
+    /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
        author's volume and all changes by parameters, snapshots and VCAs. Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
     /* Pauses everything that plays through the bus, or lets it continue. */
@@ -584,11 +586,11 @@ public:
        group only exists while something plays through the bus. Fails with ZIRK_ERR_ALREADY_LOCKED if you have locked it
        already. */
     ZIRK_RESULT lockChannelGroup();
-    /* Takes lockChannelGroup back. Fails with ZIRK_ERR_NOT_LOCKED if the group is not locked. */
+    /* Undoes lockChannelGroup. Fails with ZIRK_ERR_NOT_LOCKED if the group is not locked. */
     ZIRK_RESULT unlockChannelGroup();
     /* Returns the channel group of the bus in the engine. It belongs to the runtime: don't release it. Fails with
-       ZIRK_ERR_RESOURCE_NOT_LOADED while the group does not exist (see lockChannelGroup), and until the first update
-       after you got the bus with System::getBus; until then getVolume returns a `finalvolume` of 1.
+       ZIRK_ERR_RESOURCE_NOT_LOADED while the group does not exist (see lockChannelGroup). After the first
+       System::getBus for this bus it also fails until the next update, and getVolume returns a `finalvolume` of 1.
        Note: the runtime keeps a pitch that you set on the group. Use this to make the game faster or slower. To stop
        events, call stopAllEvents: `stop` of the group only ends their current sounds, and loops begin again. */
     ZIRK_RESULT getChannelGroup(ZIRK::ChannelGroup **group);
@@ -614,7 +616,7 @@ public:
     /* Sets the volume as a linear gain, which is multiplied with the author's volume; 1 by default. A negative volume
        inverts the signal and is not silent, so end your fade-outs at 0. */
     ZIRK_RESULT setVolume(float volume);
-    /* Returns the volume that you have set (`volume`) and the gain in force (`finalvolume`), which also contains the
+    /* Returns the volume that you have set (`volume`) and the resulting gain (`finalvolume`), which also contains the
        author's volume and all changes by parameters, snapshots and other VCAs. Either pointer may be null. */
     ZIRK_RESULT getVolume(float *volume, float *finalvolume = nullptr);
 
@@ -647,7 +649,7 @@ public:
     /* Loads the sample data of all events of the bank in advance; see EventDescription::loadSampleData. The calls are
        counted: call unloadSampleData once for each. */
     ZIRK_RESULT loadSampleData();
-    /* Takes one call of loadSampleData back. Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if there was no loadSampleData
+    /* Undoes one call of loadSampleData. Fails with ZIRK_ERR_RESOURCE_NOT_LOADED if there was no loadSampleData
        before. */
     ZIRK_RESULT unloadSampleData();
     /* Returns whether the sample data that loadSampleData has asked for are loaded. */
@@ -712,15 +714,16 @@ public:
     ZIRK_RESULT setBankPath(const char *bankpath);
     /* Starts the replay from the beginning of the capture. */
     ZIRK_RESULT start();
-    /* Stops the replay. The events that it has started stop, its banks are unloaded, and buses and VCAs get their
-       previous settings back, unless you loaded the replay with ZIRK_QUORIN_REPLAY_KEEP_OBJECTS. */
+    /* Stops the replay. When it stops, here or at the end of the capture, the events that it has started stop, its
+       banks are unloaded, and buses and VCAs get their previous settings back, unless you loaded it with
+       ZIRK_QUORIN_REPLAY_KEEP_OBJECTS. */
     ZIRK_RESULT stop();
     /* Moves the replay to a time in seconds; a time after the end leads to the last frame. All calls before that time
        are made at once. Events that end by themselves continue where they would be by then. Events that loop or wait,
        as music does, are heard from their beginning. */
     ZIRK_RESULT seekToTime(float time);
-    /* Moves the replay to the frame that begins at a command or, if none does, to the next frame. Everything else works
-       as in seekToTime. */
+    /* Moves the replay to the first frame that begins at `commandindex` or later. Everything else works as in
+       seekToTime. */
     ZIRK_RESULT seekToCommand(int commandindex);
     /* Pauses the replay, or lets it continue. A paused replay makes no calls, but events that are playing continue. */
     ZIRK_RESULT setPaused(bool paused);
