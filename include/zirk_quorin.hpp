@@ -21,7 +21,7 @@
    Calls return at once. The runtime collects the calls of a frame, and carries them out together in the first update
    pass after the next System::update. Update passes run on a thread of the runtime, every 20 ms by default, or inside
    System::update with ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE. Getters return what you have set at once, even before the
-   pass. Only the pass can tell the `final` values, the states of events after Bus::stopAllEvents, and the values of
+   pass. Exceptions, which follow with the pass, are `final` values, the states of events after Bus::stopAllEvents, and
    global parameters that you read through an EventInstance.
 
    Objects are handles: numbers in the form of a pointer. You can keep a handle after its object is gone. Its methods
@@ -188,8 +188,8 @@ public:
 
     /* --- Global parameters: they have one value for the whole runtime --- */
 
-    /* Returns a global parameter. `value`: the value that was set. `finalvalue`: the value that is heard now, because a
-       parameter may move to a new value slowly. Either pointer may be null. */
+    /* Returns a global parameter. `value`: the value that was set. `finalvalue`: the value that is heard now,
+       which can differ, for example while the parameter moves slowly to a new value. Either pointer may be null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
     /* Sets a global parameter. A value outside its range is set to the nearest end of the range. `ignoreseekspeed`:
        whether the parameter jumps to the value, instead of moving there at the speed that the author has set. Fails
@@ -443,7 +443,7 @@ public:
        same is true for keyOff. */
     ZIRK_RESULT setTimelinePosition(int position);
     /* Returns the position on the timeline in milliseconds. It changes with each update pass, so it can be 20 ms behind
-       what you hear. The callbacks for beats can be as late.
+       what you hear. Callbacks for beats can be just as late.
        Note: for rhythm games, set `quorinupdateperiod` in ZIRK_QUORIN_ADVANCEDSETTINGS to 5, or use
        ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE; the position is then at most one block behind. After 24 days the position
        stays at INT_MAX, and so do the positions of beats. */
@@ -500,7 +500,7 @@ public:
     /* --- Parameters of this instance. Global parameters can be read here, but only System can set them --- */
 
     /* Returns a parameter of the instance. `value`: the value that was set. `finalvalue`: the value that is heard now,
-       because a parameter may move to a new value slowly. Either pointer may be null. */
+       which can differ, for example while the parameter moves slowly to a new value. Either pointer may be null. */
     ZIRK_RESULT getParameterByID(ZIRK_QUORIN_PARAMETER_ID id, float *value, float *finalvalue = nullptr);
     /* Sets a parameter of the instance. A value outside its range is set to the nearest end of the range.
        `ignoreseekspeed`: whether the parameter jumps to the value, instead of moving there at the speed that the author

@@ -72,9 +72,8 @@ typedef struct ZIRK_QUORIN_ADVANCEDSETTINGS
        32768 by default. The queue grows when it is full. */
     unsigned int commandqueuesize;
     unsigned int handleinitialsize; /* the first size of the memory for handles: bytes, 65536 by default */
-    /* The time between two passes of the update thread, in ms, 20 by default; it becomes a whole number of mixer
-       blocks, at least one. Envelopes advance with the passes: a note with a short attack begins up to one pass
-       late. */
+    /* The time between two passes of the update thread, in ms, 20 by default, rounded to whole mixer blocks. Envelopes
+       advance with the passes: a note with a short attack begins up to one pass late. */
     int quorinupdateperiod;
     /* How many bytes of sample data stay in memory after their last use, in case they are needed again; 262144 by
        default. */

@@ -1,6 +1,6 @@
 /* The parameters of the built-in DSP units (System::createDSPByType): one list for each type. Use the names as `index`
    in DSP::setParameterFloat, setParameterInt, setParameterBool and setParameterData. Parameters take floats, unless the
-   comment names another type. DSP::getParameterInfo returns the type, range and default of each parameter. */
+   comment names another type. DSP::getParameterInfo returns the name, type, range and default of each. */
 #ifndef ZIRK_UNITS_H
 #define ZIRK_UNITS_H
 
