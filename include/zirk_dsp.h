@@ -295,7 +295,8 @@ typedef struct ZIRK_DSP_PARAMETER_FINITE_LENGTH
     int finite;
 } ZIRK_DSP_PARAMETER_FINITE_LENGTH;
 
-/* The loudness that ZIRK_DSP_TYPE_LOUDNESS_METER measures, according to ITU-R BS.1770, in LUFS. */
+/* The loudness that ZIRK_DSP_TYPE_LOUDNESS_METER measures, according to ITU-R BS.1770, in LUFS. For the percentiles,
+   passages that are 20 dB quieter than the average don't count. */
 typedef struct ZIRK_DSP_LOUDNESS_METER_INFO_TYPE
 {
     float momentaryloudness;      /* over the last 0.4 s */
