@@ -536,6 +536,28 @@ private:
     ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
     ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
     float levelAtTop(LastFrame frame) const;
+    // How the unit's sound enters a connection at the start of a block.
+    struct Entry
+    {
+        enum Kind : uint8_t
+        {
+            DIRECT,             // as it is: the connection carried it in the last block too, or it starts now
+            CROSSFADE,          // it was heard elsewhere in the last block, and fades out there
+            CROSSFADE_AND_RISE, // the same, but it was softer there: its level ramps up
+            FADE_IN             // from silence, since it fades out nowhere
+        };
+        bool isCrossfade() const { return kind == CROSSFADE || kind == CROSSFADE_AND_RISE; }
+
+        Kind kind = DIRECT;
+        float share = 1;    // CROSSFADE_AND_RISE: the level at which it was heard, relative to the one here
+        uint32_t delay = 0; // FADE_IN: frames of silence before it
+    };
+    Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
+    void beginBlock(DSPConnectionI &connection, const Entry &entry, uint32_t tick) const;
+    ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
+                                 uint32_t length);
+    ZIRK_RESULT endOnSample(uint32_t tick);
+    bool soundedBefore(uint32_t tick) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
     ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
@@ -554,7 +576,8 @@ private:
     }
     bool onlyRings(uint32_t last) const;
     bool changesFormat(int channels, uint32_t tick) const;
-    ZIRK_RESULT joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick, LastFrame *listSeam);
+    bool continuesInOtherChannels(uint32_t tick) const;
+    ZIRK_RESULT joinInNewFormat(uint32_t length, uint32_t tick, LastFrame *listSeam);
     ZIRK_RESULT followMissingInputs(uint32_t tick);
     bool comesLate() const;
     ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
@@ -590,7 +613,28 @@ private:
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
-    ZIRK_RESULT pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
+    ZIRK_RESULT applyLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
+    bool addsPlainly(const DSPConnectionI &connection, uint32_t tick) const;
+    bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick) const;
+    void keepForOthers(const DSPI &unit, const DSPBufferHandle &output);
+    ZIRK_RESULT mixInto(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
+                        ZIRK_SPEAKERMODE speakermode);
+    enum class MixMode : uint8_t;
+    ZIRK_RESULT prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                             ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input, MixMode *mode);
+    Format formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                        ZIRK_SPEAKERMODE speakermode) const;
+    // The frames of a block in which the unit makes sound.
+    struct Window
+    {
+        uint32_t offset, frames;
+    };
+    Window soundWindow(uint32_t length) const
+    {
+        if (!isGenerator())
+            return {0, length};
+        return {mJob.mBlockOffset, std::min(mJob.mBlockLength, length - mJob.mBlockOffset)};
+    }
     void measure(uint32_t frames, BlockLevels *levels) const;
     void meterInput(uint32_t frames, int meters, BlockLevels *input);
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);

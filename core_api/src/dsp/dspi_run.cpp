@@ -39,6 +39,14 @@ static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, Z
     return channels == otherChannels && (mode == otherMode || complete(mode) == complete(otherMode));
 }
 
+// How an output gets into the input buffer of the next unit.
+enum class DSPI::MixMode : uint8_t
+{
+    SHARE,     // both refer to one buffer, and nothing is mixed
+    OVERWRITE, // the buffer is new and not cleared
+    ADD
+};
+
 struct DSPI::LevelRamp
 {
     WetDry from, to;
@@ -558,29 +566,52 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// Levels that the unit left to this step work while its input is added to what others have mixed already. Where that
-// can't be, the input gets them in a buffer of its own, and the usual way goes on.
-[[gnu::hot]] ZIRK_RESULT DSPI::pushThrough(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
+// --- Mixing the output into the units that it feeds.
+
+// Mixes the output into the inputs of all units that this one feeds, and hands that of the head to the caller.
+[[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
+                                    DSPBufferHandle *head)
 {
-    DSPConnectionI *connection = mOutputs.first();
-    const int inchannels = mOutputBuffer.mNumChannels;
+    if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
+        ZIRK_TRY(applyLevels(*levels, length, tick, head != nullptr));
+    if (mBeginsAnew || continuesInOtherChannels(tick)) [[unlikely]]
+        ZIRK_TRY(joinInNewFormat(length, tick, head ? &jobs.mSeam : nullptr));
+    if (mOutputBuffer.isEmpty())
+        return endOnSample(tick);
+
+    DSPBufferHandle output; // leaves mOutputBuffer free: a unit may feed itself, one block later
+    output.take(mOutputBuffer);
+    for (DSPConnectionI *connection : mOutputs)
+        if (reaches(*connection, jobs, tick))
+            ZIRK_TRY(mixInto(*connection, output, length, speakermode));
+        else
+            keepForOthers(*connection->mOutputUnit, output);
+    mGave.set(output.get(), output.mNumChannels, length);
+    mGave.mTick = tick;
+    if (head)
+        head->take(output);
+    return ZIRK_OK;
+}
+
+// Applies the gains that the unit has left to this step: see leaveLevels. Where the next unit's buffer already holds a
+// mix, the signal is added to that through the gains, which saves a buffer, and no output is left to push.
+[[gnu::hot]] ZIRK_RESULT DSPI::applyLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
+{
+    const int channels = mOutputBuffer.mNumChannels;
     const auto mix = [&](DSPBufferHandle &target, bool overwrite)
     {
         const bool raw =
             target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        return levels.mix(target.get(), mOutputBuffer.get(), raw, target.mNumChannels, inchannels, length, overwrite);
+        return levels.mix(target.get(), mOutputBuffer.get(), raw, target.mNumChannels, channels, length, overwrite);
     };
 
-    const DSPI *unit = connection->mOutputUnit;
-    DSPBufferHandle &mixed = connection->mOutputUnit->mOutputBuffer;
-    const bool inTime = unit->mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty();
-    if (!isHead && inTime && connection->isUnity() && !mJob.goesOn() && !joins(*connection, tick) &&
-        !(connection->mFlags & CONNECTION_SIDECHAIN) && connection->mMixedOutputs == mixed.mNumChannels &&
-        levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+    DSPConnectionI &connection = *mOutputs.first();
+    if (DSPBufferHandle &mixed = connection.mOutputUnit->mOutputBuffer;
+        !isHead && addsPlainly(connection, tick) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
-        connection->beginBlock(tick, mJob);
+        connection.beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        mGave.set(mOutputBuffer.get(), inchannels, length);
+        mGave.set(mOutputBuffer.get(), channels, length);
         ZIRK_TRY(mix(mixed, false));
         mGave = levels.heard(mGave);
         mGave.mTick = tick;
@@ -590,138 +621,110 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
 
     const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? modeBehindMatrix() : mOutputBuffer.mSpeakerMode;
     DSPBufferHandle own;
-    ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(inchannels), mode, false));
+    ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(channels), mode, false));
     ZIRK_TRY(mix(own, true));
     mOutputBuffer.take(own);
     return ZIRK_OK;
 }
 
-// The head's output goes to the caller too.
-[[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t ownTick,
-                                    DSPBufferHandle *head)
+// Is all that the connection does in this block to add the output to a mix that is there, as in the last block?
+[[gnu::hot]] bool DSPI::addsPlainly(const DSPConnectionI &connection, uint32_t tick) const
 {
-    if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
-        ZIRK_TRY(pushThrough(*levels, length, ownTick, head != nullptr));
-    const bool isSilent = mOutputBuffer.isEmpty();
-    // What follows silence begins.
-    if (mBeginsAnew || (!isSilent && changesFormat(mOutputBuffer.mNumChannels, ownTick) && !mGave.isSilent()))
+    const DSPI &unit = *connection.mOutputUnit;
+    const DSPBufferHandle &mixed = unit.mOutputBuffer;
+    return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() &&
+           !mJob.goesOn() && !joins(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+           connection.mMixedOutputs == mixed.mNumChannels;
+}
+
+// Does the unit at the other end run in this block? A send may lead out of a graph that runs in step with the mixer's
+// into that one.
+[[gnu::hot]] bool DSPI::reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick) const
+{
+    const uint32_t other = connection.mOutputUnit->mJob.mTick;
+    return other == tick ||
+           (connection.mFlags & CONNECTION_SEND && jobs.mIsInStep && other == uint32_t(mSystem->mMixerClock - 1));
+}
+
+// The unit at the other end does not run in this graph now, but perhaps in another one, before the mixer's next block.
+void DSPI::keepForOthers(const DSPI &unit, const DSPBufferHandle &output)
+{
+    if (!unit.mJob.is(DSP_ACTIVE) || !mForOthers.mOutput.isEmpty())
+        return;
+    mForOthers.mOutput.share(output);
+    mForOthers.mBlock = mSystem->mMixerClock;
+}
+
+// Mixes the output through one connection. Where the connection did not carry the sound in the last block, or did so in
+// other channels, a fade or crossfade hides the step.
+[[gnu::hot]] ZIRK_RESULT DSPI::mixInto(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
+                                       ZIRK_SPEAKERMODE speakermode)
+{
+    DSPI &unit = *connection.mOutputUnit;
+    const uint32_t tick = unit.mJob.mTick;
+    DSPBufferHandle &input = connection.mFlags & CONNECTION_SIDECHAIN ? unit.mSidechainBuffer : unit.mOutputBuffer;
+    dropStale(input, tick);
+    const bool wasHeard = connection.wasHeardIn(unit.blockBefore(tick));
+    const Entry entry = wasHeard && !mJob.goesOn() ? Entry{} : entryInto(connection, length, tick);
+    beginBlock(connection, entry, tick);
+
+    const Window window = soundWindow(length);
+    MixMode mode = MixMode::ADD;
+    ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mode));
+    const int channelsBefore = std::exchange(connection.mMixedOutputs, int16_t(input.mNumChannels));
+    if (entry.isCrossfade()) [[unlikely]]
+        ZIRK_TRY(unit.takeOff(connection, *this, tick, input.mNumChannels));
+    else if (wasHeard && (channelsBefore != input.mNumChannels || mGave.mNumChannels != output.mNumChannels))
         [[unlikely]]
+        ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
+
+    if (mode == MixMode::SHARE)
     {
-        mBeginsAnew = false;
-        ZIRK_TRY(joinInNewFormat(mOutputBuffer, length, ownTick, head ? &jobs.mSeam : nullptr));
-    }
-    if (isSilent)
-    {
-        for (DSPConnectionI *connection : mOutputs) // an end is one also where it is heard for the first time
-            if (DSPI *const unit = connection->mOutputUnit;
-                unit->mJob.mTick == ownTick && !hasFadedWithout(*unit, ownTick) && joins(*connection, ownTick) &&
-                !unit->wasSofter(*connection, *this, ownTick))
-                ZIRK_TRY(unit->takeOff(*connection, *this, ownTick));
+        connection.mMixedInputs = int16_t(output.mNumChannels);
         return ZIRK_OK;
     }
-    DSPBufferHandle output; // a unit may feed itself, one block later
-    output.take(mOutputBuffer);
-    const uint32_t offset = isGenerator() ? mJob.mBlockOffset : 0;
-    const uint32_t frames = isGenerator() ? std::min(mJob.mBlockLength, length - offset) : length;
-    for (DSPConnectionI *connection : mOutputs)
+    const bool raw = input.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    return connection.mix(input.get() + uint64_t(window.offset) * input.mNumChannels,
+                          output.get() + uint64_t(window.offset) * output.mNumChannels, raw, input.mNumChannels,
+                          output.mNumChannels, window.frames, mode == MixMode::OVERWRITE);
+}
+
+// Prepares the input buffer of the unit at the other end. The first output that comes in decides on its format, or is
+// shared as it is if the connection changes nothing.
+[[gnu::hot]] ZIRK_RESULT DSPI::prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                                            ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input,
+                                            MixMode *mode)
+{
+    *mode = MixMode::ADD;
+    if (!input->isEmpty())
+        return input->unshare();
+    const uint32_t tick = connection.mOutputUnit->mJob.mTick;
+    const Format format = formatBehind(connection, output, speakermode);
+    if (connection.isUnity() && sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
     {
-        DSPI *unit = connection->mOutputUnit;
-        // A send from a graph of its own reaches the mixer's, if that takes the unit in now.
-        const uint32_t mixed = uint32_t(mSystem->mMixerClock - 1);
-        const bool isSentOut = connection->mFlags & CONNECTION_SEND && jobs.mIsInStep && unit->mJob.mTick == mixed;
-        const uint32_t tick = isSentOut ? mixed : ownTick;
-        if (unit->mJob.mTick != tick) // it does not run in this block, or in another graph
-        {
-            if (unit->mJob.is(DSP_ACTIVE) && mForOthers.mOutput.isEmpty())
-            {
-                mForOthers.mOutput.share(output);
-                mForOthers.mBlock = mSystem->mMixerClock;
-            }
-            continue;
-        }
-        const bool sidechain = connection->mFlags & CONNECTION_SIDECHAIN;
-        DSPBufferHandle &target = sidechain ? unit->mSidechainBuffer : unit->mOutputBuffer;
-        dropStale(target, tick);
-        const bool isLate = mJob.goesOn() && !connection->isInChain() && comesLate();
-        const bool joins = this->joins(*connection, tick);
-        const float before = joins ? unit->shareBefore(*connection, *this, tick) : 1;
-        // Where nothing else ends, it rises: a seam would let its treble set in at once. That is so with a host's
-        // cable, and where that unit went on alone.
-        const bool rises = isLate || (sidechain && mJob.goesOn()) ||
-                           (joins && (hasFadedWithout(*unit, tick) || (before < 1 && mJob.goesOn()) ||
-                                      (!connection->isBranch() && !unit->hasSeam(unit->blockBefore(tick)))));
-        if (rises)
-        {
-            connection->setMixInternal(kRampSamples, true, connection->mVolume);
-            if (mJob.goesOn()) // what has changed meanwhile settles first
-                connection->mUnheard = kRampSamples + (isLate ? length : 0);
-        }
-        else if (before < 1) [[unlikely]]
-        {
-            // From where it was: a part that has just ended would leave more behind than was heard of it.
-            connection->setMixInternal(kRampSamples, true, connection->mVolume);
-            connection->mVolumePrevious = before * connection->mVolume;
-        }
-        else if (joins) [[unlikely]]
-            connection->mMixTick = tick - 1; // a change of its level goes on, too
-        connection->beginBlock(tick, mJob);
-
-        bool overwrite = false, isSame = false;
-        if (target.isEmpty())
-        {
-            const int inputs = sidechain ? unit->mNumSidechainInputs : unit->mNumInputs - unit->mNumSidechainInputs;
-            const Format own = {connection->outChannels(output.mNumChannels),
-                                connection->hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
-            // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
-            const bool isOwn = sidechain && connection->hasMatrix() && !unit->givenFormat().channels;
-            const Format format = isOwn ? own : unit->inputFormat(inputs, speakermode, own);
-            if (connection->isUnity() &&
-                sameLayout(format.channels, format.mode, output.mNumChannels, output.mSpeakerMode))
-            {
-                target.share(output);
-                target.mTick = tick;
-                if (target.mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // what else comes in here is to be laid out by it
-                    target.mSpeakerMode = format.mode;
-                isSame = true;
-            }
-            else
-            {
-                overwrite = frames == length && connection->outChannels(format.channels) == format.channels;
-                ZIRK_TRY(target.alloc(mSystem, tick, format.channels, format.mode, !overwrite));
-            }
-        }
-        else
-            ZIRK_TRY(target.unshare());
-
-        const int heardIn = std::exchange(connection->mMixedOutputs, int16_t(target.mNumChannels));
-        if (joins && !rises) [[unlikely]]
-            ZIRK_TRY(unit->takeOff(*connection, *this, tick, target.mNumChannels));
-        else if (const bool isOther = mGave.mNumChannels != output.mNumChannels;
-                 heardIn && !joins && !sidechain && mGave.mNumChannels && mGave.mTick == blockBefore(tick) &&
-                 (isOther ? !connection->isBranch() : heardIn != target.mNumChannels) && !mGave.isSilent()) [[unlikely]]
-        {
-            // It goes on in other channels, in which another fold of it is heard. A fader moves there by itself in its
-            // own chain, but not in what it sends to reverbs.
-            LastFrame begins = mGave;
-            if (isOther)
-                begins.setBefore(output.get(), output.mNumChannels, length);
-            const uint32_t last = unit->blockBefore(tick);
-            ZIRK_TRY(unit->addToSeam(connection->heard(mGave, heardIn), last));
-            ZIRK_TRY(unit->addToSeam(connection->heard(begins, target.mNumChannels), last, -1));
-        }
-        if (isSame)
-        {
-            connection->mMixedInputs = int16_t(output.mNumChannels);
-            continue;
-        }
-        const bool raw = target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        ZIRK_TRY(connection->mix(target.get() + uint64_t(offset) * target.mNumChannels,
-                                 output.get() + uint64_t(offset) * output.mNumChannels, raw, target.mNumChannels,
-                                 output.mNumChannels, frames, overwrite));
+        *mode = MixMode::SHARE;
+        input->share(output);
+        input->mTick = tick;
+        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // what else comes in here is to be laid out by it
+            input->mSpeakerMode = format.mode;
+        return ZIRK_OK;
     }
-    mGave.set(output.get(), output.mNumChannels, length);
-    mGave.mTick = ownTick;
-    if (head)
-        head->take(output);
-    return ZIRK_OK;
+    if (isWholeBlock && connection.outChannels(format.channels) == format.channels)
+        *mode = MixMode::OVERWRITE;
+    return input->alloc(mSystem, tick, format.channels, format.mode, *mode == MixMode::ADD);
+}
+
+// The format of the buffer into which the connection mixes, when this output is the first one there.
+[[gnu::hot]] DSPI::Format DSPI::formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                                             ZIRK_SPEAKERMODE speakermode) const
+{
+    const DSPI &unit = *connection.mOutputUnit;
+    const bool sidechain = connection.mFlags & CONNECTION_SIDECHAIN;
+    const Format own = {connection.outChannels(output.mNumChannels),
+                        connection.hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
+    // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
+    if (sidechain && connection.hasMatrix() && !unit.givenFormat().channels)
+        return own;
+    const int inputs = sidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;
+    return unit.inputFormat(inputs, speakermode, own);
 }

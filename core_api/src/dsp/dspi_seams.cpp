@@ -156,11 +156,17 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
     return unit->addToSeam(frame, unit->blockBefore(tick));
 }
 
+// Was there sound at the end of the unit's last block?
+[[gnu::hot]] bool DSPI::soundedBefore(uint32_t tick) const
+{
+    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !mGave.isSilent();
+}
+
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
 [[gnu::hot]] bool DSPI::joins(const DSPConnectionI &connection, uint32_t tick) const
 {
-    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixTick != connection.mOutputUnit->blockBefore(tick) && !mGave.isSilent();
+    return !connection.wasHeardIn(connection.mOutputUnit->blockBefore(tick)) &&
+           !(connection.mFlags & CONNECTION_SIDECHAIN) && soundedBefore(tick);
 }
 
 // Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
@@ -168,6 +174,89 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
 {
     return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
+}
+
+// Decides how the unit's sound enters the connection in this block. The first line that applies counts.
+[[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
+{
+    const bool resumes = mJob.goesOn(); // after it was held
+    const bool joins = this->joins(connection, tick);
+    if (!resumes && !joins)
+        return {.kind = Entry::DIRECT};
+    const DSPI &unit = *connection.mOutputUnit;
+    const bool fadesOutThere = unit.hasSeam(unit.blockBefore(tick)); // what the sound was heard through until now
+    const float share = joins ? unit.shareBefore(connection, *this, tick) : 1;
+
+    // After a hold, levels and effects first settle unheard.
+    if (resumes && !connection.isInChain() && comesLate())
+        return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
+    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN)
+        return {.kind = Entry::FADE_IN, .delay = kRampSamples};
+    if (!joins)
+        return {.kind = Entry::DIRECT};
+    if (hasFadedWithout(unit, tick) || (resumes && share < 1))
+        return {.kind = Entry::FADE_IN, .delay = kRampSamples};
+    // A host has added a connection. Without a fade-out beside it, a crossfade would let the treble set in at once.
+    if (!connection.isBranch() && !fadesOutThere)
+        return {.kind = Entry::FADE_IN};
+    if (share < 1)
+        return {.kind = Entry::CROSSFADE_AND_RISE, .share = share};
+    return {.kind = Entry::CROSSFADE};
+}
+
+// Starts the connection's block with the ramp that the entry needs.
+[[gnu::hot]] void DSPI::beginBlock(DSPConnectionI &connection, const Entry &entry, uint32_t tick) const
+{
+    switch (entry.kind)
+    {
+    case Entry::DIRECT:
+        break;
+    case Entry::CROSSFADE:
+        connection.mMixTick = tick - 1; // as if it had mixed in the last block: a ramp of its level continues
+        break;
+    case Entry::CROSSFADE_AND_RISE:
+        connection.setMixInternal(kRampSamples, true, connection.mVolume);
+        connection.mVolumePrevious = entry.share * connection.mVolume;
+        break;
+    case Entry::FADE_IN:
+        connection.setMixInternal(kRampSamples, true, connection.mVolume);
+        if (entry.delay)
+            connection.mUnheard = entry.delay;
+        break;
+    }
+    connection.beginBlock(tick, mJob);
+}
+
+// The connection carries the sound on, but mixes between other numbers of channels than in its last block: crossfades
+// from the old downmix to the new one. Faders do so themselves in their own chain, but not in what they send to
+// reverbs.
+ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
+                                   uint32_t length)
+{
+    DSPI &unit = *connection.mOutputUnit;
+    const uint32_t tick = unit.mJob.mTick;
+    const bool isOther = mGave.mNumChannels != output.mNumChannels;
+    if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (isOther && connection.isBranch()) ||
+        !soundedBefore(tick))
+        return ZIRK_OK;
+    LastFrame begins = mGave;
+    if (isOther)
+        begins.setBefore(output.get(), output.mNumChannels, length);
+    const uint32_t last = unit.blockBefore(tick);
+    ZIRK_TRY(unit.addToSeam(connection.heard(mGave, channelsBefore), last));
+    return unit.addToSeam(connection.heard(begins, connection.mMixedOutputs), last, -1);
+}
+
+// The unit has gone silent. An end is one also where it is heard for the first time: what its sound has left behind
+// where it was is taken off there.
+ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
+{
+    for (DSPConnectionI *connection : mOutputs)
+        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick && !hasFadedWithout(*unit, tick) &&
+                                                        joins(*connection, tick) &&
+                                                        !unit->wasSofter(*connection, *this, tick))
+            ZIRK_TRY(unit->takeOff(*connection, *this, tick));
+    return ZIRK_OK;
 }
 
 // What joins is heard from where it was: without this frame it would begin with a step.
@@ -189,6 +278,12 @@ static bool movesByItself(int type)
 {
     return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
            !isGenerator() && !movesByItself(mDescription.mType);
+}
+
+// What follows silence begins.
+[[gnu::hot]] bool DSPI::continuesInOtherChannels(uint32_t tick) const
+{
+    return !mOutputBuffer.isEmpty() && changesFormat(mOutputBuffer.mNumChannels, tick) && !mGave.isSilent();
 }
 
 static bool isBehindFader(const DSPI *unit)
@@ -235,8 +330,10 @@ ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t leng
 
 // What it gave is cut, and what it gives now joins, as it begins: with all that it feeds, and where it is the head, in
 // what its list gives.
-ZIRK_RESULT DSPI::joinInNewFormat(const DSPBufferHandle &output, uint32_t length, uint32_t tick, LastFrame *listSeam)
+ZIRK_RESULT DSPI::joinInNewFormat(uint32_t length, uint32_t tick, LastFrame *listSeam)
 {
+    mBeginsAnew = false;
+    const DSPBufferHandle &output = mOutputBuffer;
     const uint32_t last = blockBefore(tick);
     const bool wasHeard = listSeam && mGave.mTick == last;
     if (wasHeard)
