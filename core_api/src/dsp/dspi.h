@@ -507,8 +507,15 @@ private:
     ZIRK_RESULT connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONNECTION_TYPE type, uint32_t flags);
     ZIRK_RESULT checkConnectable(const DSPI *input, const char *function) const;
     void remove(DSPConnectionI *connection, bool free);
+    void cut(DSPConnectionI *connection);
     ZIRK_RESULT detach(bool inputs, bool outputs, bool fades);
     void removeConnections(bool inputs, bool outputs, bool fades);
+    ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
+    ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
+    ZIRK_RESULT enterChain(const DSPI &head, DSPI &bottom, bool isNew);
+    void takeOverClock(const DSPClock &clock, const DSPI &bottom);
+    ZIRK_RESULT passInputsOn(DSPI *bottom);
+    void passOutputsOn(DSPI *bottom);
     template <class Read> ZIRK_RESULT query(Read read);
 
     // Parameters.
@@ -602,10 +609,25 @@ private:
     void settleLevels();
     struct LevelRamp;
     LevelRamp moveLevels(uint32_t frames);
+    ZIRK_RESULT completeInput(uint32_t length, uint32_t tick);
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
+    // The frames of a block in which the unit makes sound.
+    struct Window
+    {
+        uint32_t offset, frames;
+    };
+    Window soundWindow(uint32_t length) const
+    {
+        if (!isGenerator())
+            return {0, length};
+        return {mJob.mBlockOffset, std::min(mJob.mBlockLength, length - mJob.mBlockOffset)};
+    }
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
+    ZIRK_RESULT followInputLayout(int channels, Format format, uint32_t length, uint32_t tick, int *channelsBefore);
+    ZIRK_RESULT followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output);
+    void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                         DSPBufferHandle *output, ZIRK_RESULT *processed);
@@ -624,17 +646,6 @@ private:
                              ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input, MixMode *mode);
     Format formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
                         ZIRK_SPEAKERMODE speakermode) const;
-    // The frames of a block in which the unit makes sound.
-    struct Window
-    {
-        uint32_t offset, frames;
-    };
-    Window soundWindow(uint32_t length) const
-    {
-        if (!isGenerator())
-            return {0, length};
-        return {mJob.mBlockOffset, std::min(mJob.mBlockLength, length - mJob.mBlockOffset)};
-    }
     void measure(uint32_t frames, BlockLevels *levels) const;
     void meterInput(uint32_t frames, int meters, BlockLevels *input);
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);

@@ -402,17 +402,22 @@ ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count)
+// The last unit of the part of a chain that starts at `unit` and has at most `count` units.
+static DSPI *bottomOfPart(DSPI *unit, int count)
 {
-    // The part that moves: from `unit` to `bottom`.
-    DSPI *bottom = unit;
     for (int i = 1; i < count; ++i)
     {
-        DSPI *next = nextInChain(bottom);
+        DSPI *const next = nextInChain(unit);
         if (!next || !next->mJob.is(DSP_IN_CHAIN))
             break;
-        bottom = next;
+        unit = next;
     }
+    return unit;
+}
+
+ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex, int count)
+{
+    DSPI *const bottom = bottomOfPart(unit, count);
     if (count == 1 && (unit == this) != (oldIndex == 0))
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "DSPI", "addInputChainAtInternal",
@@ -420,7 +425,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         return ZIRK_ERR_INTERNAL_FAULT;
     }
     // The head of what stays, from which the new index counts.
-    DSPI *head = oldIndex == 0 ? nextInChain(bottom) : this;
+    DSPI *const head = oldIndex == 0 ? nextInChain(bottom) : this;
     ZIRK_REQUIRE(head && head != unit, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPConnectionI *joint = nullptr;
     ZIRK_TRY(mSystem->mConnectionPool->alloc(&joint, !inGraph()));
@@ -431,61 +436,84 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
     }
 
     joint->mFlags |= CONNECTION_TREE;
-    DSPI *neighbour = head;
+    DSPI *neighbour = head; // whose clock the part takes over
     if (newIndex <= 0)
-    {
-        while (DSPConnectionI *output = firstBranch(head->mOutputs))
-            changeInput(output, unit);
-        passStandstillOn(head->mJob, unit->mJob);
-        ZIRK_TRY(bottom->addInputInternal(head, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
-    }
+        ZIRK_TRY(head->insertAbove(unit, bottom, joint));
     else
     {
         for (int i = 1; i < newIndex && nextInChain(neighbour); ++i)
             neighbour = nextInChain(neighbour);
-        while (DSPConnectionI *input = firstBranch(neighbour->wakeInputs()))
-            ZIRK_TRY(changeOutput(input, bottom));
-        ZIRK_TRY(neighbour->addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
-        passBusOn(neighbour, bottom);
+        ZIRK_TRY(neighbour->insertBelow(unit, bottom, joint));
     }
+    const bool isNew = oldIndex < 0;
+    ZIRK_TRY(unit->enterChain(*head, *bottom, isNew));
+    if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head)
+        ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
+    if (isNew || newIndex <= 0)
+        unit->takeOverClock(neighbour->mJob, *bottom);
+    return ZIRK_OK;
+}
+
+// Inserts the part from `unit` to `bottom` between this unit, the head of a chain, and what that feeds.
+ZIRK_RESULT DSPI::insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
+{
+    while (DSPConnectionI *output = firstBranch(mOutputs))
+        changeInput(output, unit);
+    passStandstillOn(mJob, unit->mJob);
+    return bottom->addInputInternal(this, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint);
+}
+
+// Inserts the part between this unit and what feeds it.
+ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
+{
+    while (DSPConnectionI *input = firstBranch(wakeInputs()))
+        ZIRK_TRY(changeOutput(input, bottom));
+    ZIRK_TRY(addInputInternal(unit, nullptr, ZIRK_DSPCONNECTION_TYPE_STANDARD, joint));
+    passBusOn(this, bottom);
+    return ZIRK_OK;
+}
+
+// The part from this unit to `bottom` has got its place in the chain of `head`, perhaps in the midst of a sound.
+ZIRK_RESULT DSPI::enterChain(const DSPI &head, DSPI &bottom, bool isNew)
+{
     bool hasSound = false;
-    for (const DSPConnectionI *input : bottom->mJob.mInputs)
+    for (const DSPConnectionI *input : bottom.mJob.mInputs)
     {
         const DSPI *const source = input->mInputUnit;
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
                     (source->hasJustRun() || hasStoodStill(source)); // which goes on
     }
-    const bool isNew = oldIndex < 0;
-    if (unit == bottom && (isNew || unit->mIsEntered || unit->passesOn())) // it gave what it gets now
-        ZIRK_TRY(unit->takeUpSound(head->mHasRun ? uint32_t(head->mJob.mTick) : 0));
-    if (isNew && head->mHasRun)
+    if (this == &bottom && (isNew || mIsEntered || passesOn())) // it gave what it gets now
+        ZIRK_TRY(takeUpSound(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
+    if (isNew && head.mHasRun)
     {
-        unit->mIsBypassed = unit->mJob.is(DSP_BYPASS);
-        unit->settleLevels();
-        if (hasSound && !unit->mIsBypassed)
-            unit->enter(); // as after a bypass
+        mIsBypassed = mJob.is(DSP_BYPASS);
+        settleLevels();
+        if (hasSound && !mIsBypassed)
+            enter(); // as after a bypass
         // It counts as one that has run: another may join before the next block.
-        unit->mHasRun = true;
-        unit->mJob.mTick = head->mJob.mTick;
+        mHasRun = true;
+        mJob.mTick = head.mJob.mTick;
     }
-    unit->mJob.set(DSP_IDLE, !hasSound);
-    unit->mGotSilence = !hasSound;
-    if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head)
-        ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
-    // What is new, or leads the chain now, goes on with the time of its neighbour.
-    if (oldIndex < 0 || newIndex <= 0)
-        for (DSPI *each = unit;; each = nextInChain(each))
-        {
-            each->mJob.mClock = neighbour->mJob.mClock;
-            each->mJob.mClockNext = neighbour->mJob.mClockNext;
-            each->mJob.mClockIncrement = neighbour->mJob.mClockIncrement;
-            each->mJob.mBlockLength = neighbour->mJob.mBlockLength;
-            each->mJob.mTick = uint32_t(neighbour->mJob.mTick);
-            each->mJob.mTickBefore = neighbour->mJob.mTickBefore;
-            if (each == bottom)
-                break;
-        }
+    mJob.set(DSP_IDLE, !hasSound);
+    mGotSilence = !hasSound;
     return ZIRK_OK;
+}
+
+// What is new in a chain, or leads it now, goes on with the time of its neighbour.
+void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
+{
+    for (DSPI *each = this;; each = nextInChain(each))
+    {
+        each->mJob.mClock = clock.mClock;
+        each->mJob.mClockNext = clock.mClockNext;
+        each->mJob.mClockIncrement = clock.mClockIncrement;
+        each->mJob.mBlockLength = clock.mBlockLength;
+        each->mJob.mTick = uint32_t(clock.mTick);
+        each->mJob.mTickBefore = clock.mTickBefore;
+        if (each == &bottom)
+            break;
+    }
 }
 
 ZIRK_RESULT DSPI::removeToInclusive(DSPI *bottom)
@@ -519,31 +547,43 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
-    const auto cut = [this](DSPConnectionI *connection)
-    {
-        connection->mOutputUnit->leaveLastFrame(*connection);
-        remove(connection, true);
-    };
     // Between the units of a chain any connection will do. What leads into a group, or out of a chain, stays: who made
     // it knows it.
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
-    DSPConnectionI *const output = firstBranch(mOutputs);
-    if (output)
+    if (const DSPConnectionI *output = firstBranch(mOutputs))
         passBusOn(bottom, output->mOutputUnit);
     if (leadsIn)
-    {
-        DSPI *above = output ? output->mOutputUnit : nullptr;
-        if (output)
-            cut(output);
-        while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
-            if (above)
-                ZIRK_TRY(changeOutput(input, above));
-            else
-                cut(input);
-        return ZIRK_OK;
-    }
-    DSPConnectionI *input = firstBranch(bottom->wakeInputs());
-    DSPI *below = input ? input->mInputUnit : nullptr;
+        return passInputsOn(bottom);
+    passOutputsOn(bottom);
+    return ZIRK_OK;
+}
+
+void DSPI::cut(DSPConnectionI *connection)
+{
+    connection->mOutputUnit->leaveLastFrame(*connection);
+    remove(connection, true);
+}
+
+// What feeds the part from this unit to `bottom` feeds the unit above it instead.
+ZIRK_RESULT DSPI::passInputsOn(DSPI *bottom)
+{
+    DSPConnectionI *const output = firstBranch(mOutputs);
+    DSPI *const above = output ? output->mOutputUnit : nullptr;
+    if (output)
+        cut(output);
+    while (DSPConnectionI *input = firstBranch(bottom->wakeInputs()))
+        if (above)
+            ZIRK_TRY(changeOutput(input, above));
+        else
+            cut(input);
+    return ZIRK_OK;
+}
+
+// What the part from this unit to `bottom` feeds is fed by the unit below it instead.
+void DSPI::passOutputsOn(DSPI *bottom)
+{
+    DSPConnectionI *const input = firstBranch(bottom->wakeInputs());
+    DSPI *const below = input ? input->mInputUnit : nullptr;
     if (input)
         cut(input);
     while (DSPConnectionI *each = firstBranch(mOutputs))
@@ -551,7 +591,6 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
             changeInput(each, below);
         else
             remove(each, true);
-    return ZIRK_OK;
 }
 
 // --- Queries. The caller sees what he asked for before.

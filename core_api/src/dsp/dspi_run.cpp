@@ -49,6 +49,14 @@ enum class DSPI::MixMode : uint8_t
 
 struct DSPI::LevelRamp
 {
+    bool hasDry() const { return from.mDry != 0.0f || to.mDry != 0.0f; }
+    // Does that level stay at 1?
+    bool isUnity(float WetDry::*level) const { return from.*level == 1.0f && to.*level == 1.0f; }
+    void apply(float WetDry::*level, float *samples, int channels, uint32_t length) const
+    {
+        scaleTo(samples, channels, length, from.*level, to.*level, frames);
+    }
+
     WetDry from, to;
     uint32_t frames; // until `to` is reached, which may be in a later block
 };
@@ -156,7 +164,8 @@ void DSPI::releaseBuffers()
     mForOthers.mOutput.release();
 }
 
-[[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
+// Completes the unit's input with what has changed in the graph since its last block.
+[[gnu::hot]] ZIRK_RESULT DSPI::completeInput(uint32_t length, uint32_t tick)
 {
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
@@ -168,6 +177,12 @@ void DSPI::releaseBuffers()
         followBypass();
     if (!mOutputBuffer.isEmpty())
         mGotTick = tick;
+    return ZIRK_OK;
+}
+
+[[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
+{
+    ZIRK_TRY(completeInput(length, tick));
     const bool rests = mIsBypassed && !mWetDryRamp;
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
@@ -472,77 +487,95 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
+// Has the unit turn its input into its output, with its wet and dry levels.
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
-    // A generator makes nothing outside its window.
-    const bool generator = isGenerator();
-    const uint32_t offset = generator ? mJob.mBlockOffset : 0;
-    const uint32_t frames = generator ? std::min(mJob.mBlockLength, length - offset) : length;
-    const LevelRamp levels = moveLevels(frames ? frames : kRampSamples);
-    const auto &[from, to, rampFrames] = levels;
-    const bool dry = from.mDry != 0.0f || to.mDry != 0.0f;
-    if (!frames)
+    const Window window = soundWindow(length);
+    const LevelRamp levels = moveLevels(window.frames ? window.frames : kRampSamples);
+    if (!window.frames)
     {
         mOutputBuffer.release();
         return ZIRK_OK;
     }
 
-    if (mOutputBuffer.isEmpty() && !generator)
+    if (mOutputBuffer.isEmpty() && !isGenerator())
         ZIRK_TRY(mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true));
-    const int inputChannels = generator ? format.channels : mOutputBuffer.mNumChannels;
+    const int inputChannels = isGenerator() ? format.channels : mOutputBuffer.mNumChannels;
     ZIRK_TRY(prepareSidechain(inputChannels, length, tick));
-    DSPBufferHandle dryInput;
-    if (dry)
+    DSPBufferHandle dryInput, output;
+    if (levels.hasDry())
         dryInput.share(mOutputBuffer);
-    // A host's unit that only reads says afterwards how many channels it has given.
-    const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
-    const bool keepsLayout =
-        isKnown && inputChannels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
-    const bool begins =
-        !generator && !mDescription.mConstruct && std::exchange(mGotSilence, endsSilent(mOutputBuffer, length));
-    const int before = keepsLayout && !begins && changesFormat(inputChannels, tick) ? mGave.mNumChannels : 0;
-    if (before) [[unlikely]] // it remembers the old channels in the first ones
-        ZIRK_TRY(glide(mOutputBuffer, inputChannels, before, length));
-    else if (isKnown)
-        mBeginsAnew |= entersIn(format.channels);
-    if (!generator && (from.mPreWet != 1.0f || to.mPreWet != 1.0f))
+    int channelsBefore = 0;
+    ZIRK_TRY(followInputLayout(inputChannels, format, length, tick, &channelsBefore));
+    if (!isGenerator() && !levels.isUnity(&WetDry::mPreWet))
     {
         ZIRK_TRY(mOutputBuffer.unshare());
-        scaleTo(mOutputBuffer.get(), inputChannels, length, from.mPreWet, to.mPreWet, rampFrames);
+        levels.apply(&WetDry::mPreWet, mOutputBuffer.get(), inputChannels, length);
     }
 
-    DSPBufferHandle output;
-    ZIRK_TRY(perform(frames, tick, inputChannels, format, dry, &output, processed));
+    ZIRK_TRY(perform(window.frames, tick, inputChannels, format, levels.hasDry(), &output, processed));
     if (!output.isEmpty())
     {
-        const int channels = output.mNumChannels;
-        if (before && before < channels && worksByChannel(mDescription)) [[unlikely]]
-        {
-            ZIRK_TRY(glide(output, before, channels, length));
-            ZIRK_TRY(mGave.convert(channels, output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-            for (DSPConnectionI *connection : mOutputs) // whom it feeds glides by itself
-                connection->mMixedOutputs = 0;
-        }
-        float *const window = output.get() + uint64_t(offset) * channels;
-        if (offset)
-            std::memmove(window, output.get(), uint64_t(frames) * channels * sizeof(float));
-        if (from.mPostWet != 1.0f || to.mPostWet != 1.0f)
-            scaleTo(window, channels, frames, from.mPostWet, to.mPostWet, rampFrames);
-        if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
-        {
-            LastFrame own;
-            own.set(window, channels, 1);
-            own.scale(-1);
-            own.fadeOut(window, frames);
-        }
+        if (channelsBefore && channelsBefore < output.mNumChannels && worksByChannel(mDescription)) [[unlikely]]
+            ZIRK_TRY(followOutputLayout(channelsBefore, length, &output));
+        finishWetSound(levels, window, output);
         if (!dryInput.isEmpty())
-            ZIRK_TRY(mixDry(dryInput, levels, frames, &output));
-        mLastOutputChannels = channels;
+            ZIRK_TRY(mixDry(dryInput, levels, window.frames, &output));
+        mLastOutputChannels = output.mNumChannels;
     }
     mOutputBuffer.take(output);
-    if (from.mPostWet == 0.0f && to.mPostWet == 0.0f && !dry)
+    if (levels.from.mPostWet == 0.0f && levels.to.mPostWet == 0.0f && !levels.hasDry())
         mOutputBuffer.release();
     return ZIRK_OK;
+}
+
+// The unit's input may have other channels than in the last block, in the midst of a sound. A unit that outputs what it
+// gets keeps its state by channel, so its input ramps from the old layout, whose size is returned, to the new one. The
+// output of others crossfades.
+[[gnu::hot]] ZIRK_RESULT DSPI::followInputLayout(int channels, Format format, uint32_t length, uint32_t tick,
+                                                 int *channelsBefore)
+{
+    // A host's unit that only has a read callback tells its number of output channels afterwards.
+    const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
+    const bool keepsLayout = isKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
+    const bool begins =
+        !isGenerator() && !mDescription.mConstruct && std::exchange(mGotSilence, endsSilent(mOutputBuffer, length));
+    if (keepsLayout && !begins && changesFormat(channels, tick)) [[unlikely]]
+    {
+        *channelsBefore = mGave.mNumChannels;
+        return glide(mOutputBuffer, channels, *channelsBefore, length);
+    }
+    if (isKnown)
+        mBeginsAnew |= entersIn(format.channels);
+    return ZIRK_OK;
+}
+
+// The unit has got more channels, and its state for the new ones is empty: they ramp in, for all that it feeds at once.
+ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output)
+{
+    ZIRK_TRY(glide(*output, channelsBefore, output->mNumChannels, length));
+    ZIRK_TRY(mGave.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    for (DSPConnectionI *connection : mOutputs) // has no other layout to crossfade from
+        connection->mMixedOutputs = 0;
+    return ZIRK_OK;
+}
+
+// Moves what the unit has made to its place in the block, and brings it to its level.
+[[gnu::hot]] void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output)
+{
+    const int channels = output.mNumChannels;
+    float *const samples = output.get() + uint64_t(window.offset) * channels;
+    if (window.offset)
+        std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
+    if (!levels.isUnity(&WetDry::mPostWet))
+        levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
+    if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
+    {
+        LastFrame own;
+        own.set(samples, channels, 1);
+        own.scale(-1);
+        own.fadeOut(samples, window.frames);
+    }
 }
 
 // A unit that does not process still has its levels.
