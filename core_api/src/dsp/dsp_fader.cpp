@@ -372,7 +372,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
 {
     constexpr float kClearlyHeard = 0.1f;
     return !mConnection->hasMatrix() && !mConnection->isBetweenMatrices() && !mConnection->isSteady() &&
-           mGave.mTick + 1 == mJob.mTick && mGave.isSilent() &&
+           mLastOutput.mTick + 1 == mJob.mTick && mLastOutput.isSilent() &&
            mConnection->mVolumePrevious * mConnection->mEnvelopeVolume > kClearlyHeard;
 }
 
@@ -429,7 +429,7 @@ int DSPFader::channelsBehind(const MixMatrix &matrix, int inputs) const
     const bool wholeBlock = length == mSystem->mDSPBlockSize || !length;
     if (!wholeBlock || mIsFading || isBetween || mBeginsAnew || mConnection->outChannels(inputs) != channels)
         return ZIRK_OK;
-    const bool passes = mConnection->isUnity() || (length && leaveLevels(mConnection, mConnection->isSteady()));
+    const bool passes = mConnection->isUnity() || (length && deferLevels(mConnection, mConnection->isSteady()));
     return passes ? ZIRK_ERR_DSP_DONTPROCESS : ZIRK_OK;
 }
 

@@ -151,7 +151,8 @@ void DSPI::meterOutput(uint32_t frames, int meters, const BlockLevels &input, bo
     if (meters & METERS_INPUT && context->mInput.mEnabled)
         add(context->mInput, input, 1.0f, frames, tick);
     if (meters & METERS_OUTPUT && context->mOutput.mEnabled)
-        add(context->mOutput, isMeasured ? input : output, mLevels ? mLevels->steadyGain() : 1.0f, frames, tick);
+        add(context->mOutput, isMeasured ? input : output, mDeferredLevels ? mDeferredLevels->steadyGain() : 1.0f,
+            frames, tick);
 }
 
 void DSPI::cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick)

@@ -211,8 +211,8 @@ void DSPWaveTable::muteRest(float *out, uint32_t frames, uint32_t heard)
     if (isBroken)
         heard = 0;
     std::fill(out + heard * channels, out + frames * channels, 0.0f);
-    if (isBroken && !wasDry && mGave.mTick == mJob.mTickBefore && mGave.mNumChannels == int(channels))
-        mGave.fadeOut(out, frames);
+    if (isBroken && !wasDry && mLastOutput.mTick == mJob.mTickBefore && mLastOutput.mNumChannels == int(channels))
+        mLastOutput.fadeOut(out, frames);
     for (uint32_t i = 0; i < edge && heard; ++i)
         for (uint32_t c = 0; c < channels; ++c)
         {

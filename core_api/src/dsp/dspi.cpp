@@ -190,10 +190,10 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
     resetMetering();
     if (byHost && hasSounded() && isMixed(*this))
     {
-        if (!mIsEntered && !passesOn())
-            ZIRK_TRY(beginAnew());
+        if (!mStartsMidSound && !passesOn())
+            ZIRK_TRY(resetMidSound());
     }
-    else if (!mIsEntered) // else it has not said anything yet, and the sound that plays still comes into it
+    else if (!mStartsMidSound) // else it has not said anything yet, and the sound that plays still comes into it
         forgetChain();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
@@ -201,15 +201,15 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
 
 // The sound that goes on fades over to what a new unit makes of it. It joins that one, as an echo would repeat a hard
 // beginning. What begins now keeps its attack.
-ZIRK_RESULT DSPI::beginAnew()
+ZIRK_RESULT DSPI::resetMidSound()
 {
     if (std::exchange(mBeginsAnew, true))
         return ZIRK_OK;
     const uint32_t last = mJob.mTick;
     for (const DSPConnectionI *input : mJob.mInputs)
-        if (input->wasHeardIn(last) && input->mInputUnit->mGave.mTick == last &&
+        if (input->wasHeardIn(last) && input->mInputUnit->mLastOutput.mTick == last &&
             !(input->mFlags & CONNECTION_SIDECHAIN))
-            ZIRK_TRY(takeOff(*input, *input->mInputUnit, last + 1, input->mMixedOutputs));
+            ZIRK_TRY(fadeInInput(*input, *input->mInputUnit, last + 1, input->mMixedOutputs));
     return ZIRK_OK;
 }
 
@@ -300,7 +300,7 @@ ZIRK_RESULT DSPI::setWetDryMix(float prewet, float postwet, float dry)
 
 void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
 {
-    const bool isHeard = isInSound() || mGotTick == mJob.mTick;
+    const bool isHeard = isInSound() || mInputTick == mJob.mTick;
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;

@@ -1,9 +1,10 @@
-// A unit: one node of the graph that makes the sound. Its inputs write into its buffer, the unit turns that into its
-// output and pushes it on to whatever it feeds. What a unit does comes from a description, the same for built-in units
-// and for plugins; a built-in unit derives from DSPI to keep its state.
+// A unit: one node of the graph that makes the sound, such as a source, a fader or an effect. Its inputs are mixed into
+// its buffer, the unit turns them into its output, and the graph mixes that into the buffers of the units that it
+// feeds. What a unit does is defined by a description, for built-in units and plugins alike; a built-in unit derives
+// from DSPI to keep its state.
 //
-// While a unit is in the running graph, host threads change only the copies that getters answer from (mWetDryUser and
-// the like) and post a command; the mixer applies it before its next block. Outside, changes apply at once.
+// While a unit is in the running graph, a host thread changes only the copies that getters answer from (mWetDryUser and
+// the like) and posts a command, which the mixer applies before its next block. Outside, changes apply at once.
 #pragma once
 #include "container/intrusivelist.h"
 #include "core/dspqueue.h"
@@ -27,7 +28,7 @@ class SystemLockScope;
 struct BlockLevels;
 struct DSPMeter;
 
-struct LeftBySound;       // units that have lost an input since the last block
+struct LeftBySound;       // units that have lost an input in mid-sound since the last block
 struct InputConnections;  // a unit's inputs
 struct OutputConnections; // a unit's outputs
 
@@ -36,28 +37,28 @@ enum DSPFlag : uint32_t
 {
     DSP_BYPASS = 0x1,               // passes its input on
     DSP_OWNS_DESCRIPTION = 0x2,     // the description is a copy that goes with the unit
-    DSP_FROM_PLUGIN = 0x4,          // the plugin's entry counts its living units
-    DSP_READS_SIDECHAIN = 0x8,      // has a parameter for it
+    DSP_FROM_PLUGIN = 0x4,          // counted by its plugin, which must outlive it
+    DSP_READS_SIDECHAIN = 0x8,      // has a sidechain parameter
     DSP_SYSTEM_OWNED = 0x20,        // the host may not release it
-    DSP_IN_CHAIN = 0x40,            // of a channel or group, which must let it go first
-    DSP_ACTIVE_USER = 0x80,         // as last asked for
+    DSP_IN_CHAIN = 0x40,            // in the chain of a channel or group: must be removed there before its release
+    DSP_ACTIVE_USER = 0x80,         // DSP_ACTIVE as the host last set it
     DSP_OUTSIDE_GRAPH = 0x100,      // in no running graph: changes apply at once
     DSP_OWNER_FREES = 0x200,        // its memory belongs to a pool or port
-    DSP_RELEASING = 0x400,          // gone for the host
-    DSP_POSITION_QUEUED = 0x800,    // getPosition answers with the position to come
-    DSP_DISCONNECT_QUEUED = 0x1000, // a connection is about to go
-    DSP_REPLACE_QUEUED = 0x2000,    // this source unit is about to take another's place
-    DSP_ACTIVE = 0x4000,            // the mixer runs active units alone
+    DSP_RELEASING = 0x400,          // released by the host: its handle is invalid, the mixer has yet to let go
+    DSP_POSITION_QUEUED = 0x800,    // a seek is queued: getPosition answers with its target
+    DSP_DISCONNECT_QUEUED = 0x1000, // a command to disconnect the unit is queued
+    DSP_REPLACE_QUEUED = 0x2000,    // a command to put this source in another one's place is queued
+    DSP_ACTIVE = 0x4000,            // the mixer runs only active units
     DSP_IDLE = 0x8000,              // had no output in the last block
     DSP_FROM_HOST = 0x10000,        // the host made it, and may release it
-    DSP_READS_INPUT = 0x20000,      // waits for a unit that it runs itself
-    DSP_BUS = 0x40000,              // first of a group's chain: works in the system's speakers, whatever feeds it
-    DSP_IN_TREE = 0x80000,          // feeds another unit by a branch
-    DSP_FOLLOWED = 0x100000,        // somebody goes by its level or spectrum
-    DSP_KEEPS_TIME = 0x200000       // counts from its planned start, also where that lies between two samples
+    DSP_READS_INPUT = 0x20000,      // set while a resampler runs its input, which may lead back to it
+    DSP_BUS = 0x40000,              // first unit of a group's chain: mixes in a fixed format, whatever feeds it
+    DSP_IN_TREE = 0x80000,          // feeds another unit in the tree of channels and groups
+    DSP_FOLLOWED = 0x100000,        // its level or spectrum is read, also while no speaker plays it
+    DSP_KEEPS_TIME = 0x200000       // its clock counts from the planned start, even if that lies between two samples
 };
 
-// Types that no host can ask for, beside those of ZIRK_DSP_TYPE.
+// Types of internal units, which a host cannot create, in addition to ZIRK_DSP_TYPE.
 enum InternalDSPType : int32_t
 {
     DSP_TYPE_WAVETABLE = 1000,
@@ -66,53 +67,55 @@ enum InternalDSPType : int32_t
     DSP_TYPE_CODEC = 1010
 };
 
-// When a unit's event callback is called, as far as its mask asks for it.
+// Events of a unit's event callback. The unit gets those in its mEventMask.
 enum DSPEvent : uint32_t
 {
-    DSP_EVENT_CLOCK = 1,           // before each block: the unit may look at its window
-    DSP_EVENT_COMMAND = 2,         // one of its own commands: data1 is the command
+    DSP_EVENT_CLOCK = 1,           // before each block, once the unit's window is known
+    DSP_EVENT_COMMAND = 2,         // a command that the unit itself has posted: data1
     DSP_EVENT_DIALOG = 8,          // data1 is the window, data2 whether to show it
-    DSP_EVENT_DISCONNECTED = 16,   // all its inputs or outputs have gone
+    DSP_EVENT_DISCONNECTED = 16,   // all inputs or all outputs of the unit were disconnected
     DSP_EVENT_CONFIG_SIZE = 32,    // data1 and data2 point to the dialog's width and height, two ints
-    DSP_EVENT_PARAMETERS = 64,     // each update while the unit is on the list of pending parameters
-    DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the unit
-    DSP_EVENT_LEVEL = 256          // data1 is a float: the level of all that lies behind the unit
+    DSP_EVENT_PARAMETERS = 64,     // in each update while the unit is on the list of pending parameters
+    DSP_EVENT_MIXER_RELEASE = 128, // the mixer has let go of the released unit, and the next update frees it
+    DSP_EVENT_LEVEL = 256          // data1 is a float: the gain of all faders behind the unit
 };
 using DSPEventCallback = ZIRK_RESULT (*)(ZIRK_DSP_STATE *state, uint32_t event, void *data1, void *data2);
 
-// What a unit is made from. Built-in units have one each, plugins may bring one; every unit keeps a copy.
+// What a unit is created from. Each built-in type has one, a plugin may bring its own; every unit keeps a copy.
 struct DSPRegistration
 {
     const ZIRK_DSP_DESCRIPTION *mDescription;
-    const char *mName;     // null: the description's
+    const char *mName;     // null for the name in the description
     int32_t mInstanceSize; // bytes of the unit's object
     uint32_t mHandle;      // of the plugin
     int32_t mType;         // ZIRK_DSP_TYPE, 0 for plugins
     const void *mSetup;    // DSPResamplerSetup of a resampler
     void *mLibrary;
-    uint16_t mChannels;  // that the unit starts with; 0 follows the signal
+    uint16_t mChannels;  // initial number of channels; 0 follows the input
     uint16_t mEventMask; // DSPEvent
     DSPEventCallback mEvent;
 
-    // The record of a plugin library ends here. Makes the unit's object in mInstanceSize bytes; null for a plain DSPI.
+    // Constructs the unit's object in mInstanceSize bytes; null for a plain DSPI. The record that a plugin library
+    // brings ends before this field.
     DSPI *(*mConstruct)(void *memory);
 };
-// Of a unit's `sdkversion`: older plugins know the host's own axes.
+// From this `sdkversion` on, plugins get 3D attributes in left-handed axes; older ones get them in those of the host.
 constexpr uint32_t kFirstLeftHandedVersion = 109;
 static_assert(offsetof(DSPRegistration, mSetup) == 32 && offsetof(DSPRegistration, mChannels) == 48 &&
               offsetof(DSPRegistration, mEvent) == 56 && offsetof(DSPRegistration, mConstruct) == 64);
 
-// When a unit is heard. Clocks count samples of the unit's own time, with 20 fractional bits.
+// When a unit is heard: its clock, its window in the current block, and its place in the mixer's job list. Clocks count
+// samples of the unit's own time, as fixed point with 20 fractional bits.
 //
-// Fields without a remark belong to the mixer, or to the caller while the unit is outside the graph.
+// Unless a comment says otherwise, fields belong to the mixer, or to the caller while the unit is outside the graph.
 struct DSPClock
 {
     static constexpr int kFraction = 20;                // bits
     static constexpr uint32_t kUnity = 1u << kFraction; // one sample
 
     bool is(uint32_t flags) const { return mFlags.load(std::memory_order_relaxed) & flags; }
-    // Both threads change flags, each its own; nothing is written when nothing changes. Who reads a change with acquire
-    // sees all that was done before it.
+    // The mixer and host threads each change their own flags. Writes only on a change. A thread that reads the change
+    // with acquire also sees everything that was written before it.
     void set(uint32_t flags, bool on = true)
     {
         const uint32_t now = mFlags.load(std::memory_order_relaxed);
@@ -122,49 +125,51 @@ struct DSPClock
             mFlags.fetch_and(~flags, std::memory_order_release);
     }
 
-    Relaxed<uint64_t> mClock;     // at the start of the current block; any thread may read it
-    Relaxed<uint64_t> mClockNext; // at its end, the same
-    Relaxed<DSPClock *> mParent;  // of the unit through which this one was last reached; any thread may read it
-    uint64_t mDelayStart = 0;     // silent before this clock of the parent; 0 for none
-    uint64_t mDelayEnd = 0;       // and after this one
-    uint32_t mRate = kUnity;      // pitch
-    Relaxed<uint32_t> mClockIncrement = kUnity; // for each sample of output; any thread may read it
-    // Of the clock on which it ends in this block, or at the latest one of its samples behind it; else 0.
+    Relaxed<uint64_t> mClock;                   // at the start of the current block; any thread may read it
+    Relaxed<uint64_t> mClockNext;               // at the end of the current block; any thread may read it
+    Relaxed<DSPClock *> mParent;                // of the unit that this one feeds; any thread may read it
+    uint64_t mDelayStart = 0;                   // parent's clock at which the unit starts to be heard; 0 for no start
+    uint64_t mDelayEnd = 0;                     // parent's clock at which it ends; 0 for no end
+    uint32_t mRate = kUnity;                    // pitch of the unit alone, as fixed point
+    Relaxed<uint32_t> mClockIncrement = kUnity; // per sample of output, with all pitches above; any thread may read it
+    // When a delay ends the sound in this block, or less than one sample after it: the clock increment of the unit by
+    // whose clock that end was given. Otherwise 0.
     uint32_t mLastIncrement = 0;
-    uint32_t mBlockOffset = 0; // the window of the current block in which the unit is heard
-    uint32_t mBlockLength = 0;
-    Relaxed<uint32_t> mTick; // the mixer block that reached the unit last
-    // The one before that, as the unit remembers it. A group that is held stands still with all below it, effects as
-    // well, and so does what feeds a unit whose pitch is 0: it goes on as if nothing had been between. Until then this
-    // is mTick itself.
+    uint32_t mBlockOffset = 0; // first frame of the current block in which the unit is heard
+    uint32_t mBlockLength = 0; // frames from there; 0 for none
+    Relaxed<uint32_t> mTick;   // the last mixer block in which the unit ran
+    // The block in which the unit ran before mTick. When a group is held, or a unit has pitch 0, everything that feeds
+    // it stands still, effects included, and later resumes as if no time had passed: then more than one block may lie
+    // between the two. While the unit stands still, this equals mTick.
     uint32_t mTickBefore = UINT32_MAX;
     std::atomic<uint32_t> mFlags = 0; // DSPFlag; any thread
-    // So far it is at its first sample, where it has begun between that and the one before.
+    // In the block in which the unit starts: how far its clock is past the planned start at the first sample, if that
+    // start lies between two samples. Otherwise 0.
     uint32_t mLate = 0;
-    bool mStopAtEnd = false; // the end of the delay ends the unit
-    bool mEnded = false;
+    bool mStopAtEnd = false; // stop the channel at mDelayEnd
+    bool mEnded = false;     // mDelayEnd has been reached, here or above, and stops the channel
 
-    bool mIsHeld = false;       // the head of a group
-    bool mMayMissInput = false; // one that was heard in the last block, or would join, may not run in this one
-    bool mLeads = false;        // it was the first of its chain when the mixer came by last
+    bool mIsHeld = false;       // head of a group that is held: see DSPI::hold
+    bool mMayMissInput = false; // an input that was heard in the last block, or would join now, may not run in this one
+    bool mLeads = false;        // the unit was the head of its chain when the job list was last built
 
-    // While a job list is built: which one took the unit in, or reached it through a send, and the way of the walk.
-    uint32_t mListedBy = 0;
-    uint32_t mSentBy = 0;
-    bool mBySend = false;
-    DSPClock *mWalkedFrom = nullptr;
-    DSPConnectionI *mNextInput = nullptr;
+    // Scratch space of DSPI::runJobList, which walks the graph depth first.
+    uint32_t mListedBy = 0;               // DSPJobList::mBuild of the list that contains the unit
+    uint32_t mSentBy = 0;                 // the same, of a list that has reached it through a send
+    bool mBySend = false;                 // the current walk has reached the unit only through a send
+    DSPClock *mWalkedFrom = nullptr;      // where the walk returns to
+    DSPConnectionI *mNextInput = nullptr; // where the walk continues
 
     void standStill() { mTickBefore = mTick; }
     bool standsStill() const { return mTickBefore == mTick; }
-    // In this block, after a standstill.
+    // Does the unit run again in this block, after it stood still?
     bool goesOn() const { return mTickBefore + 1 != mTick; }
-    void reach(uint32_t tick, bool goesOn)
+    void reach(uint32_t tick, bool resumes)
     {
-        mTickBefore = goesOn ? uint32_t(mTick) : tick - 1;
+        mTickBefore = resumes ? uint32_t(mTick) : tick - 1;
         mTick = tick;
     }
-    // How fast time runs in a unit of that pitch below this one.
+    // The clock increment of a unit with that pitch that feeds this one.
     uint32_t incrementBelow(uint32_t rate) const
     {
         return uint32_t(std::min<uint64_t>(uint64_t(rate) * mClockIncrement >> 20, UINT32_MAX));
@@ -172,11 +177,11 @@ struct DSPClock
 
     DSPI *mUnit = nullptr;
     IntrusiveList<DSPConnectionI, InputConnections> mInputs;
-    // Those of resting branches, which the mixer need not look at, and the source of the one that this unit is in.
+    // Inputs from virtual voices at rest, which the mixer need not visit.
     IntrusiveList<DSPConnectionI, InputConnections> mRestingInputs;
-    std::atomic<DSPEmulated *> mRestsWith = nullptr; // any thread may read it
+    std::atomic<DSPEmulated *> mRestsWith = nullptr; // source of its voice, if that rests; any thread may read it
 
-    // As last asked for: API lock.
+    // The delay as the host last set it. Guarded by the API lock.
     uint64_t mDelayStartUser = 0;
     uint64_t mDelayEndUser = 0;
     bool mStopAtEndUser = false;
@@ -191,17 +196,17 @@ public:
     DSPI() = default;
     virtual ~DSPI();
 
-    // The unit behind a plugin callback's state.
+    // The unit that belongs to the state of a plugin callback.
     static DSPI *from(const ZIRK_DSP_STATE *state) { return static_cast<DSPI *>(state->instance); }
     static ZIRK_RESULT validate(const void *handle, DSPI **unit, SystemLockScope *scope);
 
-    // The creator sets the system, then calls this.
+    // Call after mSystem is set.
     ZIRK_RESULT init(const DSPRegistration *registration);
     virtual ZIRK_RESULT release();
     void giveToHost();
-    // A host can reach the engine's own units through the graph.
+    // Refuses the engine's own units, which a host can reach through the graph.
     ZIRK_RESULT releaseByHost();
-    // Frees the unit: nothing refers to it any more.
+    // Frees the unit, once nothing refers to it any more.
     ZIRK_RESULT releaseInternal();
 
     // Seeking, in frames as 32.32 fixed point. A plugin's callback gets whole frames.
@@ -210,14 +215,14 @@ public:
     ZIRK_RESULT setPosition(uint64_t position);
     ZIRK_RESULT getPosition(uint64_t *position);
 
-    // Between two sounds: nothing of the last one goes on.
+    // Clears all state between two sounds, so that no tail of the first is heard in the second.
     ZIRK_RESULT reset();
-    // Perhaps in the midst of one, which fades over to what a new unit makes of it.
+    // The same at any time: a sound that plays crossfades to the output of the unit in its new state.
     ZIRK_RESULT resetByHost();
     ZIRK_RESULT resetInternal(bool byHost = false);
     ZIRK_RESULT setActive(bool active);
     ZIRK_RESULT setActiveInternal(bool active);
-    // The head of a group: softly, where setActive cuts.
+    // Stops or resumes time for the head of a group and all that feeds it, with a short fade. setActive cuts instead.
     ZIRK_RESULT hold(bool held);
     void holdInternal(bool held);
     ZIRK_RESULT setBypass(bool bypass);
@@ -226,20 +231,20 @@ public:
         isSet = mJob.is(flag);
         return ZIRK_OK;
     }
-    // Does the signal matter to anybody but the next unit of its chain?
+    // Is the unit's output used by anything but the next unit of its chain?
     bool hasListeners() const { return mIsHeardBeside || mJob.is(DSP_FOLLOWED); }
     void setFollowed(bool followed);
-    // How loud the signal enters the unit, leaves it, and passes it by.
+    // Gains of the unit's input, of its output, and of the unprocessed signal that is added to it.
     ZIRK_RESULT setWetDryMix(float prewet, float postwet, float dry);
     void setWetDryMixInternal(float prewet, float postwet, float dry);
     ZIRK_RESULT getWetDryMix(float *prewet, float *postwet, float *dry);
-    // The speed of the unit's clock and of all that feeds it.
+    // The speed of the unit's clock, and so of everything that feeds the unit. 1 is normal, 0 stops it.
     ZIRK_RESULT setPitch(float pitch, bool queued = true);
 
-    // 0 channels: what comes in. A mask is ignored.
+    // 0 channels follow the input. The mask is ignored.
     ZIRK_RESULT setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_SPEAKERMODE speakermode);
     ZIRK_RESULT getChannelFormat(uint32_t *channelmask, int *numchannels, ZIRK_SPEAKERMODE *speakermode);
-    // What the unit would make of such an input.
+    // The output format that the unit would have for such an input.
     ZIRK_RESULT getOutputChannelFormat(uint32_t inmask, int inchannels, ZIRK_SPEAKERMODE inspeakermode,
                                        uint32_t *outmask, int *outchannels, ZIRK_SPEAKERMODE *outspeakermode);
 
@@ -250,15 +255,15 @@ public:
     // Never null.
     const char *name() const;
 
-    // --- Parameters: no lock, any thread.
+    // --- Parameters. Any thread, without a lock.
     ZIRK_RESULT getNumParameters(int &count);
     ZIRK_RESULT getParameterInfo(int index, ZIRK_DSP_PARAMETER_DESC *&description);
-    // The first data parameter of that kind; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none.
+    // Finds the first data parameter of that kind; -1 and ZIRK_ERR_BAD_ARGUMENT when there is none.
     ZIRK_RESULT getDataParameterIndex(int datatype, int *index);
     ZIRK_RESULT setParameterFloat(int index, float value);
     ZIRK_RESULT setParameterInt(int index, int value);
     ZIRK_RESULT setParameterBool(int index, bool value);
-    // An index may carry kDataByReference: the callback that hands the data back gets it as it was given.
+    // The index may carry the bit kDataByReference: the callback that returns the data to its owner then gets it too.
     static constexpr int kDataByReference = INT32_MIN; // the top bit
     ZIRK_RESULT setParameterData(int index, void *data, uint32_t length);
     ZIRK_RESULT getParameterFloat(int index, float *value, char *valuestr = nullptr, int valuestrlen = 0);
@@ -267,26 +272,26 @@ public:
     ZIRK_RESULT getParameterData(int index, void **data, uint32_t *length = nullptr, char *valuestr = nullptr,
                                  int valuestrlen = 0);
 
-    // --- The graph. `this` is the unit that is fed.
+    // --- The graph. `this` is the unit that receives the input.
     ZIRK_RESULT addInput(DSPI *input, DSPConnectionI **connection = nullptr,
                          ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
     ZIRK_RESULT addInputInternal(DSPI *input, DSPConnectionI **connection = nullptr,
                                  ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD,
                                  DSPConnectionI *reuse = nullptr);
-    // The same for the tree of channels and groups. Where a chain gets another end, its branches move there;
-    // connections of hosts stay between the two units that they named. Who has a branch, but for a send, is on the time
-    // of that one.
+    // Connects units in the tree of channels and groups. Such a branch moves along when its chain gets another head or
+    // bottom unit; a host's connection stays between the two units that the host named. A unit runs on the clock of the
+    // unit that its branch feeds, sends excepted.
     ZIRK_RESULT addBranch(DSPI *input, DSPConnectionI **connection = nullptr,
                           ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_STANDARD);
-    // To a reverb of the system.
+    // Connects a unit to one of the system's reverbs.
     ZIRK_RESULT addReverbSend(DSPI *input, DSPConnectionI **connection);
-    // Null for the input means everything that the unit is connected to; null for the connection the first that fits.
+    // A null input disconnects the unit from everything. A null connection means the first one between the two units.
     ZIRK_RESULT disconnectFrom(DSPI *input, DSPConnectionI *connection = nullptr,
                                ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectFromInternal(DSPI *input, DSPConnectionI *connection, bool free,
                                        ZIRK_DSPCONNECTION_TYPE type = ZIRK_DSPCONNECTION_TYPE_MAX);
     ZIRK_RESULT disconnectAll(bool inputs, bool outputs) { return detach(inputs, outputs, true); }
-    // For a sound that stops on the sample: nothing of it fades out.
+    // The same without a fade-out, for a sound that must stop on its sample.
     ZIRK_RESULT cutOff(bool inputs, bool outputs) { return detach(inputs, outputs, false); }
     ZIRK_RESULT disconnectAllInternal(bool inputs, bool outputs, bool fades);
 
@@ -298,22 +303,24 @@ public:
     ZIRK_RESULT removeToInclusive(DSPI *bottom);
     ZIRK_RESULT removeToInclusiveInternal(DSPI *bottom);
 
-    // One end of a connection: `change` is 1 to take it on, -1 to let it go.
+    // Adds (`change` is 1) or removes (-1) the connection at one of its ends.
     void attachInput(DSPConnectionI *connection, int change);
     void attachOutput(DSPConnectionI *connection, int change);
-    // Before it lets go, or without it in a block: what this unit heard last through the connection fades out.
-    void leaveLastFrame(DSPConnectionI &connection) { leaveLastFrame(connection, mJob.mTick); }
-    void leaveLastFrame(DSPConnectionI &connection, uint32_t last);
-    void loseSound(DSPConnectionI &connection);
+    // What this unit last heard through the connection fades out. For a connection that is cut, or whose source does
+    // not run in this block.
+    void fadeOutInput(DSPConnectionI &connection) { fadeOutInput(connection, mJob.mTick); }
+    void fadeOutInput(DSPConnectionI &connection, uint32_t last);
+    // The same for a connection that is cut while its source may go on elsewhere.
+    void fadeOutMovingInput(DSPConnectionI &connection);
     bool wasShutOff() const;
 
-    // Queued changes take effect first.
+    // These wait until all queued changes of the graph have been applied.
     ZIRK_RESULT getNumInputs(int &count);
     ZIRK_RESULT getNumOutputs(int &count);
     ZIRK_RESULT getInput(int index, DSPI **input, DSPConnectionI **connection = nullptr, bool treeOnly = false);
     ZIRK_RESULT getOutput(int index, DSPI **output, DSPConnectionI **connection = nullptr, bool treeOnly = false);
 
-    // The unit is heard from clock `start` to clock `end` of what it feeds; 0 for no limit.
+    // The unit is heard from `start` to `end`, in clocks of the unit that it feeds; 0 for no limit.
     ZIRK_RESULT setDelay(uint64_t start, uint64_t end, bool stopAtEnd);
     ZIRK_RESULT setDelayInternal(uint64_t start, uint64_t end, bool stopAtEnd);
     ZIRK_RESULT getDelay(uint64_t *start, uint64_t *end, bool *stopAtEnd);
@@ -322,81 +329,85 @@ public:
     ZIRK_RESULT setMeteringEnabled(bool input, bool output);
     ZIRK_RESULT getMeteringEnabled(bool *input, bool *output);
     ZIRK_RESULT getMeteringInfo(ZIRK_DSP_METERING_INFO *input, ZIRK_DSP_METERING_INFO *output);
-    // The output's, without a copy; null when it is not metered. The caller holds CRIT_METERING.
+    // The output levels themselves, not a copy; null when the output is not metered. The caller holds CRIT_METERING.
     const ZIRK_DSP_METERING_INFO *outputLevels() const;
-    // What the update pass does with each meter that is on. The caller holds CRIT_METERING.
+    // Called by each update for each meter that is on. The caller holds CRIT_METERING.
     static void cacheAndResetMeteringInfo(DSPMeter &meter, uint32_t tick);
 
     // --- Running the graph, on the thread that mixes.
-    // Finds out which units the head needs for this block, and in which order.
+    // Lists the units that the head needs for this block, inputs first, and moves their clocks on.
     static void runJobList(DSPJobList &jobs, DSPI *head, uint32_t length, uint32_t tick);
-    // The same units as before, one block on.
+    // Moves the clocks of the listed units on by one block.
     static void runClockList(DSPJobList &jobs, uint32_t length, uint32_t tick);
-    // Once the list is built: a unit that has lost an input and does not run in this block.
+    // Call once the job list is ready, for each unit that has lost an input: if it does not run in this block, the
+    // first unit above it that does fades the input out.
     ZIRK_RESULT passSeamOn(uint32_t tick);
-    // Runs the prepared jobs; `output` gets what the head made, in the channels that are asked for. `ended` is set when
-    // a unit has come to the end of what it plays.
+    // Runs the prepared jobs. `output` gets the head's output in the given channels. `ended` is set when a unit has
+    // reached the end of what it plays.
     static ZIRK_RESULT read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
                             uint32_t tick, DSPBufferHandle *output, bool *ended = nullptr);
-    // One unit's block: takes what its inputs wrote and pushes its output on, that of the head into `head`. Fails when
-    // there is no buffer to be had; `processed` gets the answer of the unit's own callback.
+    // Runs one unit for a block and mixes its output into the units that it feeds, that of the head into `head` too.
+    // Fails only when the pool has no buffer left; `processed` gets the result of the unit's own callback.
     ZIRK_RESULT runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                        DSPBufferHandle *head, ZIRK_RESULT *processed);
-    // Did it give any sound in the last block in which it ran?
-    bool hasSounded() const { return mGave.mNumChannels && mGave.mTick == mJob.mTick; }
-    // Is there a sound that can go on? Units of hosts may give silence all the time.
-    bool isInSound() const { return hasSounded() && !mGave.isSilent(); }
-    // Did it run in the mixer's last block, and with sound?
+    // Did the unit have an output in the last block in which it ran?
+    bool hasSounded() const { return mLastOutput.mNumChannels && mLastOutput.mTick == mJob.mTick; }
+    // The same for an output that was audible at its end: a host's unit may output silence all the time.
+    bool isInSound() const { return hasSounded() && !mLastOutput.isSilent(); }
+    // Does the unit run again in this block, after it stood still?
+    bool resumes() const { return mJob.goesOn(); }
+    // Did the unit run in the mixer's last block?
     bool hasJustRun() const { return mHasRun && uint32_t(mSystem->mMixerClock) - mJob.mTick <= 1; }
-    // Only who holds the graph, which owns all buffers.
+    // The caller holds the graph lock, which guards all buffers.
     void releaseBuffers();
 
     static ZIRK_RESULT interleave(const float *const *inbuffers, float *outbuffer, int channels, uint32_t length);
-    // Different channel counts go through the default matrix.
+    // Different channel counts are mixed by the default matrix.
     static ZIRK_RESULT deinterleave(const float *inbuffer, float *const *outbuffers, int inchannels, int outchannels,
                                     uint32_t length);
 
-    // Eight speaker levels as the matrix from `inchannels` to the speakers of a mode; `count` 0 when there is none.
+    // Turns the levels of eight speakers into a matrix from `inchannels` to the speakers of a mode. `count` gets its
+    // number of output channels, or 0 when the mode has no speakers.
     static ZIRK_RESULT calculateDefaultMixMatrix(ZIRK_SPEAKERMODE outmode, int inchannels, int channelorder,
                                                  float *matrix, int *count, float frontLeft, float frontRight,
                                                  float center, float lfe, float surroundLeft, float surroundRight,
                                                  float backLeft, float backRight);
 
     // --- For descriptions.
-    // Tells the unit, when it asked for this event.
+    // Calls the unit's event callback, if its mask has this event.
     ZIRK_RESULT callEvent(DSPEvent event, void *data1 = nullptr, void *data2 = nullptr);
-    // That of a channel or group, in whose chain it always is.
+    // Is this the fader of a channel or group, which never leaves its chain?
     bool isOwnersFader() const { return mDescription.mType == ZIRK_DSP_TYPE_FADER && mJob.is(DSP_SYSTEM_OWNED); }
-    // Has no input, but makes its signal itself.
+    // Does the unit have no input, and create its signal itself?
     bool isGenerator() const { return mDescription.mDescription && mDescription.mDescription->numinputbuffers == 0; }
-    // An effect goes silent one block after its input: the `processquery` of most of them.
+    // The `processquery` of most effects: silent one block after the input.
     static ZIRK_RESULT defaultProcessQuery(ZIRK_DSP_STATE *state, bool inputsidle, uint32_t length, uint32_t inmask,
                                            int inchannels, ZIRK_SPEAKERMODE speakermode);
 
-    // Before a change of what the mixer runs, or when.
+    // Call before any change of which units the mixer runs, or when: the job list is built again.
     void markGraphChanged();
 
     DSPClock mJob;
     SystemCore *mSystem = nullptr;
     ZIRK_DSP_STATE mState = {};
     DSPRegistration mDescription = {};
-    Relaxed<int> mChannels;                       // of input and output as set by the host; 0 follows the signal
+    Relaxed<int> mChannels;                       // of input and output, as set by the host; 0 follows the input
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null passes the input on
     void *mMemory = nullptr;                      // the block that holds the unit
     const uint64_t mBirth = ++gBirths;
 
-    // During a block: what the inputs wrote, then the output.
+    // During a block: the mixed inputs, then the output.
     DSPBufferHandle mOutputBuffer;
     DSPBufferHandle mSidechainBuffer;
 
-    // A unit may feed others in several graphs: the mixer's, and those of units that a host plays. The first one to ask
-    // in a mixer block runs it, the others get the same.
+    // A unit may feed several graphs: the mixer's, and those that resamplers run for units that a host plays. The first
+    // graph that needs it in a mixer block runs the unit, the others get this copy of its output.
     struct
     {
         DSPBufferHandle mOutput;
-        uint64_t mBlock = 0; // of the mixer
-        const DSPJobList *mTaker = nullptr;
-    } mForOthers;
+        uint64_t mBlock = 0;                // mixer block in which the unit ran
+        const DSPJobList *mTaker = nullptr; // the graph that last got the output
+    } mForOtherGraphs;
 
     IntrusiveList<DSPConnectionI, OutputConnections> mOutputs;
     int mNumInputs = 0; // of any type
@@ -404,9 +415,9 @@ public:
     int mNumSidechainInputs = 0;
     int mNumSidechainOutputs = 0;
     int mNumReverbOutputs = 0;
-    Relaxed<bool> mIsHeardBeside; // its output goes elsewhere, too: into a side chain or a send
+    Relaxed<bool> mIsHeardBeside; // it feeds a sidechain, or more than one unit; reverbs do not count
 
-    uint32_t mIdleTail = 0; // samples to process after the input went idle
+    uint32_t mIdleTail = 0; // frames that the unit still processes after its input went idle
     Relaxed<uint64_t> mPendingPosition;
     Relaxed<int> mLastOutputChannels; // 0 before the first output
 
@@ -417,29 +428,29 @@ public:
         float mDry = 0.0f;
         bool operator==(const WetDry &) const = default;
     };
-    WetDry mWetDry;           // as the host wants it
-    WetDry mWetDryCurrent;    // where the next block starts
-    uint32_t mWetDryRamp = 0; // samples left on the way
-    bool mIsBypassed = false; // or fades there: the mixer's copy of DSP_BYPASS
-    bool mIsEntered = false;  // by sound that has played before, in this block
-    bool mHasRun = false;     // since it was reset
-    bool mHasSeam = false;
-    bool mGotSilence = false;                // a unit of the host, at the end of its last block
-    uint32_t mSilence = 0;                   // samples that it has made out of nothing
-    uint32_t mGotTick = LastFrame::kLongAgo; // its last block with an input
-    WetDry mWetDryUser;                      // as last asked for: API lock
+    WetDry mWetDry;               // as set by the host
+    WetDry mWetDryCurrent;        // at the start of the next block: on a ramp to mWetDry, or to the levels of a bypass
+    uint32_t mWetDryRamp = 0;     // frames left of that ramp
+    bool mIsBypassed = false;     // the mixer's copy of DSP_BYPASS; the fade to or from it may still run
+    bool mStartsMidSound = false; // inserted, or back from a bypass, while a sound plays: its first block
+    bool mHasRun = false;         // since it was reset
+    bool mHasSeam = false;        // mSeam is to fade out in the next block
+    bool mInputEndedSilent = false;            // a host's unit: its last input ended in silence
+    uint32_t mSilence = 0;                     // frames of silence that the unit has output without an input
+    uint32_t mInputTick = LastFrame::kLongAgo; // last block with an input
+    WetDry mWetDryUser;                        // as the host last set it; guarded by the API lock
 
-    Relaxed<uint32_t> mCPUExclusive; // microseconds, when profiling
-    Relaxed<uint32_t> mCPUInclusive;
-    uint32_t mCPUTick = 0; // of the block that they tell of
+    Relaxed<uint32_t> mCPUExclusive; // microseconds of the unit's last block; only while profiling
+    Relaxed<uint32_t> mCPUInclusive; // the same, with everything that feeds it
+    uint32_t mCPUTick = 0;           // the block in which they were measured
     Relaxed<void *> mUserData;
     Relaxed<ZIRK_DSP_CALLBACK> mCallback;
 
-    Relaxed<ChannelControlI *> mOwner; // the channel or group whose chain the unit is in; set with the API lock
-    uint32_t mShownIn = 0;             // the last picture of the graph for tools that has it: the mixer
-    int mGainParameter = -1;           // the unit's overall gain, which counts for audibility
+    Relaxed<ChannelControlI *> mOwner; // the channel or group whose chain the unit is in; set under the API lock
+    uint32_t mShownIn = 0;             // number of the last profiler snapshot that contains the unit; mixer only
+    int mGainParameter = -1;           // index of the overall gain parameter, which counts for audibility; -1 for none
 
-    // Charges what the unit allocates to its own memory, while the result lives and tracking is on.
+    // While the result lives, and memory tracking is on, this thread's allocations count as the unit's.
     std::optional<MemoryTracking::ThreadOwnerScope> chargeMemory() const
     {
         if (!MemoryTracking::isEnabled())
@@ -447,35 +458,35 @@ public:
         return std::optional<MemoryTracking::ThreadOwnerScope>(std::in_place, mMemory ? mMemory : this);
     }
 
-    // Nobody hears the unit for so long at the beginning of this block, since it stood still before.
+    // The number of frames at the start of this block in which a unit that resumes finishes its fade-outs and ramps,
+    // unheard. Meters and analysers ignore them.
     uint32_t settlingFrames(uint32_t length) const;
 
 protected:
-    bool mBeginsAnew = false; // what it gives next is no sequel of what it gave: that fades out beside it
+    bool mBeginsAnew = false; // the next output does not continue the last one, and crossfades with it
 
-    // What comes next begins, and nothing fades out before it.
+    // The next sound starts as it is, and nothing of the last one fades out beside it.
     void forgetSound()
     {
-        mGave.mTick = LastFrame::kLongAgo;
+        mLastOutput.mTick = LastFrame::kLongAgo;
         mHasSeam = mBeginsAnew = false;
     }
 
-    // The channels in which the bus that the unit's chain feeds mixes.
+    // Sets the format of the bus that the unit's chain feeds.
     void askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const;
     int busChannels() const { return busFormat().channels; }
-    // The layout of what comes out of a matrix: its number of rows says it, but on the way to raw speakers no channel
-    // has a meaning.
+    // The speaker mode of a matrix's output: DEFAULT, as its number of rows tells it, or RAW on the way to a raw mixer.
     ZIRK_SPEAKERMODE modeBehindMatrix() const;
     bool feedsBus() const;
 
-    // For a query that answers ZIRK_ERR_DSP_DONTPROCESS: the graph mixes the unit's input through these levels on its
-    // way to the next unit, which spares a buffer. False when the unit must process after all: meters of the output
-    // can only follow a gain that is steady.
-    bool leaveLevels(DSPConnectionI *levels, bool isSteady)
+    // For units that only scale their input, and so answer a query with ZIRK_ERR_DSP_DONTPROCESS: the graph applies
+    // these gains as it mixes the input into the next unit, which saves a buffer. False when that is impossible and the
+    // unit must process: meters of the output can only follow a steady gain.
+    bool deferLevels(DSPConnectionI *levels, bool isSteady)
     {
         const bool possible = mNumOutputs == 1 && (isSteady || !mMeters.load(std::memory_order_relaxed)) &&
                               mWetDry == WetDry{} && mWetDryCurrent == WetDry{} && !mWetDryRamp;
-        mLevels = possible ? levels : nullptr;
+        mDeferredLevels = possible ? levels : nullptr;
         return possible;
     }
 
@@ -483,24 +494,25 @@ private:
     struct ParameterData;
     struct Format
     {
-        int channels = 0; // 0: whatever comes
+        int channels = 0; // 0 for any
         ZIRK_SPEAKERMODE mode = ZIRK_SPEAKERMODE_DEFAULT;
         bool operator==(const Format &) const = default;
     };
 
     bool inGraph() const { return !mJob.is(DSP_OUTSIDE_GRAPH); }
-    // The block before this one, as the unit remembers it if it runs in this one; a reset forgets a standstill.
+    // The block before `tick` in which the unit ran, if it runs in `tick`: a held unit resumes where it was. After a
+    // reset, or for other units, just `tick - 1`.
     uint32_t blockBefore(uint32_t tick) const { return mHasRun && mJob.mTick == tick ? mJob.mTickBefore : tick - 1; }
-    // For who changes them: none rests.
+    // All inputs, after voices at rest have been woken. For whoever changes them.
     IntrusiveList<DSPConnectionI, InputConnections> &wakeInputs();
 
-    // The host may change the mode while the mixer reads it.
+    // The host may set the mode while the mixer reads it.
     std::atomic_ref<ZIRK_SPEAKERMODE> speakerMode() const
     {
         return std::atomic_ref(const_cast<ZIRK_SPEAKERMODE &>(mState.speakermode));
     }
 
-    // As set by the host, who may change it at any time: a block that needs it twice keeps it.
+    // The format that the host has set. It may change at any time: code that needs it twice in a block keeps a copy.
     Format ownFormat() const { return {mChannels, speakerMode().load(std::memory_order_relaxed)}; }
 
     // Topology.
@@ -512,7 +524,7 @@ private:
     void removeConnections(bool inputs, bool outputs, bool fades);
     ZIRK_RESULT insertAbove(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
     ZIRK_RESULT insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint);
-    ZIRK_RESULT enterChain(const DSPI &head, DSPI &bottom, bool isNew);
+    ZIRK_RESULT startInChain(const DSPI &head, DSPI &bottom, bool isNew);
     void takeOverClock(const DSPClock &clock, const DSPI &bottom);
     ZIRK_RESULT passInputsOn(DSPI *bottom);
     void passOutputsOn(DSPI *bottom);
@@ -535,7 +547,7 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    ZIRK_RESULT beginAnew();
+    ZIRK_RESULT resetMidSound();
     void forgetChain();
 
     // The seam: see dspi_seams.cpp.
@@ -566,44 +578,44 @@ private:
     ZIRK_RESULT endOnSample(uint32_t tick);
     bool soundedBefore(uint32_t tick) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
-    bool hasFadedWithout(const DSPI &unit, uint32_t tick) const;
-    ZIRK_RESULT takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
-    float shareBefore(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
-    bool wasSofter(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
+    bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
+    ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
+    float shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
+    bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
     {
-        return shareBefore(connection, source, tick) < 1;
+        return shareBeforeMove(connection, source, tick) < 1;
     }
-    ZIRK_RESULT takeOffStopped(const DSPConnectionI &connection, uint32_t tick);
-    ZIRK_RESULT takeUpSound(uint32_t last);
-    ZIRK_RESULT glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
-    // Does it give what it gets?
+    ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);
+    ZIRK_RESULT inheritLastOutput(uint32_t last);
+    ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
+    // Does the unit pass its input on unchanged?
     bool passesOn() const
     {
         return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
     }
-    bool onlyRings(uint32_t last) const;
-    bool changesFormat(int channels, uint32_t tick) const;
+    bool isOnlyTail(uint32_t last) const;
+    bool changesLayout(int channels, uint32_t tick) const;
     bool continuesInOtherChannels(uint32_t tick) const;
-    ZIRK_RESULT joinInNewFormat(uint32_t length, uint32_t tick, LastFrame *listSeam);
-    ZIRK_RESULT followMissingInputs(uint32_t tick);
-    bool comesLate() const;
-    ZIRK_RESULT makeRoom(int channels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam);
+    ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
+    bool followsReturn() const;
+    ZIRK_RESULT widenForSeam(int channels, uint32_t length, uint32_t tick);
 
     // Running.
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
     Format formatAround() const;
-    Format givenFormat() const;
+    Format fixedFormat() const;
     Format busFormat() const;
     Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
     ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
     void followBypass();
-    void enter();
-    // Other channels than those of the sound that it is said to have given.
-    bool entersIn(int channels) const
+    void startMidSound();
+    // Does the unit start in mid-sound, in other channels than it has inherited as its last output?
+    bool startsInOtherChannels(int channels) const
     {
-        return mIsEntered && mGave.mNumChannels && channels && mGave.mNumChannels != channels;
+        return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
     }
     WetDry levelsToReach() const;
     void settleLevels();
@@ -613,7 +625,7 @@ private:
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
     ZIRK_RESULT clearOutsideWindow(uint32_t length);
     void dropLongSilence(uint32_t length, bool inputsIdle);
-    // The frames of a block in which the unit makes sound.
+    // The frames of a block in which the unit has an output: a source has none outside its delay.
     struct Window
     {
         uint32_t offset, frames;
@@ -635,12 +647,12 @@ private:
     ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
-    ZIRK_RESULT applyLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
-    bool addsPlainly(const DSPConnectionI &connection, uint32_t tick) const;
+    ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
+    bool addsToMix(const DSPConnectionI &connection, uint32_t tick) const;
     bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick) const;
-    void keepForOthers(const DSPI &unit, const DSPBufferHandle &output);
-    ZIRK_RESULT mixInto(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
-                        ZIRK_SPEAKERMODE speakermode);
+    void keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output);
+    ZIRK_RESULT mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
+                           ZIRK_SPEAKERMODE speakermode);
     enum class MixMode : uint8_t;
     ZIRK_RESULT prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
                              ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input, MixMode *mode);
@@ -651,25 +663,25 @@ private:
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
     void resetMetering();
 
-    std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's blocks that it gets back at the end
+    std::atomic<ParameterData *> mParameterDataList = nullptr; // the host's data, which it gets back at the release
     enum : uint8_t
     {
         METERS_INPUT = 1,
         METERS_OUTPUT = 2
     };
     static constexpr uint8_t kMostSilentBlocks = 4;
-    Format mFormatAround;                    // of a bus in a 3D group, as of the last change of the graph
-    uint8_t mSilentBlocks = 0;               // in a row, while it is metered: the mixer
-    std::atomic<uint8_t> mMeters = 0;        // which are on; written under CRIT_METERING
-    DSPMeteringContext *mMetering = nullptr; // CRIT_METERING
-    DSPConnectionI *mLevels = nullptr;       // between the query and the push of one block
-    ZIRK_RESULT mLoggedFailure = ZIRK_OK;    // of a callback, the last one: the mixer
-    float mLevelLeft = 0;                    // of the last frame that it left where it was cut; see takeOffStopped
-    uint32_t mTickLeft = 0;                  // in which that frame was
+    Format mFormatAround;                      // of the 3D group around a bus, as of the last change of the graph
+    uint8_t mSilentBlocks = 0;                 // in a row, while the unit is metered; mixer only
+    std::atomic<uint8_t> mMeters = 0;          // those that are on; written under CRIT_METERING
+    DSPMeteringContext *mMetering = nullptr;   // guarded by CRIT_METERING
+    DSPConnectionI *mDeferredLevels = nullptr; // of deferLevels, from the query to the push of one block
+    ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // the last one of a callback, so that it is logged once; mixer only
+    float mLevelBeforeMove = 0;   // how loud the unit was at the top of the tree when a connection from it was cut
+    uint32_t mTickBeforeMove = 0; // the last block before that
 
 public:
-    // At the end, since little of it is read in most blocks.
-    LastFrame mGave; // at the end of its last block with sound
-    // What was heard last of inputs that are cut, less that of those which join: it fades out in the next block.
+    // These stand last in the object, since most blocks read little of them.
+    LastFrame mLastOutput; // at the end of the unit's last block with an output
+    // The step that the unit's next input would start with: see dspi_seams.cpp.
     LastFrame mSeam;
 };

@@ -135,7 +135,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
 // Lets another unit feed or be fed through the connection, which keeps its levels and its place at the other end.
 static void changeInput(DSPConnectionI *connection, DSPI *input)
 {
-    connection->mOutputUnit->leaveLastFrame(*connection);
+    connection->mOutputUnit->fadeOutInput(*connection);
     connection->mInputUnit->attachOutput(connection, -1);
     input->attachOutput(connection, 1);
 }
@@ -143,7 +143,7 @@ static void changeInput(DSPConnectionI *connection, DSPI *input)
 static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
 {
     ZIRK_ASSERT_TEXT(output->mNumInputs != kMostInputs, "mNumInputs != 32767", ZIRK_ERR_BAD_ARGUMENT);
-    connection->mOutputUnit->leaveLastFrame(*connection);
+    connection->mOutputUnit->fadeOutInput(*connection);
     connection->mOutputUnit->attachInput(connection, -1);
     output->attachInput(connection, 1);
     return ZIRK_OK;
@@ -317,7 +317,7 @@ ZIRK_RESULT DSPI::disconnectFromInternal(DSPI *input, DSPConnectionI *connection
         connection = connectionMeant(this, input, type);
     ZIRK_REQUIRE(connection && connection->mInputUnit == input && connection->mOutputUnit == this,
                  ZIRK_ERR_DSP_UNIT_MISSING);
-    loseSound(*connection);
+    fadeOutMovingInput(*connection);
     remove(connection, free);
     return ZIRK_OK;
 }
@@ -337,7 +337,7 @@ void DSPI::removeConnections(bool inputs, bool outputs, bool fades)
         while (DSPConnectionI *connection = connections.first())
         {
             if (fades)
-                connection->mOutputUnit->loseSound(*connection);
+                connection->mOutputUnit->fadeOutMovingInput(*connection);
             remove(connection, true);
         }
     };
@@ -360,7 +360,7 @@ ZIRK_RESULT DSPI::detach(bool inputs, bool outputs, bool fades)
 
 ZIRK_RESULT DSPI::disconnectAllInternal(bool inputs, bool outputs, bool fades)
 {
-    fades |= onlyRings(mJob.mTick);
+    fades |= isOnlyTail(mJob.mTick);
     if (!fades)
         forgetSound();
     removeConnections(inputs, outputs, fades);
@@ -386,19 +386,20 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
 }
 
 // As if it had passed on in the last block what its inputs gave there.
-ZIRK_RESULT DSPI::takeUpSound(uint32_t last)
+ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
 {
     forgetSound();
     mJob.mLeads = false; // it gave something else then
     for (DSPConnectionI *input : mJob.mInputs)
-        if (input->isBranch() && input->mInputUnit->mGave.mTick == last)
-            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
+        if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == last)
+            ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
     if (mHasSeam)
-        mGave = mSeam;
+        mLastOutput = mSeam;
     for (const DSPConnectionI *input : mJob.mInputs) // what the host has connected goes on through it
         if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasHeardIn(last) &&
-            input->mInputUnit->mGave.mTick == last)
-            ZIRK_TRY(mGave.add(*mSystem, input->heard(input->mInputUnit->mGave, input->mMixedOutputs), last));
+            input->mInputUnit->mLastOutput.mTick == last)
+            ZIRK_TRY(
+                mLastOutput.add(*mSystem, input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
     return ZIRK_OK;
 }
 
@@ -446,7 +447,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
         ZIRK_TRY(neighbour->insertBelow(unit, bottom, joint));
     }
     const bool isNew = oldIndex < 0;
-    ZIRK_TRY(unit->enterChain(*head, *bottom, isNew));
+    ZIRK_TRY(unit->startInChain(*head, *bottom, isNew));
     if (newIndex <= 0 && mSystem->mDSPJobList->mHead == head)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(unit));
     if (isNew || newIndex <= 0)
@@ -474,7 +475,7 @@ ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
 }
 
 // The part from this unit to `bottom` has got its place in the chain of `head`, perhaps in the midst of a sound.
-ZIRK_RESULT DSPI::enterChain(const DSPI &head, DSPI &bottom, bool isNew)
+ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
 {
     bool hasSound = false;
     for (const DSPConnectionI *input : bottom.mJob.mInputs)
@@ -483,20 +484,20 @@ ZIRK_RESULT DSPI::enterChain(const DSPI &head, DSPI &bottom, bool isNew)
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
                     (source->hasJustRun() || hasStoodStill(source)); // which goes on
     }
-    if (this == &bottom && (isNew || mIsEntered || passesOn())) // it gave what it gets now
-        ZIRK_TRY(takeUpSound(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
+    if (this == &bottom && (isNew || mStartsMidSound || passesOn())) // it gave what it gets now
+        ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
     if (isNew && head.mHasRun)
     {
         mIsBypassed = mJob.is(DSP_BYPASS);
         settleLevels();
         if (hasSound && !mIsBypassed)
-            enter(); // as after a bypass
+            startMidSound(); // as after a bypass
         // It counts as one that has run: another may join before the next block.
         mHasRun = true;
         mJob.mTick = head.mJob.mTick;
     }
     mJob.set(DSP_IDLE, !hasSound);
-    mGotSilence = !hasSound;
+    mInputEndedSilent = !hasSound;
     return ZIRK_OK;
 }
 
@@ -560,7 +561,7 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
 
 void DSPI::cut(DSPConnectionI *connection)
 {
-    connection->mOutputUnit->leaveLastFrame(*connection);
+    connection->mOutputUnit->fadeOutInput(*connection);
     remove(connection, true);
 }
 

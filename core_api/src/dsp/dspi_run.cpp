@@ -120,37 +120,38 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
     if (!head)
         return ZIRK_OK;
     const uint32_t last = before->mJob.mTick;
-    if (before->mGave.mTick == last) // what has ended long ago is over
-        ZIRK_TRY(mSeam.add(*mSystem, before->mGave, last));
-    return head->mGave.mTick == last ? mSeam.add(*mSystem, head->mGave, last, -1) : ZIRK_OK;
+    if (before->mLastOutput.mTick == last) // what has ended long ago is over
+        ZIRK_TRY(mSeam.add(*mSystem, before->mLastOutput, last));
+    return head->mLastOutput.mTick == last ? mSeam.add(*mSystem, head->mLastOutput, last, -1) : ZIRK_OK;
 }
 
 [[gnu::hot]] ZIRK_RESULT DSPI::runJob(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                       DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    const bool breaksOff = (mJob.goesOn() && (!mHasRun || comesLate())) || // the first by a reset
-                           (!mJob.mBlockLength && onlyRings(blockBefore(tick)));
+    const bool breaksOff = (resumes() && (!mHasRun || followsReturn())) || // the first by a reset
+                           (!mJob.mBlockLength && isOnlyTail(blockBefore(tick)));
     ZIRK_RESULT result = ZIRK_OK;
-    if (!mForOthers.mOutput.isEmpty() && mForOthers.mTaker != &jobs && mForOthers.mBlock == mSystem->mMixerClock)
-        mOutputBuffer.share(mForOthers.mOutput);
+    if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mTaker != &jobs &&
+        mForOtherGraphs.mBlock == mSystem->mMixerClock)
+        mOutputBuffer.share(mForOtherGraphs.mOutput);
     else
     {
-        if (!mForOthers.mOutput.isEmpty())
-            mForOthers.mOutput.release();
+        if (!mForOtherGraphs.mOutput.isEmpty())
+            mForOtherGraphs.mOutput.release();
         result = runUnit(length, tick, processed);
     }
     if (breaksOff) [[unlikely]] // whom the chain feeds has heard last what does not go on
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
-                unit->leaveLastFrame(*output, unit->blockBefore(tick));
+                unit->fadeOutInput(*output, unit->blockBefore(tick));
         forgetSound();
     }
     if (result == ZIRK_OK)
         result = push(jobs, length, speakermode, tick, head);
-    if (!mForOthers.mOutput.isEmpty())
-        mForOthers.mTaker = &jobs;
+    if (!mForOtherGraphs.mOutput.isEmpty())
+        mForOtherGraphs.mTaker = &jobs;
     mSidechainBuffer.release();
     return result;
 }
@@ -161,7 +162,7 @@ void DSPI::releaseBuffers()
     forgetSound();
     mOutputBuffer.release();
     mSidechainBuffer.release();
-    mForOthers.mOutput.release();
+    mForOtherGraphs.mOutput.release();
 }
 
 // Completes the unit's input with what has changed in the graph since its last block.
@@ -170,13 +171,13 @@ void DSPI::releaseBuffers()
     dropStale(mOutputBuffer, tick);
     dropStale(mSidechainBuffer, tick);
     if (mJob.mMayMissInput) [[unlikely]]
-        ZIRK_TRY(followMissingInputs(tick));
+        ZIRK_TRY(fadeOutMissingInputs(tick));
     if (std::exchange(mHasSeam, false)) [[unlikely]]
         ZIRK_TRY(fadeOutSeam(length, tick));
     if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
         followBypass();
     if (!mOutputBuffer.isEmpty())
-        mGotTick = tick;
+        mInputTick = tick;
     return ZIRK_OK;
 }
 
@@ -221,14 +222,15 @@ void DSPI::followBypass()
 {
     const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
     const uint32_t last = blockBefore(mJob.mTick);
-    const bool begins = !mOutputBuffer.isEmpty() && mGotTick != last && (mGave.mTick != last || mGave.isSilent());
+    const bool begins =
+        !mOutputBuffer.isEmpty() && mInputTick != last && (mLastOutput.mTick != last || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
     if (!std::exchange(mHasRun, true)) // nobody has heard other levels
         return settleLevels();
     if (begins)
         settleLevels();
     else if (rested)
-        enter();
+        startMidSound();
     else
         mWetDryRamp = kRampSamples;
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
@@ -238,11 +240,11 @@ void DSPI::followBypass()
 
 // The sound moves into the unit: it fades out beside it, and fades in where it enters, since what delays it would
 // repeat a hard beginning.
-void DSPI::enter()
+void DSPI::startMidSound()
 {
     mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
     mWetDryRamp = kRampSamples;
-    mIsEntered = true;
+    mStartsMidSound = true;
 }
 
 // Where the levels are going.
@@ -329,7 +331,7 @@ DSPI::Format DSPI::formatAround() const
 }
 
 // What the unit takes whatever comes in. For most there is none.
-DSPI::Format DSPI::givenFormat() const
+DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
     return own.channels || !mJob.is(DSP_BUS) ? own : mFormatAround;
@@ -338,7 +340,7 @@ DSPI::Format DSPI::givenFormat() const
 // The format of what `inputs` units together write into this one; `incoming` is that of a single one.
 [[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
-    if (const Format given = givenFormat(); given.channels)
+    if (const Format given = fixedFormat(); given.channels)
         return given;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
@@ -538,23 +540,23 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     // A host's unit that only has a read callback tells its number of output channels afterwards.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
     const bool keepsLayout = isKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
-    const bool begins =
-        !isGenerator() && !mDescription.mConstruct && std::exchange(mGotSilence, endsSilent(mOutputBuffer, length));
-    if (keepsLayout && !begins && changesFormat(channels, tick)) [[unlikely]]
+    const bool begins = !isGenerator() && !mDescription.mConstruct &&
+                        std::exchange(mInputEndedSilent, endsSilent(mOutputBuffer, length));
+    if (keepsLayout && !begins && changesLayout(channels, tick)) [[unlikely]]
     {
-        *channelsBefore = mGave.mNumChannels;
-        return glide(mOutputBuffer, channels, *channelsBefore, length);
+        *channelsBefore = mLastOutput.mNumChannels;
+        return blendLayouts(mOutputBuffer, channels, *channelsBefore, length);
     }
     if (isKnown)
-        mBeginsAnew |= entersIn(format.channels);
+        mBeginsAnew |= startsInOtherChannels(format.channels);
     return ZIRK_OK;
 }
 
 // The unit has got more channels, and its state for the new ones is empty: they ramp in, for all that it feeds at once.
 ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
-    ZIRK_TRY(glide(*output, channelsBefore, output->mNumChannels, length));
-    ZIRK_TRY(mGave.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
+    ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
+    ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     for (DSPConnectionI *connection : mOutputs) // has no other layout to crossfade from
         connection->mMixedOutputs = 0;
     return ZIRK_OK;
@@ -569,7 +571,7 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    if (std::exchange(mIsEntered, false)) // what it begins with is its own sound, as that of a return
+    if (std::exchange(mStartsMidSound, false)) // what it begins with is its own sound, as that of a return
     {
         LastFrame own;
         own.set(samples, channels, 1);
@@ -581,8 +583,8 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 // A unit that does not process still has its levels.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
-    mBeginsAnew |= entersIn(mOutputBuffer.mNumChannels);
-    mIsEntered = false; // it is in the midst of the sound from now on
+    mBeginsAnew |= startsInOtherChannels(mOutputBuffer.mNumChannels);
+    mStartsMidSound = false; // it is in the midst of the sound from now on
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())
@@ -605,10 +607,10 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 [[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                     DSPBufferHandle *head)
 {
-    if (DSPConnectionI *levels = std::exchange(mLevels, nullptr); levels && !mOutputBuffer.isEmpty())
-        ZIRK_TRY(applyLevels(*levels, length, tick, head != nullptr));
+    if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
+        ZIRK_TRY(applyDeferredLevels(*levels, length, tick, head != nullptr));
     if (mBeginsAnew || continuesInOtherChannels(tick)) [[unlikely]]
-        ZIRK_TRY(joinInNewFormat(length, tick, head ? &jobs.mSeam : nullptr));
+        ZIRK_TRY(crossfadeOutput(length, tick, head ? &jobs.mSeam : nullptr));
     if (mOutputBuffer.isEmpty())
         return endOnSample(tick);
 
@@ -616,19 +618,19 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
     output.take(mOutputBuffer);
     for (DSPConnectionI *connection : mOutputs)
         if (reaches(*connection, jobs, tick))
-            ZIRK_TRY(mixInto(*connection, output, length, speakermode));
+            ZIRK_TRY(mixThrough(*connection, output, length, speakermode));
         else
-            keepForOthers(*connection->mOutputUnit, output);
-    mGave.set(output.get(), output.mNumChannels, length);
-    mGave.mTick = tick;
+            keepForOtherGraphs(*connection->mOutputUnit, output);
+    mLastOutput.set(output.get(), output.mNumChannels, length);
+    mLastOutput.mTick = tick;
     if (head)
         head->take(output);
     return ZIRK_OK;
 }
 
-// Applies the gains that the unit has left to this step: see leaveLevels. Where the next unit's buffer already holds a
+// Applies the gains that the unit has left to this step: see deferLevels. Where the next unit's buffer already holds a
 // mix, the signal is added to that through the gains, which saves a buffer, and no output is left to push.
-[[gnu::hot]] ZIRK_RESULT DSPI::applyLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
+[[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
 {
     const int channels = mOutputBuffer.mNumChannels;
     const auto mix = [&](DSPBufferHandle &target, bool overwrite)
@@ -640,14 +642,14 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 
     DSPConnectionI &connection = *mOutputs.first();
     if (DSPBufferHandle &mixed = connection.mOutputUnit->mOutputBuffer;
-        !isHead && addsPlainly(connection, tick) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
+        !isHead && addsToMix(connection, tick) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
     {
         connection.beginBlock(tick, mJob);
         ZIRK_TRY(mixed.unshare());
-        mGave.set(mOutputBuffer.get(), channels, length);
+        mLastOutput.set(mOutputBuffer.get(), channels, length);
         ZIRK_TRY(mix(mixed, false));
-        mGave = levels.heard(mGave);
-        mGave.mTick = tick;
+        mLastOutput = levels.heard(mLastOutput);
+        mLastOutput.mTick = tick;
         mOutputBuffer.release();
         return ZIRK_OK;
     }
@@ -661,12 +663,12 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 }
 
 // Is all that the connection does in this block to add the output to a mix that is there, as in the last block?
-[[gnu::hot]] bool DSPI::addsPlainly(const DSPConnectionI &connection, uint32_t tick) const
+[[gnu::hot]] bool DSPI::addsToMix(const DSPConnectionI &connection, uint32_t tick) const
 {
     const DSPI &unit = *connection.mOutputUnit;
     const DSPBufferHandle &mixed = unit.mOutputBuffer;
-    return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() &&
-           !mJob.goesOn() && !joins(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
+    return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() && !resumes() &&
+           !joins(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
            connection.mMixedOutputs == mixed.mNumChannels;
 }
 
@@ -680,25 +682,25 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 }
 
 // The unit at the other end does not run in this graph now, but perhaps in another one, before the mixer's next block.
-void DSPI::keepForOthers(const DSPI &unit, const DSPBufferHandle &output)
+void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
 {
-    if (!unit.mJob.is(DSP_ACTIVE) || !mForOthers.mOutput.isEmpty())
+    if (!unit.mJob.is(DSP_ACTIVE) || !mForOtherGraphs.mOutput.isEmpty())
         return;
-    mForOthers.mOutput.share(output);
-    mForOthers.mBlock = mSystem->mMixerClock;
+    mForOtherGraphs.mOutput.share(output);
+    mForOtherGraphs.mBlock = mSystem->mMixerClock;
 }
 
 // Mixes the output through one connection. Where the connection did not carry the sound in the last block, or did so in
 // other channels, a fade or crossfade hides the step.
-[[gnu::hot]] ZIRK_RESULT DSPI::mixInto(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
-                                       ZIRK_SPEAKERMODE speakermode)
+[[gnu::hot]] ZIRK_RESULT DSPI::mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
+                                          ZIRK_SPEAKERMODE speakermode)
 {
     DSPI &unit = *connection.mOutputUnit;
     const uint32_t tick = unit.mJob.mTick;
     DSPBufferHandle &input = connection.mFlags & CONNECTION_SIDECHAIN ? unit.mSidechainBuffer : unit.mOutputBuffer;
     dropStale(input, tick);
     const bool wasHeard = connection.wasHeardIn(unit.blockBefore(tick));
-    const Entry entry = wasHeard && !mJob.goesOn() ? Entry{} : entryInto(connection, length, tick);
+    const Entry entry = wasHeard && !resumes() ? Entry{} : entryInto(connection, length, tick);
     beginBlock(connection, entry, tick);
 
     const Window window = soundWindow(length);
@@ -706,8 +708,8 @@ void DSPI::keepForOthers(const DSPI &unit, const DSPBufferHandle &output)
     ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mode));
     const int channelsBefore = std::exchange(connection.mMixedOutputs, int16_t(input.mNumChannels));
     if (entry.isCrossfade()) [[unlikely]]
-        ZIRK_TRY(unit.takeOff(connection, *this, tick, input.mNumChannels));
-    else if (wasHeard && (channelsBefore != input.mNumChannels || mGave.mNumChannels != output.mNumChannels))
+        ZIRK_TRY(unit.fadeInInput(connection, *this, tick, input.mNumChannels));
+    else if (wasHeard && (channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels))
         [[unlikely]]
         ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
 
@@ -756,7 +758,7 @@ void DSPI::keepForOthers(const DSPI &unit, const DSPBufferHandle &output)
     const Format own = {connection.outChannels(output.mNumChannels),
                         connection.hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
     // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
-    if (sidechain && connection.hasMatrix() && !unit.givenFormat().channels)
+    if (sidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
         return own;
     const int inputs = sidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;
     return unit.inputFormat(inputs, speakermode, own);

@@ -14,7 +14,7 @@
 // What is stopped, or has come to its end, leaves no frame: it ends on its sample. That holds for the sound itself.
 // What units still make of it when it has fallen silent, such as an echo, is cut like all else. So is what a unit gave
 // before its host resets it, and what a reverb gave when it works in other channels from now on. What these give then
-// joins: other units glide there.
+// joins: other units blendLayouts there.
 //
 // "The last block" is the one in which a unit has run last, also after it was held: it goes on as if nothing had been
 // between. Commands need not know any of this. Where they cut a connection, they leave its last frame behind.
@@ -27,12 +27,12 @@
 #include <cmath>
 
 // Cuts an input: what this unit heard last through it fades out.
-void DSPI::leaveLastFrame(DSPConnectionI &connection, uint32_t last)
+void DSPI::fadeOutInput(DSPConnectionI &connection, uint32_t last)
 {
     if (!connection.wasHeardIn(last) || connection.mFlags & CONNECTION_SIDECHAIN || connection.mUnheard || !inGraph())
         return;
     connection.forgetSound();
-    const LastFrame &given = connection.mInputUnit->mGave;
+    const LastFrame &given = connection.mInputUnit->mLastOutput;
     if (mHasRun || given.mTick != LastFrame::kLongAgo) // else both were reset: whoever heard them has faded them out
         addToSeam(connection.heard(given, connection.mMixedOutputs), last);
 }
@@ -68,8 +68,9 @@ float DSPI::levelAtTop(LastFrame frame) const
     WayUp unit(this);
     while (const DSPConnectionI *const output = outputInTree(&*unit))
     {
-        if (unit->mTickLeft == unit->mJob.mTick && unit->isInSound())
-            return unit->mLevelLeft * std::min(1.0f, loudness(through(*unit, frame)) / loudness(unit->mGave));
+        if (unit->mTickBeforeMove == unit->mJob.mTick && unit->isInSound())
+            return unit->mLevelBeforeMove *
+                   std::min(1.0f, loudness(through(*unit, frame)) / loudness(unit->mLastOutput));
         frame = behind(*unit, *output, frame);
         if (!unit.goOn())
             break;
@@ -87,23 +88,24 @@ bool DSPI::wasShutOff() const
             return true;
         if (unit->mNumOutputs != 1)
             return false;
-        if (unit->mTickLeft == unit->blockBefore(mJob.mTick) && unit->mLevelLeft == 0 && !unit->mGave.isSilent())
+        if (unit->mTickBeforeMove == unit->blockBefore(mJob.mTick) && unit->mLevelBeforeMove == 0 &&
+            !unit->mLastOutput.isSilent())
             return true;
     }
     return false;
 }
 
 // Cuts an input whose sound may go on elsewhere.
-void DSPI::loseSound(DSPConnectionI &connection)
+void DSPI::fadeOutMovingInput(DSPConnectionI &connection)
 {
     DSPI &source = *connection.mInputUnit;
     const bool wasItsPlace = connection.isBranch() || !source.mJob.is(DSP_IN_TREE); // not a cable beside that
     if (wasItsPlace && connection.wasHeardIn(mJob.mTick))
     {
-        source.mLevelLeft = levelAtTop(connection.heard(source.mGave, connection.mMixedOutputs));
-        source.mTickLeft = source.mJob.mTick;
+        source.mLevelBeforeMove = levelAtTop(connection.heard(source.mLastOutput, connection.mMixedOutputs));
+        source.mTickBeforeMove = source.mJob.mTick;
     }
-    leaveLastFrame(connection);
+    fadeOutInput(connection);
     if (!mHasSeam || !mSystem->mDSPJobList)
         return;
     IntrusiveList<DSPI, LeftBySound>::unlink(this);
@@ -122,7 +124,7 @@ ZIRK_RESULT DSPI::fadeOutSeam(uint32_t length, uint32_t tick)
 {
     if (mSeam.mTick != blockBefore(tick) || mSeam.isSilent()) // long ago, or the sound goes on as it was
         return ZIRK_OK;
-    ZIRK_TRY(makeRoom(mSeam.mNumChannels, length, tick));
+    ZIRK_TRY(widenForSeam(mSeam.mNumChannels, length, tick));
     return mSeam.fadeInto(mOutputBuffer, length);
 }
 
@@ -144,8 +146,8 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
         // It has moved: all that it gave fades out where it was. But where that is taken off again, as it stops here,
         // what has left it before is given back: that goes on.
         const bool hasMoved = !output->wasHeardIn(next->blockBefore(tick));
-        if (hasMoved &&
-            (next->mJob.mTick != tick || !unit->joins(*output, tick) || next->wasSofter(*output, *unit, tick)))
+        if (hasMoved && (next->mJob.mTick != tick || !unit->joins(*output, tick) ||
+                         next->wasSofterBeforeMove(*output, *unit, tick)))
             return ZIRK_OK;
         frame = behind(*unit, *output, frame);
         unit = next;
@@ -159,7 +161,7 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 // Was there sound at the end of the unit's last block?
 [[gnu::hot]] bool DSPI::soundedBefore(uint32_t tick) const
 {
-    return mGave.mNumChannels && mGave.mTick == blockBefore(tick) && !mGave.isSilent();
+    return mLastOutput.mNumChannels && mLastOutput.mTick == blockBefore(tick) && !mLastOutput.isSilent();
 }
 
 // The sound goes on from before, but the unit that hears it now didn't hear it in its last block.
@@ -171,30 +173,30 @@ ZIRK_RESULT DSPI::passSeamOn(uint32_t tick)
 
 // Did it stand still, and not leave its last frame to that unit? Then this has faded out elsewhere, and may not be what
 // it goes on with.
-bool DSPI::hasFadedWithout(const DSPI &unit, uint32_t tick) const
+bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 {
-    return mJob.goesOn() && !(unit.mJob.goesOn() && unit.hasSeam(unit.blockBefore(tick)));
+    return resumes() && !(unit.resumes() && unit.hasSeam(unit.blockBefore(tick)));
 }
 
 // Decides how the unit's sound enters the connection in this block. The first line that applies counts.
 [[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
 {
-    const bool resumes = mJob.goesOn(); // after it was held
+    const bool resumes = this->resumes();
     const bool joins = this->joins(connection, tick);
     if (!resumes && !joins)
         return {.kind = Entry::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
     const bool fadesOutThere = unit.hasSeam(unit.blockBefore(tick)); // what the sound was heard through until now
-    const float share = joins ? unit.shareBefore(connection, *this, tick) : 1;
+    const float share = joins ? unit.shareBeforeMove(connection, *this, tick) : 1;
 
     // After a hold, levels and effects first settle unheard.
-    if (resumes && !connection.isInChain() && comesLate())
+    if (resumes && !connection.isInChain() && followsReturn())
         return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
     if (resumes && connection.mFlags & CONNECTION_SIDECHAIN)
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
     if (!joins)
         return {.kind = Entry::DIRECT};
-    if (hasFadedWithout(unit, tick) || (resumes && share < 1))
+    if (hasFadedOutBefore(unit, tick) || (resumes && share < 1))
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
     // A host has added a connection. Without a fade-out beside it, a crossfade would let the treble set in at once.
     if (!connection.isBranch() && !fadesOutThere)
@@ -235,15 +237,15 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
 {
     DSPI &unit = *connection.mOutputUnit;
     const uint32_t tick = unit.mJob.mTick;
-    const bool isOther = mGave.mNumChannels != output.mNumChannels;
+    const bool isOther = mLastOutput.mNumChannels != output.mNumChannels;
     if (!channelsBefore || connection.mFlags & CONNECTION_SIDECHAIN || (isOther && connection.isBranch()) ||
         !soundedBefore(tick))
         return ZIRK_OK;
-    LastFrame begins = mGave;
+    LastFrame begins = mLastOutput;
     if (isOther)
-        begins.setBefore(output.get(), output.mNumChannels, length);
+        begins.extrapolateBackwards(output.get(), output.mNumChannels, length);
     const uint32_t last = unit.blockBefore(tick);
-    ZIRK_TRY(unit.addToSeam(connection.heard(mGave, channelsBefore), last));
+    ZIRK_TRY(unit.addToSeam(connection.heard(mLastOutput, channelsBefore), last));
     return unit.addToSeam(connection.heard(begins, connection.mMixedOutputs), last, -1);
 }
 
@@ -252,21 +254,21 @@ ZIRK_RESULT DSPI::crossfadeLayouts(const DSPConnectionI &connection, const DSPBu
 ZIRK_RESULT DSPI::endOnSample(uint32_t tick)
 {
     for (DSPConnectionI *connection : mOutputs)
-        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick && !hasFadedWithout(*unit, tick) &&
+        if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick && !hasFadedOutBefore(*unit, tick) &&
                                                         joins(*connection, tick) &&
-                                                        !unit->wasSofter(*connection, *this, tick))
-            ZIRK_TRY(unit->takeOff(*connection, *this, tick));
+                                                        !unit->wasSofterBeforeMove(*connection, *this, tick))
+            ZIRK_TRY(unit->fadeInInput(*connection, *this, tick));
     return ZIRK_OK;
 }
 
 // What joins is heard from where it was: without this frame it would begin with a step.
-ZIRK_RESULT DSPI::takeOff(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
+ZIRK_RESULT DSPI::fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels)
 {
-    return addToSeam(connection.heard(source.mGave, channels), blockBefore(tick), -1);
+    return addToSeam(connection.heard(source.mLastOutput, channels), blockBefore(tick), -1);
 }
 
 // Faders and delays move to other channels by themselves, and who sends passes on what it gets.
-static bool movesByItself(int type)
+static bool smoothsLayoutChanges(int type)
 {
     constexpr int kTypes[] = {ZIRK_DSP_TYPE_FADER,  ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY,      ZIRK_DSP_TYPE_CHORUS,
                               ZIRK_DSP_TYPE_FLANGE, ZIRK_DSP_TYPE_SEND, ZIRK_DSP_TYPE_TRANSCEIVER};
@@ -274,16 +276,16 @@ static bool movesByItself(int type)
 }
 
 // In other channels than in its last block.
-[[gnu::hot]] bool DSPI::changesFormat(int channels, uint32_t tick) const
+[[gnu::hot]] bool DSPI::changesLayout(int channels, uint32_t tick) const
 {
-    return mGave.mNumChannels && mGave.mNumChannels != channels && mGave.mTick == blockBefore(tick) && mProcess &&
-           !isGenerator() && !movesByItself(mDescription.mType);
+    return mLastOutput.mNumChannels && mLastOutput.mNumChannels != channels && mLastOutput.mTick == blockBefore(tick) &&
+           mProcess && !isGenerator() && !smoothsLayoutChanges(mDescription.mType);
 }
 
 // What follows silence begins.
 [[gnu::hot]] bool DSPI::continuesInOtherChannels(uint32_t tick) const
 {
-    return !mOutputBuffer.isEmpty() && changesFormat(mOutputBuffer.mNumChannels, tick) && !mGave.isSilent();
+    return !mOutputBuffer.isEmpty() && changesLayout(mOutputBuffer.mNumChannels, tick) && !mLastOutput.isSilent();
 }
 
 static bool isBehindFader(const DSPI *unit)
@@ -295,7 +297,7 @@ static bool isBehindFader(const DSPI *unit)
 
 // Where a signal goes on in other channels, moves it in a ramp from what it would be in so many to what it is. What is
 // one signal there is the front pair here, or behind a fader all channels alike where they end in one again.
-ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
+ZIRK_RESULT DSPI::blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const
 {
     float gains[kKernelSize] = {};
     const bool raw = buffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
@@ -330,48 +332,49 @@ ZIRK_RESULT DSPI::glide(DSPBufferHandle &buffer, int from, int to, uint32_t leng
 
 // What it gave is cut, and what it gives now joins, as it begins: with all that it feeds, and where it is the head, in
 // what its list gives.
-ZIRK_RESULT DSPI::joinInNewFormat(uint32_t length, uint32_t tick, LastFrame *listSeam)
+ZIRK_RESULT DSPI::crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam)
 {
     mBeginsAnew = false;
     const DSPBufferHandle &output = mOutputBuffer;
     const uint32_t last = blockBefore(tick);
-    const bool wasHeard = listSeam && mGave.mTick == last;
+    const bool wasHeard = listSeam && mLastOutput.mTick == last;
     if (wasHeard)
-        ZIRK_TRY(listSeam->add(*mSystem, mGave, last));
+        ZIRK_TRY(listSeam->add(*mSystem, mLastOutput, last));
     for (DSPConnectionI *connection : mOutputs)
         if (DSPI *const unit = connection->mOutputUnit; unit->mJob.mTick == tick)
-            unit->leaveLastFrame(*connection, unit->blockBefore(tick));
+            unit->fadeOutInput(*connection, unit->blockBefore(tick));
     if (output.isEmpty())
         forgetSound();
     else
-        mGave.setBefore(output.get(), output.mNumChannels, length);
-    return wasHeard && !output.isEmpty() ? listSeam->add(*mSystem, mGave, last, -1) : ZIRK_OK;
+        mLastOutput.extrapolateBackwards(output.get(), output.mNumChannels, length);
+    return wasHeard && !output.isEmpty() ? listSeam->add(*mSystem, mLastOutput, last, -1) : ZIRK_OK;
 }
 
 // Has what it gave last just been cut where it was softer than it is through this input? Then by how much, else 1.
-float DSPI::shareBefore(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
+float DSPI::shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
 {
-    if (source.mTickLeft != source.blockBefore(tick))
+    if (source.mTickBeforeMove != source.blockBefore(tick))
         return 1;
-    const float now = levelAtTop(connection.heard(source.mGave));
-    return now > 1.01f * source.mLevelLeft ? source.mLevelLeft / now : 1;
+    const float now = levelAtTop(connection.heard(source.mLastOutput));
+    return now > 1.01f * source.mLevelBeforeMove ? source.mLevelBeforeMove / now : 1;
 }
 
 // It joins, but stops on its sample: all that it has left behind in this frame is taken off, wherever its chain was
 // heard before, and whoever led that. Where that was softer than here, it fades out instead.
-ZIRK_RESULT DSPI::takeOffStopped(const DSPConnectionI &connection, uint32_t tick)
+ZIRK_RESULT DSPI::cancelFadeOut(const DSPConnectionI &connection, uint32_t tick)
 {
     const DSPI *lead = connection.mInputUnit;
     while (lead && !lead->mJob.mLeads)
         lead = nextInOwnChain(lead);
     const DSPI &source = lead ? *lead : *connection.mInputUnit;
-    return wasSofter(connection, source, tick) ? ZIRK_OK : takeOff(connection, source, tick);
+    return wasSofterBeforeMove(connection, source, tick) ? ZIRK_OK : fadeInInput(connection, source, tick);
 }
 
 // Has all that feeds the chain fallen silent in that block, so that only its units went on sounding?
-bool DSPI::onlyRings(uint32_t last) const
+bool DSPI::isOnlyTail(uint32_t last) const
 {
-    const auto isHeard = [last](const DSPI *unit) { return unit->mGave.mTick == last && !unit->mGave.endsSilent(); };
+    const auto isHeard = [last](const DSPI *unit)
+    { return unit->mLastOutput.mTick == last && !unit->mLastOutput.endsSilent(); };
     const DSPI *unit = this;
     while (unit && isHeard(unit))
         unit = nextInOwnChain(unit);
@@ -380,7 +383,7 @@ bool DSPI::onlyRings(uint32_t last) const
 
 // Inputs that do not run in this block, though nobody has cut them. Those that are held, or are only sent here, fade
 // out; those that are paused, or whose time is over, stop on their sample.
-ZIRK_RESULT DSPI::followMissingInputs(uint32_t tick)
+ZIRK_RESULT DSPI::fadeOutMissingInputs(uint32_t tick)
 {
     mJob.mMayMissInput = false;
     for (DSPConnectionI *input : mJob.mInputs)
@@ -389,17 +392,17 @@ ZIRK_RESULT DSPI::followMissingInputs(uint32_t tick)
         if (source.mJob.mTick == tick)
             continue;
         const bool stands = source.mJob.mIsHeld || (!mJob.mClockIncrement && input->isBranch());
-        if (stands || input->mFlags & CONNECTION_SEND || source.onlyRings(blockBefore(tick)))
-            leaveLastFrame(*input, blockBefore(tick));
+        if (stands || input->mFlags & CONNECTION_SEND || source.isOnlyTail(blockBefore(tick)))
+            fadeOutInput(*input, blockBefore(tick));
         else if ((input->isBranch() || !source.mJob.is(DSP_IN_TREE)) && source.joins(*input, tick))
-            ZIRK_TRY(takeOffStopped(*input, tick));
+            ZIRK_TRY(cancelFadeOut(*input, tick));
     }
     return ZIRK_OK;
 }
 
 // A return gives in the first block after a standstill what had been sent before it, perhaps by sounds that are gone.
 // That is for the effects in its chain alone: they go on with it. Who hears the chain waits for the next block.
-bool DSPI::comesLate() const
+bool DSPI::followsReturn() const
 {
     const DSPI *unit = this;
     while (unit && unit->mDescription.mType != ZIRK_DSP_TYPE_RETURN)
@@ -411,12 +414,12 @@ bool DSPI::comesLate() const
 // follows it must not hear that either.
 uint32_t DSPI::settlingFrames(uint32_t length) const
 {
-    return mJob.goesOn() ? kRampSamples + (comesLate() ? length : 0) : 0;
+    return resumes() ? kRampSamples + (followsReturn() ? length : 0) : 0;
 }
 
 // What fades out may be alone, or wider than what goes on: then this has room for its sides once, as it would further
 // on.
-ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::widenForSeam(int channels, uint32_t length, uint32_t tick)
 {
     if (mOutputBuffer.isEmpty())
     {
@@ -424,7 +427,7 @@ ZIRK_RESULT DSPI::makeRoom(int channels, uint32_t length, uint32_t tick)
         return mOutputBuffer.alloc(mSystem, tick, format.channels, format.mode, true);
     }
     const Format further = busFormat();
-    return mOutputBuffer.mNumChannels < std::min(channels, further.channels) && !givenFormat().channels
+    return mOutputBuffer.mNumChannels < std::min(channels, further.channels) && !fixedFormat().channels
                ? mOutputBuffer.convert(further.channels, further.mode, length)
                : ZIRK_OK;
 }

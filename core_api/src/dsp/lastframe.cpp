@@ -27,13 +27,13 @@ void LastFrame::gather(const float *samples, uint32_t length)
         storeLanes(&mSamples[channel * kMostFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
 }
 
-void LastFrame::leaveOut(const float *others, int channels, uint32_t length)
+void LastFrame::setNegated(const float *others, int channels, uint32_t length)
 {
     set(others, channels, length);
     scale(-1);
 }
 
-void LastFrame::take(const float *mixed, int channels, uint32_t length)
+void LastFrame::addSamples(const float *mixed, int channels, uint32_t length)
 {
     const LastFrame before = *this;
     set(mixed, channels, length);
@@ -97,9 +97,9 @@ ZIRK_RESULT LastFrame::convert(int channels, bool raw)
 // A channel goes on as it swings: each sample follows from the two before it. A tone goes on exactly. Of other sounds
 // four samples tell too little: the factors that fit them best are drawn towards holding the last one, or a noise might
 // swing up, and a low sound ring.
-struct Swing
+struct Predictor
 {
-    Swing(const LastFrame &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
+    Predictor(const LastFrame &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
     {
         const double a = sound.at(channel, 3), b = sound.at(channel, 2), c = before, d = last;
         const double inner = b * b + c * c, all = a * a + inner + d * d;
@@ -138,7 +138,7 @@ struct Swing
     float last, before, ofLast = 1, ofBefore = 0;
 };
 
-void LastFrame::setBefore(const float *samples, int channels, uint32_t length)
+void LastFrame::extrapolateBackwards(const float *samples, int channels, uint32_t length)
 {
     mNumChannels = channels;
     for (int channel = 0; channel < channels; ++channel)
@@ -146,7 +146,7 @@ void LastFrame::setBefore(const float *samples, int channels, uint32_t length)
         for (int ahead = 0; ahead < frames(); ++ahead) // time runs backwards
             at(channel, ahead) =
                 samples[std::min(uint32_t(ahead), length - 1) * uint32_t(channels) + uint32_t(channel)];
-        Swing swing(*this, channel);
+        Predictor swing(*this, channel);
         for (int back = 0; back < frames(); ++back)
             at(channel, back) = swing.next();
     }
@@ -157,7 +157,7 @@ void LastFrame::fadeOut(float *samples, uint32_t length) const
     const uint32_t ramp = std::min(length, kRampSamples);
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
-        Swing swing(*this, channel);
+        Predictor swing(*this, channel);
         for (uint32_t i = 0; i < ramp; ++i)
         {
             const float x = float(ramp - 1 - i) / float(ramp), gain = x * x * (3 - 2 * x);
@@ -166,11 +166,11 @@ void LastFrame::fadeOut(float *samples, uint32_t length) const
     }
 }
 
-void LastFrame::goOn(float *samples, uint32_t length)
+void LastFrame::extrapolate(float *samples, uint32_t length)
 {
     for (int channel = 0; channel < mNumChannels; ++channel)
     {
-        Swing swing(*this, channel);
+        Predictor swing(*this, channel);
         for (uint32_t i = 0; i < length; ++i)
         {
             for (int back = frames() - 1; back > 0; --back)

@@ -32,11 +32,11 @@ struct LastFrame
             gather(samples, length);
     }
     // What may have been heard before so many frames.
-    void setBefore(const float *samples, int channels, uint32_t length);
+    void extrapolateBackwards(const float *samples, int channels, uint32_t length);
     // The sound that something is mixed into, before that and with it: the difference stays here, as of the last of so
     // many frames.
-    void leaveOut(const float *others, int channels, uint32_t length);
-    void take(const float *mixed, int channels, uint32_t length);
+    void setNegated(const float *others, int channels, uint32_t length);
+    void addSamples(const float *mixed, int channels, uint32_t length);
     // What was heard beside it in a block, or (-1) isn't to count.
     ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
     bool isSilent() const;   // or as good as that
@@ -52,7 +52,7 @@ struct LastFrame
     // heard where an effect takes the rest of the sound away.
     void fadeOut(float *samples, uint32_t length) const;
     // Swings on for so long, and adds that.
-    void goOn(float *samples, uint32_t length);
+    void extrapolate(float *samples, uint32_t length);
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
     // There is room for several of all speakers that a mode has.

@@ -46,9 +46,9 @@ ZIRK_RESULT Carrier::mix(CarryBuffer &to, const DSPClock &unit, const float *in,
         end = frames; // an effect before the unit still has a tail, and fades out by itself
     mLastFrame.mNumChannels = 0;
     if (!overwrite)
-        mLastFrame.leaveOut(samples, to.channels(), end);
+        mLastFrame.setNegated(samples, to.channels(), end);
     ZIRK_TRY(mLevel->mix(samples, in, to.channels(), channels, frames, overwrite));
-    mLastFrame.take(samples, to.channels(), end);
+    mLastFrame.addSamples(samples, to.channels(), end);
     mLastFrame.mTick = to.turn();
     if (!to.mSounding.isLinked(this))
         to.mSounding.pushBack(this);
@@ -67,7 +67,7 @@ void Carrier::endWithin(float *samples, uint32_t frames)
         mLastFrame.mTick = 0;
         return;
     }
-    mLastFrame.goOn(samples, frames);
+    mLastFrame.extrapolate(samples, frames);
 }
 
 void Carrier::leave(CarryBuffer *from)

@@ -282,9 +282,9 @@ private:
             ZIRK_TRY(mLast.convert(outChannels, false));
             mLast.fadeOut(out, frames);
         }
-        mLast.leaveOut(out, outChannels, frames);
+        mLast.setNegated(out, outChannels, frames);
         ZIRK_TRY(mWet->mix(out, room.interleaved, outChannels, room.channels, frames, false));
-        mLast.take(out, outChannels, frames);
+        mLast.addSamples(out, outChannels, frames);
         mLast.mTick = mJob.mTick;
         return ZIRK_OK;
     }

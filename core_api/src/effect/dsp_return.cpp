@@ -114,7 +114,7 @@ ZIRK_RESULT DSPReturn::process(uint32_t frames, const ZIRK_DSP_BUFFER_ARRAY *, Z
     ZIRK_ASSERT(carried && frames <= mSystem->mDSPBlockSize, ZIRK_ERR_INTERNAL_FAULT);
     std::copy_n(carried, frames * mCarried->channels(), out->buffers[0]);
     mLastFrame.mNumChannels = 0;
-    mLastFrame.take(carried, mCarried->channels(), frames);
+    mLastFrame.addSamples(carried, mCarried->channels(), frames);
     return ZIRK_OK;
 }
 

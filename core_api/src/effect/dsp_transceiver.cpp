@@ -198,12 +198,12 @@ private:
     }
     ZIRK_RESULT receive(float *out, uint32_t frames, int channels)
     {
-        mHeard.leaveOut(out, channels, frames);
+        mHeard.setNegated(out, channels, frames);
         for (int format = MONO; format < FORMATS; ++format)
             if (const float *from = received(format))
                 ZIRK_TRY(mCarrier.level().mix(out, from, channels, shared().find(mPlace, format)->channels(), frames,
                                               false));
-        mHeard.take(out, channels, frames);
+        mHeard.addSamples(out, channels, frames);
         mHeard.mTick = mJob.mTick;
         return ZIRK_OK;
     }
