@@ -547,14 +547,7 @@ private:
     static ZIRK_RESULT processByRead(ZIRK_DSP_STATE *state, unsigned int length, const ZIRK_DSP_BUFFER_ARRAY *in,
                                      ZIRK_DSP_BUFFER_ARRAY *out, bool inputsidle, ZIRK_DSP_PROCESS_OPERATION operation);
 
-    ZIRK_RESULT resetMidSound();
-    void forgetChain();
-
-    // The seam: see dspi_seams.cpp.
-    bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
-    ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
-    ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
-    float levelAtTop(LastFrame frame) const;
+    // Smooth changes of the graph: see dspi_seams.cpp.
     // How the unit's sound enters a connection at the start of a block.
     struct Entry
     {
@@ -573,58 +566,42 @@ private:
     };
     Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
     void beginBlock(DSPConnectionI &connection, const Entry &entry, uint32_t tick) const;
-    ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
-                                 uint32_t length);
-    ZIRK_RESULT endOnSample(uint32_t tick);
-    bool soundedBefore(uint32_t tick) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
+    bool soundedBefore(uint32_t tick) const;
     bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
-    ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
+    bool followsReturn() const;
+    bool isOnlyTail(uint32_t last) const;
+    float levelAtTop(LastFrame frame) const;
     float shareBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const;
     bool wasSofterBeforeMove(const DSPConnectionI &connection, const DSPI &source, uint32_t tick) const
     {
         return shareBeforeMove(connection, source, tick) < 1;
     }
+
+    bool hasSeam(uint32_t last) const { return mHasSeam && mSeam.mTick == last; }
+    ZIRK_RESULT addToSeam(const LastFrame &frame, uint32_t last, float sign = 1);
+    ZIRK_RESULT fadeInInput(const DSPConnectionI &connection, const DSPI &source, uint32_t tick, int channels = 0);
+    ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
     ZIRK_RESULT cancelFadeOut(const DSPConnectionI &connection, uint32_t tick);
+    ZIRK_RESULT fadeOutSeam(uint32_t length, uint32_t tick);
+    ZIRK_RESULT widenForSeam(int channels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT endOnSample(uint32_t tick);
+    ZIRK_RESULT resetMidSound();
+    void forgetChain();
     ZIRK_RESULT inheritLastOutput(uint32_t last);
-    ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
-    // Does the unit pass its input on unchanged?
-    bool passesOn() const
-    {
-        return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
-    }
-    bool isOnlyTail(uint32_t last) const;
+
+    // The same where a sound continues in other channels.
     bool changesLayout(int channels, uint32_t tick) const;
     bool continuesInOtherChannels(uint32_t tick) const;
+    ZIRK_RESULT blendLayouts(DSPBufferHandle &buffer, int from, int to, uint32_t length) const;
+    ZIRK_RESULT crossfadeLayouts(const DSPConnectionI &connection, const DSPBufferHandle &output, int channelsBefore,
+                                 uint32_t length);
     ZIRK_RESULT crossfadeOutput(uint32_t length, uint32_t tick, LastFrame *listSeam);
-    ZIRK_RESULT fadeOutMissingInputs(uint32_t tick);
-    bool followsReturn() const;
-    ZIRK_RESULT widenForSeam(int channels, uint32_t length, uint32_t tick);
 
-    // Running.
+    // Clocks.
     static void runClock(DSPClock &unit, DSPClock &parent, DSPJobList &jobs);
     void runClockEvent();
     void reportFailure(ZIRK_RESULT result, const char *function);
-    Format formatAround() const;
-    Format fixedFormat() const;
-    Format busFormat() const;
-    Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
-    ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
-    void followBypass();
-    void startMidSound();
-    // Does the unit start in mid-sound, in other channels than it has inherited as its last output?
-    bool startsInOtherChannels(int channels) const
-    {
-        return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
-    }
-    WetDry levelsToReach() const;
-    void settleLevels();
-    struct LevelRamp;
-    LevelRamp moveLevels(uint32_t frames);
-    ZIRK_RESULT completeInput(uint32_t length, uint32_t tick);
-    ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
-    ZIRK_RESULT clearOutsideWindow(uint32_t length);
-    void dropLongSilence(uint32_t length, bool inputsIdle);
     // The frames of a block in which the unit has an output: a source has none outside its delay.
     struct Window
     {
@@ -636,15 +613,50 @@ private:
             return {0, length};
         return {mJob.mBlockOffset, std::min(mJob.mBlockLength, length - mJob.mBlockOffset)};
     }
+
+    // Formats.
+    Format formatAround() const;
+    Format fixedFormat() const;
+    Format busFormat() const;
+    Format inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const;
+    Format formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
+                        ZIRK_SPEAKERMODE speakermode) const;
+    ZIRK_RESULT queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed, Format *output);
+
+    // Bypass, wet and dry.
+    void followBypass();
+    void startMidSound();
+    // Does the unit start in mid-sound, in other channels than it has inherited as its last output?
+    bool startsInOtherChannels(int channels) const
+    {
+        return mStartsMidSound && mLastOutput.mNumChannels && channels && mLastOutput.mNumChannels != channels;
+    }
+    // Does the unit pass its input on unchanged?
+    bool passesOn() const
+    {
+        return (!mProcess || mIsBypassed) && !mWetDryRamp && (mIsBypassed || mWetDryCurrent == WetDry{});
+    }
+    WetDry levelsToReach() const;
+    void settleLevels();
+    struct LevelRamp;
+    LevelRamp moveLevels(uint32_t frames);
+
+    // A block of the unit, in the order of its steps.
+    ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
+    ZIRK_RESULT completeInput(uint32_t length, uint32_t tick);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
-    ZIRK_RESULT followInputLayout(int channels, Format format, uint32_t length, uint32_t tick, int *channelsBefore);
-    ZIRK_RESULT followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output);
-    void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
+    ZIRK_RESULT followInputLayout(int channels, Format format, uint32_t length, uint32_t tick, int *channelsBefore);
     ZIRK_RESULT perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                         DSPBufferHandle *output, ZIRK_RESULT *processed);
+    ZIRK_RESULT followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output);
+    void finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output);
     ZIRK_RESULT mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames, DSPBufferHandle *output);
-    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame);
+    void dropLongSilence(uint32_t length, bool inputsIdle);
+    ZIRK_RESULT passThrough(uint32_t length, bool silent, bool *isSame); // instead of process
+    ZIRK_RESULT clearOutsideWindow(uint32_t length);
+
+    // Then the output is mixed into the units that it feeds.
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
     ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
@@ -656,8 +668,8 @@ private:
     enum class MixMode : uint8_t;
     ZIRK_RESULT prepareInput(const DSPConnectionI &connection, const DSPBufferHandle &output,
                              ZIRK_SPEAKERMODE speakermode, bool isWholeBlock, DSPBufferHandle *input, MixMode *mode);
-    Format formatBehind(const DSPConnectionI &connection, const DSPBufferHandle &output,
-                        ZIRK_SPEAKERMODE speakermode) const;
+
+    // Metering.
     void measure(uint32_t frames, BlockLevels *levels) const;
     void meterInput(uint32_t frames, int meters, BlockLevels *input);
     void meterOutput(uint32_t frames, int meters, const BlockLevels &input, bool isSame);
@@ -677,7 +689,7 @@ private:
     DSPConnectionI *mDeferredLevels = nullptr; // of deferLevels, from the query to the push of one block
     ZIRK_RESULT mLoggedFailure = ZIRK_OK;      // the last one of a callback, so that it is logged once; mixer only
     float mLevelBeforeMove = 0;   // how loud the unit was at the top of the tree when a connection from it was cut
-    uint32_t mTickBeforeMove = 0; // the last block before that
+    uint32_t mTickBeforeMove = 0; // the block in which it was heard there last
 
 public:
     // These stand last in the object, since most blocks read little of them.

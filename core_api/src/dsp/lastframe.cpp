@@ -10,7 +10,7 @@
 void LastFrame::gather(const float *samples, uint32_t length)
 {
     const float *last = samples + uint64_t(length - 1) * uint32_t(mNumChannels);
-    if (mNumChannels == 2 && length >= kMostFrames) // as most that are not one
+    if (mNumChannels == 2 && length >= kMostFrames) // the most common format besides mono
     {
         const Float4 first = loadLanes<Float4>(last - 6), second = loadLanes<Float4>(last - 2);
         storeLanes<Float4>(mSamples, __builtin_shufflevector(first, second, 0, 2, 4, 6));
@@ -22,7 +22,7 @@ void LastFrame::gather(const float *samples, uint32_t length)
         std::copy_n(last, mNumChannels, mSamples);
         return;
     }
-    const int64_t step = length < kMostFrames ? 0 : mNumChannels; // a shorter block has stood still
+    const int64_t step = length < kMostFrames ? 0 : mNumChannels; // a shorter block repeats its last frame
     for (int channel = 0; channel < mNumChannels; ++channel, ++last)
         storeLanes(&mSamples[channel * kMostFrames], Float4{last[-3 * step], last[-2 * step], last[-step], *last});
 }
@@ -45,7 +45,7 @@ ZIRK_RESULT LastFrame::add(const SystemCore &system, LastFrame other, uint32_t t
     if (std::exchange(mTick, tick) != tick)
         mNumChannels = 0;
     if (mNumChannels && other.mNumChannels && mNumChannels != other.mNumChannels)
-        for (LastFrame *each : {this, &other}) // they meet where both are heard
+        for (LastFrame *each : {this, &other}) // both take the system's format
             ZIRK_TRY(each->convert(system.mSpeakerModeChannels, system.mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
     std::fill(mSamples + size(), std::end(mSamples), 0.0f);
     mNumChannels = std::max(mNumChannels, other.mNumChannels);
@@ -94,9 +94,9 @@ ZIRK_RESULT LastFrame::convert(int channels, bool raw)
     return ZIRK_OK;
 }
 
-// A channel goes on as it swings: each sample follows from the two before it. A tone goes on exactly. Of other sounds
-// four samples tell too little: the factors that fit them best are drawn towards holding the last one, or a noise might
-// swing up, and a low sound ring.
+// Continues the waveform of one channel by linear prediction: each sample follows from the two before it. This
+// continues a tone exactly. Four samples say too little about other sounds, so the coefficients that fit best are
+// pulled towards repeating the last sample: otherwise noise might grow, and a low sound ring.
 struct Predictor
 {
     Predictor(const LastFrame &sound, int channel) : last(sound.at(channel)), before(sound.at(channel, 1))
@@ -106,8 +106,8 @@ struct Predictor
         if (inner == 0)
             return;
 
-        // In a tone the two neighbours of each sample add up to the same multiple of it. A straight piece looks like
-        // one that is far louder than these samples.
+        // In a tone, the two neighbours of each sample add up to the same multiple of it. A straight line does so too,
+        // and would continue as a tone that is far louder than these samples.
         const double atB = a + c, atC = b + d, sides = atB * b + atC * c;
         const double multiple = sides / inner, steepness = 1 - multiple * multiple / 4;
         const double error = square(atB - multiple * b) + square(atC - multiple * c);
@@ -118,13 +118,13 @@ struct Predictor
             return;
         }
 
-        // The least squares in both directions of time.
+        // Other sounds: the least squares, forwards and backwards in time.
         const double pull = 0.1 * (2 * inner + all);
         const double byLast = 2 * inner + pull, byBefore = all + pull, wanted = sides + pull,
                      ends = 2 * (a * c + b * d);
         const double scale = 1 / (byLast * byBefore - sides * sides);
         ofBefore = float(std::clamp((ends * byLast - wanted * sides) * scale, -1.0, 1.0));
-        const float most = 1 - ofBefore; // else it would grow
+        const float most = 1 - ofBefore; // or the sound would grow
         ofLast = std::clamp(float((wanted * byBefore - ends * sides) * scale), -most, most);
     }
     static double square(double value) { return value * value; }
@@ -135,7 +135,8 @@ struct Predictor
         return now;
     }
 
-    float last, before, ofLast = 1, ofBefore = 0;
+    float last, before;             // the last two samples
+    float ofLast = 1, ofBefore = 0; // their coefficients
 };
 
 void LastFrame::extrapolateBackwards(const float *samples, int channels, uint32_t length)

@@ -1,4 +1,4 @@
-// How sound ends where it is cut: it fades out from the last frames that were heard, whatever made them may go at once.
+// The last frames of a sound. They are enough to fade it out after it was cut, when whatever made it may be gone.
 #pragma once
 #include "runtime/lanes.h"
 #include "zirk_dsp.h"
@@ -8,8 +8,8 @@
 class DSPBufferHandle;
 class SystemCore;
 
-// What was heard last through a connection, of a graph or in a send. The few frames before it tell how the sound
-// swings: if it just held its last value on the way to silence, a bright one would thump.
+// The last frames that were heard of a unit, a connection or a send. There are several, so that a fade-out can continue
+// the waveform: a bright sound that only held its last value would end in a thump.
 struct LastFrame
 {
     LastFrame() = default;
@@ -22,7 +22,7 @@ struct LastFrame
         return *this;
     }
 
-    // Of so many frames.
+    // Keeps the last ones of `length` frames.
     void set(const float *samples, int channels, uint32_t length)
     {
         mNumChannels = channels;
@@ -31,34 +31,36 @@ struct LastFrame
         else
             gather(samples, length);
     }
-    // What may have been heard before so many frames.
+    // Estimates the frames that may have preceded these.
     void extrapolateBackwards(const float *samples, int channels, uint32_t length);
-    // The sound that something is mixed into, before that and with it: the difference stays here, as of the last of so
-    // many frames.
+    // Call setNegated before a sound is mixed into a buffer, and addSamples after it: that leaves the last frames of
+    // this sound alone.
     void setNegated(const float *others, int channels, uint32_t length);
     void addSamples(const float *mixed, int channels, uint32_t length);
-    // What was heard beside it in a block, or (-1) isn't to count.
+    // Adds the last frames of another sound, or subtracts them (`sign` is -1). If this holds those of another block
+    // than `tick`, they are dropped first.
     ZIRK_RESULT add(const SystemCore &system, LastFrame other, uint32_t tick, float sign = 1);
-    bool isSilent() const;   // or as good as that
-    bool endsSilent() const; // in its last frame
+    bool isSilent() const;   // is no frame audible?
+    bool endsSilent() const; // is the very last frame inaudible?
     void scale(float gain)
     {
         for (int i = 0, count = size(); i < count; i += 4)
             storeLanes(mSamples + i, loadLanes<Float4>(mSamples + i) * gain);
     }
-    void mix(const LastFrame &from, const float *gains, int channels); // those of a kernel
-    ZIRK_RESULT convert(int channels, bool raw);                       // by the default gains
-    // Adds the way from there to silence. It leaves and arrives level: a straight line has edges of its own, which are
-    // heard where an effect takes the rest of the sound away.
+    void mix(const LastFrame &from, const float *gains, int channels); // laid out as for the mix kernels
+    ZIRK_RESULT convert(int channels, bool raw);                       // by the default mix matrix
+    // Adds a fade-out: the continued waveform, brought to silence over 64 samples. The gain is an S-curve, since the
+    // corners of a straight ramp are heard when a filter removes the rest of the sound.
     void fadeOut(float *samples, uint32_t length) const;
-    // Swings on for so long, and adds that.
+    // Adds the continued waveform at full level, and keeps its last frames.
     void extrapolate(float *samples, uint32_t length);
+    // Adds a fade-out in the format of the buffer.
     ZIRK_RESULT fadeInto(DSPBufferHandle &buffer, uint32_t length) const;
 
-    // There is room for several of all speakers that a mode has.
+    // All speaker modes have room for several frames, wider formats for one.
     int frames() const { return mNumChannels <= kMostSpeakers ? kMostFrames : 1; }
     int size() const { return frames() * mNumChannels; }
-    // So many frames before the last one, or the first that is known.
+    // A sample of the frame that lies `back` frames before the last one, or of the first frame that is known.
     float &at(int channel, int back = 0) { return mSamples[place(channel, back)]; }
     float at(int channel, int back = 0) const { return mSamples[place(channel, back)]; }
 
@@ -66,9 +68,9 @@ struct LastFrame
     static constexpr int kMostSpeakers = 12;
     static_assert(kMostSpeakers * kMostFrames >= ZIRK_MAX_CHANNEL_WIDTH);
     static constexpr uint32_t kLongAgo = UINT32_MAX - 1;
-    uint32_t mTick = 0; // the block in which it was heard
+    uint32_t mTick = 0; // the block at whose end they were heard
     int mNumChannels = 0;
-    // The frames of the first channel, then those of the next; behind: anything.
+    // Not interleaved: all frames of the first channel, then those of the next. The rest is undefined.
     float mSamples[kMostSpeakers * kMostFrames];
 
 private:
