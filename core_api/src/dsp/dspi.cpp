@@ -1,5 +1,5 @@
-// The life of a unit and what a host sets on it. The graph is in dspi_graph.cpp, its execution in dspi_run.cpp, what
-// keeps it from clicking in dspi_seams.cpp, the parameters in dspi_parameter.cpp.
+// The life of a unit, and its settings. Connections are in dspi_graph.cpp, the mixing of a block in dspi_run.cpp,
+// smooth changes of the graph in dspi_seams.cpp, and parameters in dspi_parameter.cpp.
 #include "dsp/dspi.h"
 
 #include "core/position.h"
@@ -83,9 +83,9 @@ ZIRK_RESULT DSPI::release()
         return ZIRK_OK;
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
     const Remembered self(this);
-    // Those of a pool may go on a thread that opens sounds, where nobody may look at the channels: all have let go.
+    // A pool may release its units on a thread that opens sounds, which must not touch the channels: none plays them.
     if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
-        ZIRK_TRY(mSystem->stopDSP(this)); // whose callback may release the unit, or put it into a chain
+        ZIRK_TRY(mSystem->stopDSP(this)); // a callback may release the unit, or put it into a chain
     ZIRK_REQUIRE(!self.isGone(), ZIRK_ERR_BAD_HANDLE);
     if (mJob.is(DSP_IN_CHAIN))
     {
@@ -95,7 +95,7 @@ ZIRK_RESULT DSPI::release()
     }
     if (inGraph() && !mJob.is(DSP_OWNER_FREES))
     {
-        // The mixer lets go of the unit, then the next update frees it.
+        // First the mixer lets go of the unit, then the next update frees it.
         mJob.set(DSP_RELEASING);
         const ZIRK_RESULT result = mSystem->post(DisconnectAllCmd{this, true, true, true, true});
         mJob.set(DSP_RELEASING, result == ZIRK_OK);
@@ -106,7 +106,7 @@ ZIRK_RESULT DSPI::release()
     else
         ZIRK_TRY(disconnectFromInternal(nullptr, nullptr, true));
     ZIRK_TRY(mSystem->flushDSPQueueCmd(true));
-    mSystem->lockDSPGraph(); // which owns all buffers
+    mSystem->lockDSPGraph(); // whose lock guards all buffers
     releaseBuffers();
     mSystem->unlockDSPGraph();
     return releaseInternal();
@@ -144,7 +144,7 @@ ZIRK_RESULT DSPI::releaseInternal()
         MemPool::global().free(const_cast<ZIRK_DSP_DESCRIPTION *>(description));
     mDescription.mDescription = nullptr;
     mJob.set(DSP_OWNS_DESCRIPTION, false);
-    gSystemObjects<DSPI>.remove(this, mSystem); // a pool may keep the object for long
+    gSystemObjects<DSPI>.remove(this, mSystem); // a pool may keep the object for its next unit
     if (mJob.is(DSP_OWNER_FREES))
         return result;
 
@@ -168,8 +168,8 @@ ZIRK_RESULT DSPI::resetByHost()
     return inGraph() ? mSystem->post(ResetCmd{this, true}) : resetInternal(true);
 }
 
-// Does the way from there lead to a head, of the mix or of what a host plays? It may stand still. Clocks know the way
-// since the last clock pass; where a chain has changed after that, the tree does.
+// Does the unit's output reach the head of a graph, the mixer's or one that a host plays? It may stand still. The tree
+// knows the way through chains that have just changed, the clocks know it beyond the tree, as of their last pass.
 static bool isMixed(const DSPI &unit)
 {
     WayUp above(&unit);
@@ -193,14 +193,14 @@ ZIRK_RESULT DSPI::resetInternal(bool byHost)
         if (!mStartsMidSound && !passesOn())
             ZIRK_TRY(resetMidSound());
     }
-    else if (!mStartsMidSound) // else it has not said anything yet, and the sound that plays still comes into it
+    else if (!mStartsMidSound) // else it has had no output yet, and a sound is about to fade into it
         forgetChain();
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     return description && description->reset ? description->reset(&mState) : ZIRK_OK;
 }
 
-// The sound that goes on fades over to what a new unit makes of it. It joins that one, as an echo would repeat a hard
-// beginning. What begins now keeps its attack.
+// The host resets the unit while a sound plays. The last output fades out, and the sound fades into the unit as into a
+// new one: an echo would repeat a hard start. A sound that starts now keeps its attack.
 ZIRK_RESULT DSPI::resetMidSound()
 {
     if (std::exchange(mBeginsAnew, true))
@@ -213,7 +213,7 @@ ZIRK_RESULT DSPI::resetMidSound()
     return ZIRK_OK;
 }
 
-// Nothing goes on, nor what the others behind it in its chain made of it.
+// Forgets the last output of this unit and of those behind it in its chain: nothing of it fades out any more.
 void DSPI::forgetChain()
 {
     DSPI *end = this;
@@ -227,7 +227,8 @@ void DSPI::forgetChain()
                 next = output->mOutputUnit;
         unit = next;
     }
-    // Who heard the chain has faded it out when they were parted: nothing in there does so once more.
+    // If the chain was disconnected, its sound has faded out in whatever heard it, and must not do so again in the
+    // chain.
     const bool isParted = !nextInTree(end) && !isMixed(*end);
     for (DSPI *unit = isParted ? end : nullptr; unit; unit = nextInOwnChain(unit))
     {
@@ -304,7 +305,7 @@ void DSPI::setWetDryMixInternal(float prewet, float postwet, float dry)
     const bool rests = mIsBypassed && !mWetDryRamp;
     mWetDry = {prewet, postwet, dry};
     mWetDryRamp = kRampSamples;
-    if (rests || !isHeard) // it need not run for that: what comes next begins with them
+    if (rests || !isHeard) // no ramp: the next sound starts with them
         settleLevels();
 }
 
@@ -390,7 +391,8 @@ ZIRK_RESULT DSPI::setChannelFormat(uint32_t channelmask, int numchannels, ZIRK_S
             numchannels = speakerModeChannels(speakermode);
     }
     mChannels = numchannels;
-    if (isOwnersFader() && ownFormat() != before && mSystem->mDSPJobList) // the groups below work in it, too
+    if (isOwnersFader() && ownFormat() != before &&
+        mSystem->mDSPJobList) // the groups in this one work in that format, too
         mSystem->mDSPJobList->markChanged();
     return ZIRK_OK;
 }

@@ -1,5 +1,5 @@
-// How units are connected. Each public change has an internal twin that the mixer executes; outside the running graph
-// the caller runs it himself.
+// How units are connected. Each public function that changes this posts a command, with which the mixer calls the
+// `Internal` function of the same name. Outside the running graph, the public function calls that itself.
 #include "core/systemobjects.h"
 #include "dsp/dspi.h"
 
@@ -76,7 +76,7 @@ IntrusiveList<DSPConnectionI, InputConnections> &DSPI::wakeInputs()
     return mJob.mInputs;
 }
 
-// Has it been held in the last block, or anything above it?
+// Did the unit stand still in the last block, since it or anything above it was held?
 static bool hasStoodStill(const DSPI *unit)
 {
     WayUp above(unit);
@@ -92,8 +92,8 @@ void DSPI::attachInput(DSPConnectionI *connection, int change)
     if (DSPI *input = connection->mInputUnit)
     {
         input->markGraphChanged();
-        input->mJob.mParent = nullptr;                                   // the next clock pass finds it
-        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // it goes on from there
+        input->mJob.mParent = nullptr;                                   // set by the next clock pass
+        if (change < 0 && connection->isBranch() && hasStoodStill(this)) // it will resume from there
             input->mJob.standStill();
     }
     mNumInputs += change;
@@ -119,7 +119,7 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
     if (const bool isHeard = sends || mNumSidechainOutputs; isHeard != mIsHeardBeside)
     {
         mIsHeardBeside = isHeard;
-        if (mOwner) // silent channels below may need a voice for it
+        if (mOwner) // virtual channels below may need a voice for it
             mSystem->mPlaying.queueAll();
     }
     connection->mInputUnit = change > 0 ? this : nullptr;
@@ -129,10 +129,10 @@ void DSPI::attachOutput(DSPConnectionI *connection, int change)
         mOutputs.pushBack(connection);
     else
         mOutputs.unlink(connection);
-    mJob.mParent = nullptr; // the next clock pass finds it
+    mJob.mParent = nullptr; // set by the next clock pass
 }
 
-// Lets another unit feed or be fed through the connection, which keeps its levels and its place at the other end.
+// These move one end of a connection to another unit. The connection keeps its levels.
 static void changeInput(DSPConnectionI *connection, DSPI *input)
 {
     connection->mOutputUnit->fadeOutInput(*connection);
@@ -149,7 +149,7 @@ static ZIRK_RESULT changeOutput(DSPConnectionI *connection, DSPI *output)
     return ZIRK_OK;
 }
 
-// What feeds a group enters at another unit now.
+// Another unit becomes the first of a group's chain, which the sounds in the group feed.
 static void passBusOn(DSPI *from, DSPI *to)
 {
     if (!from->mJob.is(DSP_BUS))
@@ -158,7 +158,7 @@ static void passBusOn(DSPI *from, DSPI *to)
     to->mJob.set(DSP_BUS);
 }
 
-// Another unit leads the chain: it is held in its place.
+// Another unit becomes the head of the chain, and is held in place of the old one.
 static void passStandstillOn(DSPClock &from, DSPClock &to)
 {
     to.mIsHeld |= std::exchange(from.mIsHeld, false);
@@ -237,7 +237,7 @@ ZIRK_RESULT DSPI::connect(DSPI *input, DSPConnectionI **connection, ZIRK_DSPCONN
 
     used->mFlags &= ~CONNECTION_PREALLOCATED;
     used->mFlags |= flags;
-    used->setType(type); // which the host may ask for at once
+    used->setType(type); // the host may ask for it at once
     const ZIRK_RESULT result = inGraph() && input->inGraph() ? mSystem->post(AddInputCmd{this, input, used, type})
                                                              : addInputInternal(input, nullptr, type, used);
     if (result != ZIRK_OK)
@@ -269,7 +269,8 @@ ZIRK_RESULT DSPI::addInputInternal(DSPI *input, DSPConnectionI **connection, ZIR
 
 // --- Disconnecting.
 
-// Only the tree names a type, and means its own connection: a host may have put others beside it, or one in its place.
+// The connection to cut. Only the tree of channels and groups names a type, and means its own connection: a host may
+// have put others beside it, or one in its place.
 static DSPConnectionI *connectionMeant(const DSPI *unit, const DSPI *input, ZIRK_DSPCONNECTION_TYPE wanted)
 {
     const bool isAny = wanted > ZIRK_DSPCONNECTION_TYPE_SEND_SIDECHAIN;
@@ -385,17 +386,17 @@ ZIRK_RESULT DSPI::addInputChainAt(DSPI *unit, int oldIndex, int newIndex, int co
     return ZIRK_OK;
 }
 
-// As if it had passed on in the last block what its inputs gave there.
+// Sets the unit's last output as if it had passed its inputs on in the last block.
 ZIRK_RESULT DSPI::inheritLastOutput(uint32_t last)
 {
     forgetSound();
-    mJob.mLeads = false; // it gave something else then
+    mJob.mLeads = false; // whatever it led had another output
     for (DSPConnectionI *input : mJob.mInputs)
         if (input->isBranch() && input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(addToSeam(input->heard(input->mInputUnit->mLastOutput, input->mMixedOutputs), last));
     if (mHasSeam)
         mLastOutput = mSeam;
-    for (const DSPConnectionI *input : mJob.mInputs) // what the host has connected goes on through it
+    for (const DSPConnectionI *input : mJob.mInputs) // the host's connections lead through it, too
         if (!input->isBranch() && !(input->mFlags & CONNECTION_SIDECHAIN) && input->wasHeardIn(last) &&
             input->mInputUnit->mLastOutput.mTick == last)
             ZIRK_TRY(
@@ -425,7 +426,7 @@ ZIRK_RESULT DSPI::addInputChainAtInternal(DSPI *unit, int oldIndex, int newIndex
                  "ERROR! Function was called on DSP (%s) with incorrect old index.\n", unit->name());
         return ZIRK_ERR_INTERNAL_FAULT;
     }
-    // The head of what stays, from which the new index counts.
+    // The head of the remaining chain, from which the new index counts.
     DSPI *const head = oldIndex == 0 ? nextInChain(bottom) : this;
     ZIRK_REQUIRE(head && head != unit, ZIRK_ERR_DSP_UNIT_MISSING);
     DSPConnectionI *joint = nullptr;
@@ -474,17 +475,17 @@ ZIRK_RESULT DSPI::insertBelow(DSPI *unit, DSPI *bottom, DSPConnectionI *joint)
     return ZIRK_OK;
 }
 
-// The part from this unit to `bottom` has got its place in the chain of `head`, perhaps in the midst of a sound.
+// Prepares the part from this unit to `bottom` for its first block in the chain of `head`, perhaps in mid-sound.
 ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
 {
-    bool hasSound = false;
+    bool hasSound = false; // which continues in the next block
     for (const DSPConnectionI *input : bottom.mJob.mInputs)
     {
         const DSPI *const source = input->mInputUnit;
         hasSound |= !(input->mFlags & CONNECTION_SIDECHAIN) && source->isInSound() &&
-                    (source->hasJustRun() || hasStoodStill(source)); // which goes on
+                    (source->hasJustRun() || hasStoodStill(source));
     }
-    if (this == &bottom && (isNew || mStartsMidSound || passesOn())) // it gave what it gets now
+    if (this == &bottom && (isNew || mStartsMidSound || passesOn())) // its output is its input so far
         ZIRK_TRY(inheritLastOutput(head.mHasRun ? uint32_t(head.mJob.mTick) : 0));
     if (isNew && head.mHasRun)
     {
@@ -492,7 +493,7 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
         settleLevels();
         if (hasSound && !mIsBypassed)
             startMidSound(); // as after a bypass
-        // It counts as one that has run: another may join before the next block.
+        // It counts as a unit that has run: another one may come into the chain before the next block.
         mHasRun = true;
         mJob.mTick = head.mJob.mTick;
     }
@@ -501,7 +502,8 @@ ZIRK_RESULT DSPI::startInChain(const DSPI &head, DSPI &bottom, bool isNew)
     return ZIRK_OK;
 }
 
-// What is new in a chain, or leads it now, goes on with the time of its neighbour.
+// The part from this unit to `bottom`, which is new in a chain or leads it now, continues with the clock of a
+// neighbour.
 void DSPI::takeOverClock(const DSPClock &clock, const DSPI &bottom)
 {
     for (DSPI *each = this;; each = nextInChain(each))
@@ -543,13 +545,13 @@ ZIRK_RESULT DSPI::removeToInclusiveInternal(DSPI *bottom)
     {
         DSPClock &below = input->mInputUnit->mJob;
         passStandstillOn(mJob, below);
-        if (this == bottom && passesOn()) // that one gave the same
+        if (this == bottom && passesOn()) // the unit below had the same output
             below.mLeads |= std::exchange(mJob.mLeads, false);
     }
     if (mSystem->mDSPJobList->mHead == this)
         ZIRK_TRY(mSystem->mDSPJobList->setHead(nextInChain(bottom)));
-    // Between the units of a chain any connection will do. What leads into a group, or out of a chain, stays: who made
-    // it knows it.
+    // Whoever connected a channel or group keeps that connection: one that leads into a group, or out of a chain, must
+    // stay. Between the units of a chain any will do.
     const bool leadsIn = bottom->mJob.is(DSP_BUS) || inputs > 1 || outputs == 0;
     if (const DSPConnectionI *output = firstBranch(mOutputs))
         passBusOn(bottom, output->mOutputUnit);
@@ -594,7 +596,7 @@ void DSPI::passOutputsOn(DSPI *bottom)
             remove(each, true);
 }
 
-// --- Queries. The caller sees what he asked for before.
+// --- Queries. They see all changes that the caller has made before.
 
 template <class Read> ZIRK_RESULT DSPI::query(Read read)
 {
@@ -649,7 +651,7 @@ ZIRK_RESULT DSPI::getOutput(int index, DSPI **output, DSPConnectionI **connectio
         });
 }
 
-// --- The window on the clock.
+// --- Delays.
 
 static bool isWindow(uint64_t start, uint64_t end)
 {

@@ -1,4 +1,4 @@
-// Between one buffer in which the channels take turns and one buffer for each channel.
+// Converts between an interleaved buffer and one buffer for each channel.
 #include "dsp/dspi.h"
 #include "dsp/mixmatrix.h"
 

@@ -1,5 +1,5 @@
-// The parameters of a unit, and the adapter for units that only read a buffer and write another. Parameters take no
-// lock and travel through no queue: a unit sees them at once, and its callbacks must stand that.
+// The parameters of a unit, and the adapter for units that have a `read` callback instead of `process`. Parameters take
+// no lock and pass through no queue: the unit's callbacks get them at once, on the thread of the caller.
 #include "dsp/dspi.h"
 
 #include "dsp/builtin_unit.h"
@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
-// A block of the host's that it gets back when the unit goes.
+// Data of the host, which it gets back when the unit is released.
 struct DSPI::ParameterData
 {
     ParameterData *mNext;
@@ -168,7 +168,7 @@ ZIRK_RESULT DSPI::setParameterData(int givenIndex, void *data, uint32_t length)
 
     const ZIRK_DSP_DATA_PARAMETER_INFO info = {data, length, givenIndex};
     if (mDescription.mType == ZIRK_DSP_TYPE_LOUDNESS_METER || mDescription.mType == ZIRK_DSP_TYPE_CONVOLUTIONREVERB)
-        return returnToHost(info); // they have copied it
+        return returnToHost(info); // these units have copied it
     Owned<ParameterData> node = make<ParameterData>(ParameterData{nullptr, info});
     ZIRK_ASSERT_TEXT(node, "_memory", ZIRK_ERR_NO_MEMORY);
     node->mNext = mParameterDataList.load(std::memory_order_relaxed);
@@ -192,7 +192,7 @@ ZIRK_RESULT DSPI::returnToHost(ZIRK_DSP_DATA_PARAMETER_INFO info)
     return ZIRK_OK;
 }
 
-// Every block goes back, whatever the host answers for one of them.
+// Returns all data to the host, even if its callback fails for some.
 ZIRK_RESULT DSPI::returnParameterData()
 {
     FirstFailure first;
@@ -205,7 +205,7 @@ ZIRK_RESULT DSPI::returnParameterData()
     return first;
 }
 
-// All four getters: `get` calls the unit with room for the value as text, when somebody wants to read that.
+// The common part of the getters. `get` calls the unit, with room for the value as text if that is wanted.
 template <class Get>
 ZIRK_RESULT DSPI::readParameter(int index, ZIRK_DSP_PARAMETER_TYPE type, bool supported, char *valuestr,
                                 int valuestrlen, Get get)

@@ -1,9 +1,10 @@
-// One block of the graph. Each unit finds in its buffer what its inputs wrote, turns that into its output, and mixes
-// the output into the buffers of the units that it feeds. Where a signal passes unchanged, only a reference to the
-// buffer moves on. What ends or moves between two blocks does not click: see dspi_seams.cpp.
+// One block of the graph. DSPI::read runs all units in order, inputs first. Each unit (runJob) finds its mixed inputs
+// in its buffer, turns them into its output (runUnit), and mixes that into the buffers of the units that it feeds
+// (push). Where a signal passes unchanged, both units share one buffer. Changes between two blocks do not click: see
+// dspi_seams.cpp.
 //
-// What runs for each voice is marked as hot, here and in what it calls. So it lies side by side in the library, and
-// does not push itself out of the instruction cache in each block.
+// Functions that run for each voice are marked as hot, here and in what they call. The linker puts them side by side,
+// so that they fit into the instruction cache together.
 #include "dsp/dspi.h"
 
 #include "dsp/dsp_connectioni.h"
@@ -14,7 +15,7 @@
 #include <cmath>
 #include <cstring>
 
-// The buffers of a unit, as its process callback gets them. One at most: graph and unit meet in a single buffer.
+// The buffer array that a unit's process callback gets: one buffer, or none.
 struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
 {
     ProcessBuffers(int count, int channels, ZIRK_SPEAKERMODE mode, float *samples)
@@ -31,7 +32,7 @@ struct ProcessBuffers : ZIRK_DSP_BUFFER_ARRAY
     float *mSamples;
 };
 
-// A mode that is not given follows from the channels, and the other way round.
+// ZIRK_SPEAKERMODE_DEFAULT stands for the mode that belongs to the number of channels.
 static bool sameLayout(int channels, ZIRK_SPEAKERMODE mode, int otherChannels, ZIRK_SPEAKERMODE otherMode)
 {
     const auto complete = [channels](ZIRK_SPEAKERMODE given)
@@ -61,18 +62,29 @@ struct DSPI::LevelRamp
     uint32_t frames; // until `to` is reached, which may be in a later block
 };
 
-// Does a unit make the same of a channel, whatever others there are? Reverbs mix them, and units of hosts may.
+// Does the unit process each channel by itself? Reverbs mix the channels, and a host's unit may do so.
 static bool worksByChannel(const DSPRegistration &unit)
 {
     return unit.mConstruct && unit.mType != ZIRK_DSP_TYPE_SFXREVERB && unit.mType != ZIRK_DSP_TYPE_CONVOLUTIONREVERB;
 }
 
-// What was written two or more blocks ago never reached its unit. One block is right: a send to a unit that ran before.
-// What another graph has written, whose numbers may be higher, is not for this one either.
+// Drops an input that is two or more blocks old: its unit did not run in time. An input of the last block is valid, as
+// of a send to a unit that runs before the source. Inputs from another graph, whose block numbers may be higher, are
+// dropped as well.
 static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
 {
     if (!buffer.isEmpty() && tick - buffer.mTick >= 2)
         buffer.release();
+}
+
+static void setCPUUsage(DSPI &unit, uint32_t microseconds, uint32_t tick)
+{
+    unit.mCPUExclusive = microseconds;
+    for (const DSPConnectionI *input : unit.mJob.mInputs)
+        if (input->isStandard() && input->mInputUnit->mCPUTick == tick)
+            microseconds += input->mInputUnit->mCPUInclusive;
+    unit.mCPUInclusive = microseconds;
+    unit.mCPUTick = tick;
 }
 
 [[gnu::hot]] ZIRK_RESULT DSPI::read(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, int channels,
@@ -81,7 +93,7 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
     ZIRK_ASSERT_TEXT(output, "outbuffer_handle", ZIRK_ERR_BAD_ARGUMENT);
     ZIRK_CHECK(jobs.mSystem->isInMixerThread());
     const bool isProfiled = jobs.mSystem->isProfiled();
-    unsigned int start = 0, end = 0; // microseconds: each unit begins where the one before it has ended
+    unsigned int start = 0, end = 0; // in microseconds; each unit starts when the one before it has ended
     if (isProfiled)
         ZIRK_OS_Time_GetUs(&start);
     output->release();
@@ -93,16 +105,11 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
         ZIRK_TRY(unit->runJob(jobs, length, speakermode, tick, unit == jobs.mHead ? output : nullptr, &processed));
         if (ended)
             *ended |= processed == ZIRK_ERR_FILE_EOF;
-        if (!isProfiled)
-            continue;
-        ZIRK_OS_Time_GetUs(&end);
-        uint32_t inclusive = end - std::exchange(start, end);
-        unit->mCPUExclusive = inclusive;
-        for (const DSPConnectionI *input : unit->mJob.mInputs)
-            if (input->isStandard() && input->mInputUnit->mCPUTick == tick)
-                inclusive += input->mInputUnit->mCPUInclusive;
-        unit->mCPUInclusive = inclusive;
-        unit->mCPUTick = tick;
+        if (isProfiled)
+        {
+            ZIRK_OS_Time_GetUs(&end);
+            setCPUUsage(*unit, end - std::exchange(start, end), tick);
+        }
     }
 
     if (output->isEmpty())
@@ -114,13 +121,14 @@ static void dropStale(DSPBufferHandle &buffer, uint32_t tick)
     return ZIRK_OK;
 }
 
+// The last output of the old head fades out, that of the new one joins: both in what the caller of read gets.
 ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
 {
     const DSPI *const before = std::exchange(mHead, head);
     if (!head)
         return ZIRK_OK;
     const uint32_t last = before->mJob.mTick;
-    if (before->mLastOutput.mTick == last) // what has ended long ago is over
+    if (before->mLastOutput.mTick == last) // else its sound had already ended
         ZIRK_TRY(mSeam.add(*mSystem, before->mLastOutput, last));
     return head->mLastOutput.mTick == last ? mSeam.add(*mSystem, head->mLastOutput, last, -1) : ZIRK_OK;
 }
@@ -129,11 +137,13 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
                                       DSPBufferHandle *head, ZIRK_RESULT *processed)
 {
     const auto charge = chargeMemory();
-    const bool breaksOff = (resumes() && (!mHasRun || followsReturn())) || // the first by a reset
-                           (!mJob.mBlockLength && isOnlyTail(blockBefore(tick)));
+    // Does the unit's last output end here? A reset during a hold ends it, so does the first block of a return's chain
+    // after a hold (see followsReturn), and the end of a delay while only the tail of an effect was left.
+    const bool lastOutputEnds =
+        (resumes() && (!mHasRun || followsReturn())) || (!mJob.mBlockLength && isOnlyTail(blockBefore(tick)));
     ZIRK_RESULT result = ZIRK_OK;
     if (!mForOtherGraphs.mOutput.isEmpty() && mForOtherGraphs.mTaker != &jobs &&
-        mForOtherGraphs.mBlock == mSystem->mMixerClock)
+        mForOtherGraphs.mBlock == mSystem->mMixerClock) // another graph has run the unit for this block
         mOutputBuffer.share(mForOtherGraphs.mOutput);
     else
     {
@@ -141,7 +151,7 @@ ZIRK_RESULT DSPJobList::setHead(const DSPI *head)
             mForOtherGraphs.mOutput.release();
         result = runUnit(length, tick, processed);
     }
-    if (breaksOff) [[unlikely]] // whom the chain feeds has heard last what does not go on
+    if (lastOutputEnds) [[unlikely]] // it fades out in whatever the chain feeds
     {
         for (DSPConnectionI *output : mOutputs)
             if (DSPI *const unit = output->mOutputUnit; unit->mJob.mTick == tick && !output->isInChain())
@@ -165,7 +175,7 @@ void DSPI::releaseBuffers()
     mForOtherGraphs.mOutput.release();
 }
 
-// Completes the unit's input with what has changed in the graph since its last block.
+// Smooths the unit's input where the graph has changed since its last block, and follows a change of its bypass.
 [[gnu::hot]] ZIRK_RESULT DSPI::completeInput(uint32_t length, uint32_t tick)
 {
     dropStale(mOutputBuffer, tick);
@@ -195,7 +205,7 @@ void DSPI::releaseBuffers()
     BlockLevels input;
     if (meters) [[unlikely]]
         meterInput(length, meters, &input);
-    bool isSame = rests;
+    bool isSame = rests; // is the output just the input? It is metered only once then
     if (query == ZIRK_OK)
     {
         ZIRK_TRY(process(length, tick, format, processed));
@@ -214,18 +224,18 @@ void DSPI::releaseBuffers()
     return ZIRK_OK;
 }
 
-// --- What of a unit is heard: bypass, wet and dry.
+// --- Bypass, wet and dry.
 
-// A bypassed unit fades to its input, then rests. It comes back the same way, and without what it remembers of that
-// time: none would know it again. A sound that begins finds it where it is wanted.
+// A unit that gets bypassed crossfades to its input, and then rests. When the bypass ends, it crossfades back, with its
+// state reset: that is from an older sound. For a sound that starts in this block, the change is immediate.
 void DSPI::followBypass()
 {
-    const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may wait for it
+    const bool rested = mIsBypassed && mWetDryCurrent.mPostWet == 0; // new levels may be set while it rests
     const uint32_t last = blockBefore(mJob.mTick);
     const bool begins =
         !mOutputBuffer.isEmpty() && mInputTick != last && (mLastOutput.mTick != last || mLastOutput.isSilent());
     mIsBypassed = mJob.is(DSP_BYPASS);
-    if (!std::exchange(mHasRun, true)) // nobody has heard other levels
+    if (!std::exchange(mHasRun, true)) // no other levels have been heard
         return settleLevels();
     if (begins)
         settleLevels();
@@ -238,8 +248,8 @@ void DSPI::followBypass()
         description->reset(&mState);
 }
 
-// The sound moves into the unit: it fades out beside it, and fades in where it enters, since what delays it would
-// repeat a hard beginning.
+// The unit starts while a sound plays: the dry signal fades out, and the unit's input fades in. An echo would repeat a
+// hard start.
 void DSPI::startMidSound()
 {
     mWetDryCurrent = {0.0f, mWetDry.mPostWet, 1.0f};
@@ -247,7 +257,7 @@ void DSPI::startMidSound()
     mStartsMidSound = true;
 }
 
-// Where the levels are going.
+// The levels at the end of the ramp.
 DSPI::WetDry DSPI::levelsToReach() const
 {
     return mIsBypassed ? WetDry{mWetDry.mPreWet, 0.0f, 1.0f} : mWetDry;
@@ -259,7 +269,7 @@ void DSPI::settleLevels()
     mWetDryRamp = 0;
 }
 
-// The levels of a block of so many frames.
+// Moves the levels on by so many frames, and returns their ramp.
 [[gnu::hot]] DSPI::LevelRamp DSPI::moveLevels(uint32_t frames)
 {
     const WetDry to = levelsToReach();
@@ -277,12 +287,12 @@ void DSPI::settleLevels()
     return ramp;
 }
 
-// A unit need not say that it is silent, and many never do. It goes on running, but who waits for the end of all sound,
-// as events do, does not wait for it any longer than echoes last.
+// A unit need not report that it is silent, and many never do. After ten silent seconds without an input, its output
+// counts as none. The unit keeps running, but whatever waits for all sound to end, as events do, need not wait for it.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
 {
     constexpr uint32_t kSeconds = 10;
-    if (!inputsIdle || (isGenerator() && mDescription.mConstruct)) // the engine's own sources say it
+    if (!inputsIdle || (isGenerator() && mDescription.mConstruct)) // the engine's own sources report their end
     {
         mSilence = 0;
         return;
@@ -297,8 +307,8 @@ void DSPI::settleLevels()
         mOutputBuffer.release();
 }
 
-// An effect may have more to say before its delay begins or after it ends. What it makes then of a sound that has
-// stopped on its sample fades out, in the next block where this one has no room.
+// An effect may have an output before its delay starts and after it ends. The sound itself stops on its sample, but the
+// tail that follows fades out: in this block, or in the next one if the ramp does not fit.
 ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
 {
     if (!mJob.mBlockLength)
@@ -316,8 +326,8 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
     return ZIRK_OK;
 }
 
-// A 3D group pans one signal, which its effects and the groups in it get, too. For a bus, when a list is built: what
-// surrounds the group above it is known by then.
+// The format of the 3D group around the unit, if there is one. Such a group pans a single signal, so that its effects
+// and the groups in it work in that format. Called for each bus as the job list is built, those above first.
 DSPI::Format DSPI::formatAround() const
 {
     for (WayUp unit(this); unit.goOn();)
@@ -330,21 +340,21 @@ DSPI::Format DSPI::formatAround() const
     return {};
 }
 
-// What the unit takes whatever comes in. For most there is none.
+// The format in which the unit works whatever feeds it. Most units have none: 0 channels.
 DSPI::Format DSPI::fixedFormat() const
 {
     const Format own = ownFormat();
     return own.channels || !mJob.is(DSP_BUS) ? own : mFormatAround;
 }
 
-// The format of what `inputs` units together write into this one; `incoming` is that of a single one.
+// The format of the unit's input, into which `inputs` units are mixed. `incoming` is the format of one of them.
 [[gnu::hot]] DSPI::Format DSPI::inputFormat(int inputs, ZIRK_SPEAKERMODE speakermode, Format incoming) const
 {
     if (const Format given = fixedFormat(); given.channels)
         return given;
     if (!mOutputBuffer.isEmpty())
         return {mOutputBuffer.mNumChannels, mOutputBuffer.mSpeakerMode};
-    if (inputs > 1 || mJob.is(DSP_BUS)) // effects would lose what they remember if the format came and went with sounds
+    if (inputs > 1 || mJob.is(DSP_BUS)) // or effects lost their state with each sound of another format
     {
         const ZIRK_SPEAKERMODE mode = speakermode == ZIRK_SPEAKERMODE_DEFAULT ? mSystem->mSpeakerMode : speakermode;
         const int channels = speakerModeChannels(mode);
@@ -354,7 +364,7 @@ DSPI::Format DSPI::fixedFormat() const
         return incoming;
     if (mLastOutputChannels)
         return {mLastOutputChannels, ZIRK_SPEAKERMODE_DEFAULT};
-    // Nothing yet: what follows a side chain meanwhile does so in the channels that its group will bring.
+    // There was no sound yet. A unit with a sidechain already follows it, in the channels that its group will bring.
     if (mJob.is(DSP_READS_SIDECHAIN))
         for (const DSPI *unit = nextInChain(this); unit && unit->mJob.is(DSP_IN_CHAIN); unit = nextInChain(unit))
             if (unit->mJob.is(DSP_BUS))
@@ -362,7 +372,7 @@ DSPI::Format DSPI::fixedFormat() const
     return {1, ZIRK_SPEAKERMODE_MONO};
 }
 
-// There the gains of any matrix can move to those of any other.
+// The format of the bus that the unit's chain feeds. In it, any mix matrix can ramp to any other.
 DSPI::Format DSPI::busFormat() const
 {
     for (WayUp unit(this); unit.goOn();)
@@ -390,7 +400,7 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     out->speakermode = format.mode;
 }
 
-// Asks the unit what it will do: process, pass its input on, or be silent.
+// Asks the unit whether it will process the block, pass its input on, or be silent; `output` gets its format then.
 [[gnu::hot]] ZIRK_RESULT DSPI::queryOutput(Format input, uint32_t length, bool inputsIdle, bool isBypassed,
                                            Format *output)
 {
@@ -406,14 +416,14 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     const ZIRK_RESULT result = mProcess(&mState, length, &in, &out, inputsIdle, ZIRK_DSP_PROCESS_QUERY);
     if (out.mChannels > 0)
         *output = {std::min(out.mChannels, ZIRK_MAX_CHANNEL_WIDTH), out.speakermode};
-    else // a generator need not say what it gives
+    else // a generator need not tell its format
         *output = inputFormat(0, ZIRK_SPEAKERMODE_DEFAULT, {});
     if (ZIRK_CHECK(result == ZIRK_OK || result == ZIRK_ERR_DSP_DONTPROCESS || result == ZIRK_ERR_DSP_SILENCE))
         return result;
     return ZIRK_OK;
 }
 
-// The side chain gets as many channels as the input has.
+// Brings the sidechain to the channels of the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
 {
     if (mJob.is(DSP_READS_SIDECHAIN))
@@ -428,19 +438,19 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
     return ZIRK_OK;
 }
 
-// Has the unit make so many frames of a format out of its input. Of silence there is no output, unless it is needed.
+// Has the unit process so many frames. A silent output is dropped, unless `isNeeded`.
 [[gnu::hot]] ZIRK_RESULT DSPI::perform(uint32_t frames, uint32_t tick, int inputChannels, Format format, bool isNeeded,
                                        DSPBufferHandle *output, ZIRK_RESULT *processed)
 {
-    // One that reads writes as many channels as it gets, and those may be from before the host changed its format. That
-    // of a host writes as many as it likes: how many, it says afterwards.
+    // A read callback writes as many channels as it gets, which may be those from before the host changed the format.
+    // The read callback of a host may write any number, and tells it afterwards: it gets the widest buffer.
     const ZIRK_DSP_DESCRIPTION *description = mDescription.mDescription;
     const bool reads = description && description->read;
     float *const widest = reads && !mDescription.mConstruct ? mSystem->mDSPBufferPool.widest() : nullptr;
     const int room = std::max({format.channels, reads ? inputChannels : 0, mSystem->mDSPBufferChannels});
     if (!widest)
         ZIRK_TRY(output->alloc(mSystem, tick, room, format.mode, false));
-    if (!mDescription.mConstruct) // it may work in place, while others hear the same
+    if (!mDescription.mConstruct) // it may write into its input, which others share
     {
         ZIRK_TRY(mOutputBuffer.unshare());
         ZIRK_TRY(mSidechainBuffer.unshare());
@@ -465,14 +475,14 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
         std::copy_n(widest, uint64_t(frames) * channels, output->get());
     }
     output->mNumChannels = channels;
-    if (*processed != ZIRK_OK) // who knows how far it got
+    if (*processed != ZIRK_OK) // the callback may have written only a part
         std::fill_n(output->get(), uint64_t(frames) * channels, 0.0f);
     if (*processed != ZIRK_OK && !isSilent)
         reportFailure(*processed, "runJob");
     return ZIRK_OK;
 }
 
-// Adds the input that passes the unit by.
+// Adds the unprocessed input at the dry level.
 ZIRK_RESULT DSPI::mixDry(const DSPBufferHandle &input, const LevelRamp &levels, uint32_t frames,
                          DSPBufferHandle *output)
 {
@@ -489,7 +499,7 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return std::all_of(end - buffer.mNumChannels, end, [](float sample) { return std::fabs(sample) < kSilentGain; });
 }
 
-// Has the unit turn its input into its output, with its wet and dry levels.
+// Runs a unit that processes, with its wet and dry levels.
 [[gnu::hot]] ZIRK_RESULT DSPI::process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed)
 {
     const Window window = soundWindow(length);
@@ -531,13 +541,13 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// The unit's input may have other channels than in the last block, in the midst of a sound. A unit that outputs what it
-// gets keeps its state by channel, so its input ramps from the old layout, whose size is returned, to the new one. The
-// output of others crossfades.
+// Follows an input that continues in other channels than in the last block. A unit whose output has the channels of its
+// input keeps a state for each: its input ramps from the old channels to the new ones, and `channelsBefore` gets the
+// number of the old ones. Any other unit crossfades its output.
 [[gnu::hot]] ZIRK_RESULT DSPI::followInputLayout(int channels, Format format, uint32_t length, uint32_t tick,
                                                  int *channelsBefore)
 {
-    // A host's unit that only has a read callback tells its number of output channels afterwards.
+    // A host's read callback tells its number of channels only afterwards.
     const bool isKnown = mDescription.mConstruct || mProcess != processByRead;
     const bool keepsLayout = isKnown && channels == format.channels && mDescription.mType != ZIRK_DSP_TYPE_CHANNELMIX;
     const bool begins = !isGenerator() && !mDescription.mConstruct &&
@@ -552,17 +562,17 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     return ZIRK_OK;
 }
 
-// The unit has got more channels, and its state for the new ones is empty: they ramp in, for all that it feeds at once.
+// The unit has more channels than before, and no state for the new ones: these ramp in.
 ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBufferHandle *output)
 {
     ZIRK_TRY(blendLayouts(*output, channelsBefore, output->mNumChannels, length));
     ZIRK_TRY(mLastOutput.convert(output->mNumChannels, output->mSpeakerMode == ZIRK_SPEAKERMODE_RAW));
-    for (DSPConnectionI *connection : mOutputs) // has no other layout to crossfade from
+    for (DSPConnectionI *connection : mOutputs) // nothing is left for them to crossfade
         connection->mMixedOutputs = 0;
     return ZIRK_OK;
 }
 
-// Moves what the unit has made to its place in the block, and brings it to its level.
+// Moves the unit's output to its place in the block, and applies the wet level.
 [[gnu::hot]] void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output)
 {
     const int channels = output.mNumChannels;
@@ -571,7 +581,7 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
         std::memmove(samples, output.get(), uint64_t(window.frames) * channels * sizeof(float));
     if (!levels.isUnity(&WetDry::mPostWet))
         levels.apply(&WetDry::mPostWet, samples, channels, window.frames);
-    if (std::exchange(mStartsMidSound, false)) // what it begins with is its own sound, as that of a return
+    if (std::exchange(mStartsMidSound, false)) // starts from silence: it may have a sound of its own, as a return has
     {
         LastFrame own;
         own.set(samples, channels, 1);
@@ -580,11 +590,11 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
     }
 }
 
-// A unit that does not process still has its levels.
+// The block of a unit that does not process: only its levels apply.
 [[gnu::hot]] ZIRK_RESULT DSPI::passThrough(uint32_t length, bool silent, bool *isSame)
 {
     mBeginsAnew |= startsInOtherChannels(mOutputBuffer.mNumChannels);
-    mStartsMidSound = false; // it is in the midst of the sound from now on
+    mStartsMidSound = false; // that was its first block
     const auto [from, to, rampFrames] = moveLevels(mOutputBuffer.isEmpty() ? kRampSamples : length);
     const bool unity = from == WetDry{} && to == WetDry{};
     if (unity || mOutputBuffer.isEmpty())
@@ -740,7 +750,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
         *mode = MixMode::SHARE;
         input->share(output);
         input->mTick = tick;
-        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // what else comes in here is to be laid out by it
+        if (input->mSpeakerMode == ZIRK_SPEAKERMODE_DEFAULT) // further inputs are laid out by it
             input->mSpeakerMode = format.mode;
         return ZIRK_OK;
     }
@@ -757,7 +767,7 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     const bool sidechain = connection.mFlags & CONNECTION_SIDECHAIN;
     const Format own = {connection.outChannels(output.mNumChannels),
                         connection.hasMatrix() ? modeBehindMatrix() : output.mSpeakerMode};
-    // All rows of a key's matrix count, whether the unit's own input comes before it or behind it.
+    // A sidechain keeps all rows of its matrix, whether or not the unit has had its other input yet.
     if (sidechain && connection.hasMatrix() && !unit.fixedFormat().channels)
         return own;
     const int inputs = sidechain ? unit.mNumSidechainInputs : unit.mNumInputs - unit.mNumSidechainInputs;
