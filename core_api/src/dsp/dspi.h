@@ -559,13 +559,13 @@ private:
             FADE_IN             // from silence, since it fades out nowhere
         };
         bool isCrossfade() const { return kind == CROSSFADE || kind == CROSSFADE_AND_RISE; }
+        void startRamp(DSPConnectionI &connection, uint32_t tick) const;
 
         Kind kind = DIRECT;
         float share = 1;    // CROSSFADE_AND_RISE: the level at which it was heard, relative to the one here
         uint32_t delay = 0; // FADE_IN: frames of silence before it
     };
     Entry entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const;
-    void beginBlock(DSPConnectionI &connection, const Entry &entry, uint32_t tick) const;
     bool joins(const DSPConnectionI &connection, uint32_t tick) const;
     bool soundedBefore(uint32_t tick) const;
     bool hasFadedOutBefore(const DSPI &unit, uint32_t tick) const;
@@ -643,7 +643,7 @@ private:
 
     // A block of the unit, in the order of its steps.
     ZIRK_RESULT runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed);
-    ZIRK_RESULT completeInput(uint32_t length, uint32_t tick);
+    ZIRK_RESULT followChanges(uint32_t length, uint32_t tick);
     ZIRK_RESULT process(uint32_t length, uint32_t tick, Format format, ZIRK_RESULT *processed);
     ZIRK_RESULT prepareSidechain(int channels, uint32_t length, uint32_t tick);
     ZIRK_RESULT followInputLayout(int channels, Format format, uint32_t length, uint32_t tick, int *channelsBefore);
@@ -659,9 +659,9 @@ private:
     // Then the output is mixed into the units that it feeds.
     ZIRK_RESULT push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                      DSPBufferHandle *head);
-    ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead);
-    bool addsToMix(const DSPConnectionI &connection, uint32_t tick) const;
-    bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick) const;
+    ZIRK_RESULT applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick);
+    bool addsToMix(const DSPConnectionI &levels, uint32_t tick) const;
+    ZIRK_RESULT addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick);
     void keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output);
     ZIRK_RESULT mixThrough(DSPConnectionI &connection, const DSPBufferHandle &output, uint32_t length,
                            ZIRK_SPEAKERMODE speakermode);

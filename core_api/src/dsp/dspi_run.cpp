@@ -176,24 +176,25 @@ void DSPI::releaseBuffers()
 }
 
 // Smooths the unit's input where the graph has changed since its last block, and follows a change of its bypass.
-[[gnu::hot]] ZIRK_RESULT DSPI::completeInput(uint32_t length, uint32_t tick)
+ZIRK_RESULT DSPI::followChanges(uint32_t length, uint32_t tick)
 {
-    dropStale(mOutputBuffer, tick);
-    dropStale(mSidechainBuffer, tick);
-    if (mJob.mMayMissInput) [[unlikely]]
+    if (mJob.mMayMissInput)
         ZIRK_TRY(fadeOutMissingInputs(tick));
-    if (std::exchange(mHasSeam, false)) [[unlikely]]
+    if (std::exchange(mHasSeam, false))
         ZIRK_TRY(fadeOutSeam(length, tick));
-    if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
+    if (mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun)
         followBypass();
-    if (!mOutputBuffer.isEmpty())
-        mInputTick = tick;
     return ZIRK_OK;
 }
 
 [[gnu::hot]] ZIRK_RESULT DSPI::runUnit(uint32_t length, uint32_t tick, ZIRK_RESULT *processed)
 {
-    ZIRK_TRY(completeInput(length, tick));
+    dropStale(mOutputBuffer, tick);
+    dropStale(mSidechainBuffer, tick);
+    if (mJob.mMayMissInput || mHasSeam || mJob.is(DSP_BYPASS) != mIsBypassed || !mHasRun) [[unlikely]]
+        ZIRK_TRY(followChanges(length, tick));
+    if (!mOutputBuffer.isEmpty())
+        mInputTick = tick;
     const bool rests = mIsBypassed && !mWetDryRamp;
     const bool muted = std::fabs(mWetDry.mPreWet) < kSilentGain && mWetDry.mPreWet == mWetDryCurrent.mPreWet;
     const bool inputsIdle = muted || (mOutputBuffer.isEmpty() && mSidechainBuffer.isEmpty());
@@ -530,7 +531,8 @@ static bool endsSilent(const DSPBufferHandle &buffer, uint32_t frames)
     {
         if (channelsBefore && channelsBefore < output.mNumChannels && worksByChannel(mDescription)) [[unlikely]]
             ZIRK_TRY(followOutputLayout(channelsBefore, length, &output));
-        finishWetSound(levels, window, output);
+        if (window.offset || mStartsMidSound || !levels.isUnity(&WetDry::mPostWet)) [[unlikely]]
+            finishWetSound(levels, window, output);
         if (!dryInput.isEmpty())
             ZIRK_TRY(mixDry(dryInput, levels, window.frames, &output));
         mLastOutputChannels = output.mNumChannels;
@@ -573,7 +575,7 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 }
 
 // Moves the unit's output to its place in the block, and applies the wet level.
-[[gnu::hot]] void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output)
+void DSPI::finishWetSound(const LevelRamp &levels, Window window, DSPBufferHandle &output)
 {
     const int channels = output.mNumChannels;
     float *const samples = output.get() + uint64_t(window.offset) * channels;
@@ -613,12 +615,25 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
 
 // --- Mixing the output into the units that it feeds.
 
+// Does the unit at the other end run in this block? A send may lead out of a graph that runs in step with the mixer's
+// into that one.
+static bool reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick)
+{
+    const uint32_t other = connection.mOutputUnit->mJob.mTick;
+    return other == tick ||
+           (connection.mFlags & CONNECTION_SEND && jobs.mIsInStep && other == uint32_t(jobs.mSystem->mMixerClock - 1));
+}
+
 // Mixes the output into the inputs of all units that this one feeds, and hands that of the head to the caller.
 [[gnu::hot]] ZIRK_RESULT DSPI::push(DSPJobList &jobs, uint32_t length, ZIRK_SPEAKERMODE speakermode, uint32_t tick,
                                     DSPBufferHandle *head)
 {
     if (DSPConnectionI *levels = std::exchange(mDeferredLevels, nullptr); levels && !mOutputBuffer.isEmpty())
-        ZIRK_TRY(applyDeferredLevels(*levels, length, tick, head != nullptr));
+    {
+        if (!head && addsToMix(*levels, tick))
+            return addToMix(*levels, length, tick);
+        ZIRK_TRY(applyDeferredLevels(*levels, length, tick));
+    }
     if (mBeginsAnew || continuesInOtherChannels(tick)) [[unlikely]]
         ZIRK_TRY(crossfadeOutput(length, tick, head ? &jobs.mSeam : nullptr));
     if (mOutputBuffer.isEmpty())
@@ -638,57 +653,46 @@ ZIRK_RESULT DSPI::followOutputLayout(int channelsBefore, uint32_t length, DSPBuf
     return ZIRK_OK;
 }
 
-// Applies the gains that the unit has left to this step: see deferLevels. Where the next unit's buffer already holds a
-// mix, the signal is added to that through the gains, which saves a buffer, and no output is left to push.
-[[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick, bool isHead)
+// Applies the gains of deferLevels in a buffer of their own.
+[[gnu::hot]] ZIRK_RESULT DSPI::applyDeferredLevels(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
     const int channels = mOutputBuffer.mNumChannels;
-    const auto mix = [&](DSPBufferHandle &target, bool overwrite)
-    {
-        const bool raw =
-            target.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
-        return levels.mix(target.get(), mOutputBuffer.get(), raw, target.mNumChannels, channels, length, overwrite);
-    };
-
-    DSPConnectionI &connection = *mOutputs.first();
-    if (DSPBufferHandle &mixed = connection.mOutputUnit->mOutputBuffer;
-        !isHead && addsToMix(connection, tick) && levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels)
-    {
-        connection.beginBlock(tick, mJob);
-        ZIRK_TRY(mixed.unshare());
-        mLastOutput.set(mOutputBuffer.get(), channels, length);
-        ZIRK_TRY(mix(mixed, false));
-        mLastOutput = levels.heard(mLastOutput);
-        mLastOutput.mTick = tick;
-        mOutputBuffer.release();
-        return ZIRK_OK;
-    }
-
     const ZIRK_SPEAKERMODE mode = levels.hasMatrix() ? modeBehindMatrix() : mOutputBuffer.mSpeakerMode;
-    DSPBufferHandle own;
-    ZIRK_TRY(own.alloc(mSystem, tick, levels.outChannels(channels), mode, false));
-    ZIRK_TRY(mix(own, true));
-    mOutputBuffer.take(own);
+    DSPBufferHandle output;
+    ZIRK_TRY(output.alloc(mSystem, tick, levels.outChannels(channels), mode, false));
+    const bool raw = output.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(levels.mix(output.get(), mOutputBuffer.get(), raw, output.mNumChannels, channels, length, true));
+    mOutputBuffer.take(output);
     return ZIRK_OK;
 }
 
-// Is all that the connection does in this block to add the output to a mix that is there, as in the last block?
-[[gnu::hot]] bool DSPI::addsToMix(const DSPConnectionI &connection, uint32_t tick) const
+// May the gains be applied while the signal is added to the mix of the next unit, without that buffer? The mix must be
+// there already, and the connection to it must do nothing but carry on.
+[[gnu::hot]] bool DSPI::addsToMix(const DSPConnectionI &levels, uint32_t tick) const
 {
+    const DSPConnectionI &connection = *mOutputs.first();
     const DSPI &unit = *connection.mOutputUnit;
     const DSPBufferHandle &mixed = unit.mOutputBuffer;
     return unit.mJob.mTick == tick && mixed.mTick == tick && !mixed.isEmpty() && connection.isUnity() && !resumes() &&
            !joins(connection, tick) && !(connection.mFlags & CONNECTION_SIDECHAIN) &&
-           connection.mMixedOutputs == mixed.mNumChannels;
+           connection.mMixedOutputs == mixed.mNumChannels &&
+           levels.outChannels(mixed.mNumChannels) == mixed.mNumChannels;
 }
 
-// Does the unit at the other end run in this block? A send may lead out of a graph that runs in step with the mixer's
-// into that one.
-[[gnu::hot]] bool DSPI::reaches(const DSPConnectionI &connection, const DSPJobList &jobs, uint32_t tick) const
+[[gnu::hot]] ZIRK_RESULT DSPI::addToMix(DSPConnectionI &levels, uint32_t length, uint32_t tick)
 {
-    const uint32_t other = connection.mOutputUnit->mJob.mTick;
-    return other == tick ||
-           (connection.mFlags & CONNECTION_SEND && jobs.mIsInStep && other == uint32_t(mSystem->mMixerClock - 1));
+    DSPConnectionI &connection = *mOutputs.first();
+    DSPBufferHandle &mixed = connection.mOutputUnit->mOutputBuffer;
+    const int channels = mOutputBuffer.mNumChannels;
+    connection.beginBlock(tick, mJob);
+    ZIRK_TRY(mixed.unshare());
+    mLastOutput.set(mOutputBuffer.get(), channels, length);
+    const bool raw = mixed.mSpeakerMode == ZIRK_SPEAKERMODE_RAW || mOutputBuffer.mSpeakerMode == ZIRK_SPEAKERMODE_RAW;
+    ZIRK_TRY(levels.mix(mixed.get(), mOutputBuffer.get(), raw, mixed.mNumChannels, channels, length, false));
+    mLastOutput = levels.heard(mLastOutput);
+    mLastOutput.mTick = tick;
+    mOutputBuffer.release();
+    return ZIRK_OK;
 }
 
 // The unit at the other end does not run in this graph now, but perhaps in another one, before the mixer's next block.
@@ -711,7 +715,9 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     dropStale(input, tick);
     const bool wasHeard = connection.wasHeardIn(unit.blockBefore(tick));
     const Entry entry = wasHeard && !resumes() ? Entry{} : entryInto(connection, length, tick);
-    beginBlock(connection, entry, tick);
+    if (entry.kind != Entry::DIRECT) [[unlikely]]
+        entry.startRamp(connection, tick);
+    connection.beginBlock(tick, mJob);
 
     const Window window = soundWindow(length);
     MixMode mode = MixMode::ADD;

@@ -126,27 +126,26 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
     return {.kind = Entry::CROSSFADE};
 }
 
-// Begins the block for the connection, with the ramp that belongs to the entry.
-[[gnu::hot]] void DSPI::beginBlock(DSPConnectionI &connection, const Entry &entry, uint32_t tick) const
+// Prepares the connection's level for the block, before DSPConnectionI::beginBlock.
+void DSPI::Entry::startRamp(DSPConnectionI &connection, uint32_t tick) const
 {
-    switch (entry.kind)
+    switch (kind)
     {
-    case Entry::DIRECT:
+    case DIRECT:
         break;
-    case Entry::CROSSFADE:
+    case CROSSFADE:
         connection.mMixTick = tick - 1; // as if it had carried the sound: a ramp of its level continues
         break;
-    case Entry::CROSSFADE_AND_RISE:
+    case CROSSFADE_AND_RISE:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);
-        connection.mVolumePrevious = entry.share * connection.mVolume;
+        connection.mVolumePrevious = share * connection.mVolume;
         break;
-    case Entry::FADE_IN:
+    case FADE_IN:
         connection.setMixInternal(kRampSamples, true, connection.mVolume);
-        if (entry.delay)
-            connection.mUnheard = entry.delay;
+        if (delay)
+            connection.mUnheard = delay;
         break;
     }
-    connection.beginBlock(tick, mJob);
 }
 
 // --- Sounds that move to another group. The level that they had there matters: a sound that was softer must not become
