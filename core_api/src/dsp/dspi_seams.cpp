@@ -100,23 +100,24 @@ bool DSPI::hasFadedOutBefore(const DSPI &unit, uint32_t tick) const
 // Decides how the unit's sound enters the connection in this block. The first line that applies counts.
 [[gnu::hot]] DSPI::Entry DSPI::entryInto(const DSPConnectionI &connection, uint32_t length, uint32_t tick) const
 {
-    const bool resumes = this->resumes();
-    const bool joins = this->joins(connection, tick);
+    const bool resumes = this->resumes();             // after a hold
+    const bool joins = this->joins(connection, tick); // from elsewhere
     if (!resumes && !joins)
         return {.kind = Entry::DIRECT};
     const DSPI &unit = *connection.mOutputUnit;
     const bool somethingFadesOut = unit.hasSeam(unit.blockBefore(tick));
     const float share = joins ? unit.shareBeforeMove(connection, *this, tick) : 1;
 
-    // After a hold, a fade-in waits until ramps and fade-outs that were left over have finished.
+    // After a hold, the fade-in waits until ramps and fade-outs that were left over have finished.
     if (resumes && !connection.isInChain() && followsReturn()) // whose first block is only for its own chain
         return {.kind = Entry::FADE_IN, .delay = length + kRampSamples};
-    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // which has no seam
+    if (resumes && connection.mFlags & CONNECTION_SIDECHAIN) // it has no seam
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
     if (!joins) // it resumes where it was
         return {.kind = Entry::DIRECT};
-    if (hasFadedOutBefore(unit, tick) || (resumes && share < 1))
+    if (resumes && (share < 1 || hasFadedOutBefore(unit, tick)))
         return {.kind = Entry::FADE_IN, .delay = kRampSamples};
+
     // The host has added a connection, and cut none. A seam cancels only what it can predict, mostly the low notes:
     // with no fade-out beside it, the treble would set in at once.
     if (!connection.isBranch() && !somethingFadesOut)
