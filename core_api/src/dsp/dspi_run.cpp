@@ -723,10 +723,10 @@ void DSPI::keepForOtherGraphs(const DSPI &unit, const DSPBufferHandle &output)
     MixMode mode = MixMode::ADD;
     ZIRK_TRY(prepareInput(connection, output, speakermode, window.frames == length, &input, &mode));
     const int channelsBefore = std::exchange(connection.mMixedOutputs, int16_t(input.mNumChannels));
+    const bool isOtherLayout = channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels;
     if (entry.isCrossfade()) [[unlikely]]
         ZIRK_TRY(unit.fadeInInput(connection, *this, tick, input.mNumChannels));
-    else if (wasHeard && (channelsBefore != input.mNumChannels || mLastOutput.mNumChannels != output.mNumChannels))
-        [[unlikely]]
+    else if (wasHeard && isOtherLayout) [[unlikely]]
         ZIRK_TRY(crossfadeLayouts(connection, output, channelsBefore, length));
 
     if (mode == MixMode::SHARE)
