@@ -288,6 +288,8 @@ void DSPI::settleLevels()
     return ramp;
 }
 
+// --- The end of a sound.
+
 // A unit need not report that it is silent, and many never do. After ten silent seconds without an input, its output
 // counts as none. The unit keeps running, but whatever waits for all sound to end, as events do, need not wait for it.
 [[gnu::hot]] void DSPI::dropLongSilence(uint32_t length, bool inputsIdle)
@@ -326,6 +328,8 @@ ZIRK_RESULT DSPI::clearOutsideWindow(uint32_t length)
         scaleTo(mOutputBuffer.get() + uint64_t(end) * channels, channels, length - end, 1, 0, kRampSamples);
     return ZIRK_OK;
 }
+
+// --- Formats.
 
 // The format of the 3D group around the unit, if there is one. Such a group pans a single signal, so that its effects
 // and the groups in it work in that format. Called for each bus as the job list is built, those above first.
@@ -423,6 +427,8 @@ void DSPI::askForBusFormat(ZIRK_DSP_BUFFER_ARRAY *out) const
         return result;
     return ZIRK_OK;
 }
+
+// --- Processing.
 
 // Brings the sidechain to the channels of the input.
 [[gnu::hot]] ZIRK_RESULT DSPI::prepareSidechain(int channels, uint32_t length, uint32_t tick)
