@@ -31,7 +31,7 @@ ZIRK_RESULT CodecDLS::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *)
     const uint64_t end = std::min<uint64_t>(kChunkHeader + uint64_t(header.riff.size), fileSize);
     ZIRK_TRY(parseList({}, sizeof(header), end, 0));
     ZIRK_REQUIRE(!mInstruments.isEmpty() && !mWaves.isEmpty(), ZIRK_ERR_FORMAT);
-    followLinks();
+    resolveLinks();
     numsubsounds = mWaves.count();
     return ZIRK_OK;
 }
@@ -163,7 +163,7 @@ ZIRK_RESULT CodecDLS::readName(uint32_t size, OwnedArray<char> *name)
 
 // A region names its wave by a link, and the link says where the wave lies in the pool. If one link leads nowhere, all
 // are ignored, and the regions' numbers count as indices of waves: most banks link their waves in order.
-void CodecDLS::followLinks()
+void CodecDLS::resolveLinks()
 {
     for (uint32_t &link : mLinks)
     {

@@ -122,8 +122,8 @@ private:
     ZIRK_RESULT enterList(const char *type, uint64_t position, Owner *owner);
     ZIRK_RESULT parseChunk(const Owner &owner, const ChunkHeader &chunk, uint64_t position);
     ZIRK_RESULT readName(uint32_t size, OwnedArray<char> *name);
-    void followLinks();
+    void resolveLinks();
 
     uint64_t mPool = 0;            // offset of the first wave in the file
-    DynamicArray<uint32_t> mLinks; // the links of "ptbl"; followLinks turns them into indices of waves
+    DynamicArray<uint32_t> mLinks; // the links of "ptbl"; resolveLinks turns them into indices of waves
 };

@@ -10,8 +10,8 @@
 #include <cstdlib>
 
 constexpr uint32_t kHeaderBytes = 14;
-constexpr uint32_t kUsualTempo = 500000; // microseconds per quarter note
-constexpr int kUsualVoices = 64;
+constexpr uint32_t kDefaultTempo = 500000; // microseconds per quarter note
+constexpr int kDefaultVoices = 64;
 constexpr int kMostVoices = 2048; // one for each key of each channel
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMIDI", __func__, __VA_ARGS__)
@@ -43,8 +43,8 @@ ZIRK_RESULT CodecMIDI::openInternal(ZIRK_MODE, ZIRK_CREATESOUNDEXINFO *exinfo)
         return ZIRK_ERR_FORMAT;
     }
     mDivision = uint16_t(bigEndian<2>(header + 12));
-    ZIRK_REQUIRE(mDivision & (isFilm() ? 0xFF : 0xFFFF), ZIRK_ERR_FORMAT);
-    const int voices = exinfo && exinfo->maxpolyphony > 0 ? exinfo->maxpolyphony : kUsualVoices;
+    ZIRK_REQUIRE(mDivision & (isSMPTE() ? 0xFF : 0xFFFF), ZIRK_ERR_FORMAT);
+    const int voices = exinfo && exinfo->maxpolyphony > 0 ? exinfo->maxpolyphony : kDefaultVoices;
     if (exinfo && exinfo->minmidigranularity)
         mGranularity = exinfo->minmidigranularity;
 
@@ -193,25 +193,25 @@ void CodecMIDI::setTempo(uint32_t tempo, double tick)
 {
     if (!tempo)
         return;
-    const double late = std::max(this->tick() - tick, 0.0), before = mMsPerTick;
+    const double overshoot = std::max(this->tick() - tick, 0.0), before = mMsPerTick;
     mTempo = tempo;
     calculateTiming();
-    mTickOfTempo += late * before / mMsPerTick - late;
+    mTimingStartTick += overshoot * before / mMsPerTick - overshoot;
 }
 
 void CodecMIDI::calculateTiming()
 {
-    mTickOfTempo = tick();
-    mSamplesOfTempo = 0;
-    const float before = std::exchange(mTimedSpeed, mSpeed);
-    const double endOfStep = double(mPosition + mSamplesLeft) * double(before) / double(mTimedSpeed);
+    mTimingStartTick = tick();
+    mSamplesSinceTiming = 0;
+    const float before = std::exchange(mAppliedSpeed, mSpeed);
+    const double endOfStep = double(mPosition + mSamplesLeft) * double(before) / double(mAppliedSpeed);
     mPosition = saturate<uint32_t>(endOfStep - mSamplesLeft + 0.5);
-    if (mTimedSpeed != 1)
+    if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
     const int frames = -int8_t(mDivision >> 8); // per second; 29 stands for 29.97
     const double ticksPerSecond =
-        isFilm() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
-    mMsPerTick = 1000 / (ticksPerSecond * double(mTimedSpeed));
+        isSMPTE() ? (frames == 29 ? 30000 / 1001.0 : frames) * (mDivision & 0xFF) : mDivision * 1e6 / mTempo;
+    mMsPerTick = 1000 / (ticksPerSecond * double(mAppliedSpeed));
     mSamplesPerTick = mSystem->mDSPSampleRate * mMsPerTick * 0.001;
 }
 
@@ -228,11 +228,11 @@ void CodecMIDI::reset()
     }
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
         voice->silence();
-    mTickOfTempo = 0;
-    mSamplesOfTempo = 0;
+    mTimingStartTick = 0;
+    mSamplesSinceTiming = 0;
     mSamplesLeft = 0;
     mPosition = 0;
-    setTempo(kUsualTempo, 0);
+    setTempo(kDefaultTempo, 0);
 }
 
 // --- Playing
@@ -278,7 +278,7 @@ void CodecMIDI::freeVoice(CodecMIDIVoice *voice)
 
 void CodecMIDI::update(MIDIPass pass)
 {
-    if (mTimedSpeed != mSpeed)
+    if (mAppliedSpeed != mSpeed)
         calculateTiming();
     // An event may come up to half a sample early, as steps end on whole samples. Each event may change the tempo, and
     // so the time of those behind it.
@@ -297,7 +297,7 @@ void CodecMIDI::update(MIDIPass pass)
             if (!voice->update(ms))
                 freeVoice(voice);
         });
-    mSamplesOfTempo += mSamplesOfStep;
+    mSamplesSinceTiming += mSamplesOfStep;
     mSamplesLeft = mSamplesOfStep;
     if (!has(LENGTH_EXACT) && tick() > mEndTick) // the last step ends with the song
         mSamplesLeft = std::min(samplesTo(mEndTick), mSamplesOfStep);
@@ -324,7 +324,7 @@ void CodecMIDI::render(float *mix, uint32_t frames)
             voice->mix(mix, mScratch, frames);
 }
 
-void CodecMIDI::keepTail()
+void CodecMIDI::renderTail()
 {
     float *const tail = mTail.begin();
     forEachNote([](CodecMIDIVoice *voice) { voice->stop(); });
@@ -373,7 +373,7 @@ ZIRK_RESULT CodecMIDI::resetInternal()
 ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
     const bool isLoop = mTail.endForSeek();
-    if (mTimedSpeed != mSpeed)
+    if (mAppliedSpeed != mSpeed)
         calculateTiming();
     if (position == mPosition)
         return ZIRK_OK;
@@ -381,13 +381,13 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
     if (goesBack)
     {
         if (isLoop)
-            keepTail();
+            renderTail();
         reset();
     }
     uint32_t skipped = 0;
     const ZIRK_RESULT result = advance(nullptr, position - mPosition, MIDIPass::SEEK, &skipped);
     for (const Owned<CodecMIDIVoice> &voice : mVoices)
-        voice->endFades();
+        voice->stopFadingSources();
     if (goesBack && isLoop) // notes that sound at the target fade in while the tail fades out
         forEachNote([](CodecMIDIVoice *voice) { voice->fadeIn(); });
     return result;
@@ -395,7 +395,7 @@ ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIME
 
 ZIRK_RESULT CodecMIDI::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT)
 {
-    if (mTimedSpeed != mSpeed)
+    if (mAppliedSpeed != mSpeed)
         calculateTiming();
     *position = mPosition;
     return ZIRK_OK;

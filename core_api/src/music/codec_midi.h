@@ -56,14 +56,14 @@ private:
     void reset();
     void calculateTiming();
     // The song's position at the end of the current step, in ticks.
-    double tick() const { return mTickOfTempo + double(mSamplesOfTempo) / mSamplesPerTick; }
+    double tick() const { return mTimingStartTick + double(mSamplesSinceTiming) / mSamplesPerTick; }
     // Begins a step: carries out the events that are due, and updates all voices.
     void update(MIDIPass pass);
     // The tick of the next event; infinite at the end of the song.
     double nextTick() const { return mNextTracks.first()->nextTick(); }
     // Carries out what the track with the next event has at nextTick().
     void processNextTrack(MIDIPass pass);
-    void keepTail();
+    void renderTail();
     // Renders up to `samples` frames. With a null `out` the song only advances.
     ZIRK_RESULT advance(uint8_t *out, uint32_t samples, MIDIPass pass, uint32_t *done);
     void render(float *mix, uint32_t frames);
@@ -80,21 +80,21 @@ private:
     double mScannedMs = 0;         // time that the scan has reached
     double mEndTick = 0;           // tick of the last event
 
-    // Ticks of files for film are fractions of a film frame instead of a quarter note.
-    bool isFilm() const { return mDivision & 0x8000; }
+    // With SMPTE time code, ticks are fractions of a film frame instead of a quarter note.
+    bool isSMPTE() const { return mDivision & 0x8000; }
     uint16_t mDivision = 0;
     uint32_t mGranularity = 512;  // minimum length of a step, in samples
     uint32_t mTempo = 0;          // microseconds per quarter note
     Relaxed<float> mSpeed = 1.0f; // as the host has set it; 1: the speed of the file
-    float mTimedSpeed = 1;        // the speed with which the next two and mPosition are calculated
+    float mAppliedSpeed = 1;      // the speed with which the next two and mPosition are calculated
     double mMsPerTick = 0;
     double mSamplesPerTick = 1;
 
-    double mTickOfTempo = 0;      // position in ticks at the last change of tempo or speed
-    uint64_t mSamplesOfTempo = 0; // since that change
-    uint32_t mSamplesOfStep = 0;  // length of the current step
-    uint32_t mSamplesLeft = 0;    // of the current step
-    uint32_t mPosition = 0;       // in samples, as if the whole song had played at mTimedSpeed
+    double mTimingStartTick = 0;      // position in ticks at the last change of tempo or speed
+    uint64_t mSamplesSinceTiming = 0; // since that change
+    uint32_t mSamplesOfStep = 0;      // length of the current step
+    uint32_t mSamplesLeft = 0;        // of the current step
+    uint32_t mPosition = 0;           // in samples, as if the whole song had played at mAppliedSpeed
     MusicTail mTail;
     float mMix[2 * kBlockFrames];
     float mScratch[2 * kBlockFrames];

@@ -10,14 +10,14 @@
 #include <algorithm>
 #include <cmath>
 
-ZIRK_RESULT DLSBank::join(SystemCore *system, const char *name, DLSBank **joined)
+ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank **found)
 {
     SystemCrit list(system, CRIT_SAMPLEBANK);
     for (DLSBank *bank : system->mDLSBanks)
         if (ZIRK_strcmp(bank->mName.get(), name) == 0)
         {
             ++bank->mUsers;
-            *joined = bank;
+            *found = bank;
             return ZIRK_OK;
         }
     Owned<DLSBank> made = make<DLSBank>();
@@ -28,26 +28,26 @@ ZIRK_RESULT DLSBank::join(SystemCore *system, const char *name, DLSBank **joined
     ZIRK_TRY(made->mLoading.create());
     ZIRK_TRY(system->mDLSBanks.pushBack(made.get()));
     made->mUsers = 1;
-    *joined = made.release();
+    *found = made.release();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT DLSBank::acquire(SystemCore *system, const char *name, bool ignoreFileSystem, DLSBank **bank)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr); // the memory counts for none of the songs
-    DLSBank *joined = nullptr;
-    ZIRK_TRY(join(system, name, &joined));
-    const ZIRK_RESULT result = joined->openOnce(ignoreFileSystem);
+    DLSBank *found = nullptr;
+    ZIRK_TRY(findOrCreate(system, name, &found));
+    const ZIRK_RESULT result = found->openOnce(ignoreFileSystem);
     if (result != ZIRK_OK)
     {
-        joined->release();
+        found->release();
         return result == ZIRK_ERR_FILE_MISSING ? ZIRK_ERR_PLUGIN_NEEDS_RESOURCE : result;
     }
-    *bank = joined;
+    *bank = found;
     return ZIRK_OK;
 }
 
-bool DLSBank::leave()
+bool DLSBank::removeUser()
 {
     const SystemCrit list(mSystem, CRIT_SAMPLEBANK);
     if (--mUsers)
@@ -58,7 +58,7 @@ bool DLSBank::leave()
 
 void DLSBank::release()
 {
-    if (leave())
+    if (removeUser())
         PoolDelete()(this);
 }
 
@@ -75,7 +75,7 @@ ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
 {
     const DiskLoan loan; // another thread may hold the lock while it reads
     const CritScope loading(mLoading);
-    if (!std::exchange(mTried, true))
+    if (!std::exchange(mTriedToOpen, true))
         mResult = open(ignoreFileSystem);
     return mResult;
 }

@@ -27,17 +27,17 @@ public:
 
 private:
     // Returns the bank of that name from the system's list, or adds a new one.
-    static ZIRK_RESULT join(SystemCore *system, const char *name, DLSBank **joined);
-    bool leave(); // true for the last user, who must free the bank
+    static ZIRK_RESULT findOrCreate(SystemCore *system, const char *name, DLSBank **found);
+    bool removeUser(); // true for the last user, who must free the bank
     ZIRK_RESULT openOnce(bool ignoreFileSystem);
     ZIRK_RESULT open(bool ignoreFileSystem);
     Owned<MusicSample> loadWave(int index);
 
     SystemCore *mSystem = nullptr;
     OwnedArray<char> mName;
-    int mUsers = 0;                // guarded by CRIT_SAMPLEBANK, like the system's list
-    OwnedCrit mLoading;            // guards the codec, its file, and the loading of waves
-    bool mTried = false;           // open was called
+    int mUsers = 0;     // guarded by CRIT_SAMPLEBANK, like the system's list
+    OwnedCrit mLoading; // guards the codec, its file, and the loading of waves
+    bool mTriedToOpen = false;
     ZIRK_RESULT mResult = ZIRK_OK; // of open
     CodecDLS *mCodec = nullptr;
     OwnedArray<std::atomic<MusicSample *>> mSamples;

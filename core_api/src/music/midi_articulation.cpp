@@ -12,7 +12,7 @@ constexpr double kUnit = 65536;          // scales have 16 bits of fraction
 enum Source : uint16_t // of a connection, or what scales it
 {
     SOURCE_NONE = 0,
-    SOURCE_WAVE = 1,
+    SOURCE_LFO = 1,
     SOURCE_VELOCITY = 2,
     SOURCE_KEY = 3,
     SOURCE_VOLUME_ENVELOPE = 4,
@@ -27,8 +27,8 @@ enum Destination : uint16_t
 {
     TO_VOLUME = 1,
     TO_PITCH = 3,
-    TO_WAVE_FREQUENCY = 0x104,
-    TO_WAVE_DELAY = 0x105,
+    TO_LFO_FREQUENCY = 0x104,
+    TO_LFO_DELAY = 0x105,
     TO_VOLUME_ATTACK = 0x206,
     TO_VOLUME_DECAY = 0x207,
     TO_VOLUME_RELEASE = 0x209,
@@ -115,7 +115,7 @@ static std::optional<int32_t> sum(std::span<const DLSConnection> connections, De
 
 static bool isFixed(uint16_t source)
 {
-    return source != SOURCE_WAVE && source != SOURCE_VOLUME_ENVELOPE && source != SOURCE_PITCH_ENVELOPE;
+    return source != SOURCE_LFO && source != SOURCE_VOLUME_ENVELOPE && source != SOURCE_PITCH_ENVELOPE;
 }
 template <Source wanted> static bool isSource(uint16_t source)
 {
@@ -158,13 +158,13 @@ void MIDIArticulation::set(std::span<const DLSConnection> blocks, const MIDICont
             pitchSustain = float(std::clamp(*sustain / (1000 * kUnit), 0.0, 1.0));
     }
 
-    if (const auto frequency = value(TO_WAVE_FREQUENCY)) // cents above the frequency of key 0
-        waveFrequency = float(440 * std::exp2(*frequency / kUnit / 1200 - 5.75));
-    if (const auto delay = value(TO_WAVE_DELAY))
-        waveDelayMs = milliseconds(*delay);
-    trembles = std::any_of(blocks.begin(), blocks.end(),
-                           [](const DLSConnection &each)
-                           { return each.source == SOURCE_WAVE && each.destination <= TO_PITCH; });
+    if (const auto frequency = value(TO_LFO_FREQUENCY)) // cents above the frequency of key 0
+        lfoFrequency = float(440 * std::exp2(*frequency / kUnit / 1200 - 5.75));
+    if (const auto delay = value(TO_LFO_DELAY))
+        lfoDelayMs = milliseconds(*delay);
+    hasLFO = std::any_of(blocks.begin(), blocks.end(),
+                         [](const DLSConnection &each)
+                         { return each.source == SOURCE_LFO && each.destination <= TO_PITCH; });
 }
 
 float MIDIArticulation::pitchEnvelope(double ms) const
@@ -176,21 +176,21 @@ float MIDIArticulation::pitchEnvelope(double ms) const
     return std::max(level, pitchSustain) * pitchDepth;
 }
 
-float MIDIArticulation::tremble(double ms) const
+float MIDIArticulation::lfo(double ms) const
 {
-    const double time = ms - double(waveDelayMs);
-    return time < 0 ? 0 : float(std::sin(time * 0.002 * M_PI * double(waveFrequency)));
+    const double time = ms - double(lfoDelayMs);
+    return time < 0 ? 0 : float(std::sin(time * 0.002 * M_PI * double(lfoFrequency)));
 }
 
 float MIDIArticulation::tremoloDepth(const MIDIControls &controls) const
 {
-    const auto depth = sum(connections, TO_VOLUME, controls, isSource<SOURCE_WAVE>);
+    const auto depth = sum(connections, TO_VOLUME, controls, isSource<SOURCE_LFO>);
     const double decibels = depth ? std::clamp<double>(*depth / (10 * kUnit), kSilentDb, -kSilentDb) : 0;
     return float(1 - std::pow(10, decibels / -20));
 }
 
 float MIDIArticulation::vibratoDepth(const MIDIControls &controls) const
 {
-    const auto depth = sum(connections, TO_PITCH, controls, isSource<SOURCE_WAVE>);
+    const auto depth = sum(connections, TO_PITCH, controls, isSource<SOURCE_LFO>);
     return depth ? float(*depth / kUnit) : 0;
 }

@@ -21,7 +21,7 @@ struct MIDIControls
 class MIDIEnvelope
 {
 public:
-    void elapse(double ms) { mTime += ms; }
+    void advance(double ms) { mTime += ms; }
     void release();
     bool isReleased() const { return mReleased; }
     bool hasEnded() const { return mReleased && mTime >= releaseMs; }
@@ -52,19 +52,19 @@ struct MIDIArticulation
     // The change of pitch in cents, `ms` after the start of a note that is still held.
     float pitchEnvelope(double ms) const;
     // The low-frequency oscillator of vibrato and tremolo: -1 to 1, `ms` after the start of the note.
-    float tremble(double ms) const;
+    float lfo(double ms) const;
     // The depth of that oscillator with the present controls: for the volume as a fraction of it, for the pitch in
     // cents.
     float tremoloDepth(const MIDIControls &controls) const;
     float vibratoDepth(const MIDIControls &controls) const;
 
     std::span<const DLSConnection> connections;
-    bool trembles = false; // the note has vibrato or tremolo
+    bool hasLFO = false; // the note has vibrato or tremolo
     MIDIEnvelope volume;
     float pitchAttackMs = 0;
     float pitchDecayMs = 0;
-    float pitchSustain = 0;  // 0 to 1
-    float pitchDepth = 0;    // cents
-    float waveDelayMs = 0;   // of the oscillator, like its frequency
-    float waveFrequency = 0; // Hz
+    float pitchSustain = 0; // 0 to 1
+    float pitchDepth = 0;   // cents
+    float lfoDelayMs = 0;
+    float lfoFrequency = 0; // Hz
 };

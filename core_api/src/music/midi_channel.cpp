@@ -131,7 +131,7 @@ void CodecMIDIChannel::control(uint8_t controller, uint8_t value)
 void CodecMIDIChannel::noteOff(uint8_t key)
 {
     for (CodecMIDIVoice *voice : mVoices)
-        if (voice->plays(key))
+        if (voice->holdsKey(key))
             return voice->release();
 }
 

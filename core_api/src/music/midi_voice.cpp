@@ -6,7 +6,7 @@
 
 constexpr float kInaudible = 1.0f / 1024;
 constexpr double kHighestHz = 1e9;
-constexpr float kUnitsOfTenfold = 200 * 65536; // of a wave's attenuation, for a factor of 10
+constexpr float kAttenuationPerDecade = 200 * 65536; // of a wave's attenuation, for a factor of 10
 
 void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note)
 {
@@ -14,8 +14,8 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     mNote = note;
     mReleased = false;
     mAge = 0;
-    mGain = std::pow(10.0f, std::clamp(float(note.sampleInfo.attenuation) / kUnitsOfTenfold, -5.0f, 5.0f));
-    followControllers();
+    mGain = std::pow(10.0f, std::clamp(float(note.sampleInfo.attenuation) / kAttenuationPerDecade, -5.0f, 5.0f));
+    updateControls();
     mArticulation.set(note.articulation, mControls);
 
     if (source().isPlaying())
@@ -33,7 +33,7 @@ void CodecMIDIVoice::start(const CodecMIDIChannel &channel, const MIDINote &note
     }
 }
 
-void CodecMIDIVoice::endFades()
+void CodecMIDIVoice::stopFadingSources()
 {
     for (MusicSource &each : mSources)
         if (each.isFadingOut())
@@ -46,7 +46,7 @@ void CodecMIDIVoice::silence()
         each.stop();
 }
 
-void CodecMIDIVoice::followControllers()
+void CodecMIDIVoice::updateControls()
 {
     mControls = mChannel->mControls;
     mControls.key = mNote.key;
@@ -55,7 +55,7 @@ void CodecMIDIVoice::followControllers()
 
 bool CodecMIDIVoice::update(double ms)
 {
-    followControllers();
+    updateControls();
     MIDIEnvelope &envelope = mArticulation.volume;
     // A note that was released before its attack has begun lasts one more step, or it would never be heard.
     if (mReleased && !mChannel->mPedal && !envelope.isReleased() && !envelope.isStillSilent())
@@ -70,7 +70,7 @@ bool CodecMIDIVoice::update(double ms)
         const double hz = std::exp2(double(cents) / 1200) * double(mNote.wave->mDefaultFrequency);
         source().setFrequency(float(std::min(hz, kHighestHz)));
     }
-    envelope.elapse(ms);
+    envelope.advance(ms);
     mAge += ms;
     return true;
 }
@@ -87,8 +87,8 @@ float CodecMIDIVoice::level(float envelope) const
 {
     const float controls = mControls.velocity / 127.0f * (mControls.volume / 127.0f) * (mControls.expression / 127.0f);
     const float level = controls * controls * mGain * envelope;
-    const float depth = mArticulation.trembles ? mArticulation.tremoloDepth(mControls) : 0;
-    return depth != 0 ? level * std::clamp(1 + depth * mArticulation.tremble(mAge), 0.0f, 1.0f) : level;
+    const float depth = mArticulation.hasLFO ? mArticulation.tremoloDepth(mControls) : 0;
+    return depth != 0 ? level * std::clamp(1 + depth * mArticulation.lfo(mAge), 0.0f, 1.0f) : level;
 }
 
 float CodecMIDIVoice::pitch() const
@@ -97,6 +97,6 @@ float CodecMIDIVoice::pitch() const
                   mChannel->pitchBend();
     if (mArticulation.pitchDepth != 0 && !mArticulation.volume.isReleased())
         cents += mArticulation.pitchEnvelope(mAge);
-    const float depth = mArticulation.trembles ? mArticulation.vibratoDepth(mControls) : 0;
-    return depth != 0 ? cents + depth * mArticulation.tremble(mAge) : cents;
+    const float depth = mArticulation.hasLFO ? mArticulation.vibratoDepth(mControls) : 0;
+    return depth != 0 ? cents + depth * mArticulation.lfo(mAge) : cents;
 }

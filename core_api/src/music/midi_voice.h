@@ -25,8 +25,8 @@ public:
     // Fades the note out. The voice can start its next note at once, on the other source.
     void stop() { source().fadeOut(); }
     void fadeIn() { source().fadeIn(); }
-    void endFades(); // stops the sources that fade out
-    void silence();  // stops both sources at once
+    void stopFadingSources();
+    void silence(); // stops both sources at once
     // Called when the key is released. The note lasts until the pedal is up, and then fades out.
     void release() { mReleased = true; }
     // Updates level and pitch for a step of `ms` milliseconds. False when the note has ended.
@@ -37,7 +37,7 @@ public:
     void skip(uint32_t frames) { source().play(nullptr, frames); }
 
     // Is this key still held?
-    bool plays(uint8_t key) const { return !mReleased && mNote.key == key; }
+    bool holdsKey(uint8_t key) const { return !mReleased && mNote.key == key; }
     uint16_t keyGroup() const { return mNote.keyGroup; }
     bool isFading() const { return mArticulation.volume.isReleased(); }
     // The level by which voices are stolen. A note in its attack counts with its full level.
@@ -51,7 +51,7 @@ private:
     MusicSource &source() { return mSources[mCurrent]; }
     // The volume, without the channel volume that the host has set.
     float level(float envelope) const;
-    void followControllers();
+    void updateControls();
     float pitch() const;
 
     const CodecMIDIChannel *mChannel = nullptr;
