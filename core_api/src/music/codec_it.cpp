@@ -294,7 +294,7 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     {
         char id[4]; // IMPI
         char filename[13];
-        uint8_t newNote;
+        uint8_t newNoteAction;
         uint8_t duplicate;
         uint8_t duplicateAction;
         uint16_t fadeout;
@@ -318,8 +318,8 @@ ZIRK_RESULT CodecIT::readInstrument(ModuleReader &file, ITInstrument *instrument
     static_assert(sizeof(Record) == 304);
     const Record record = file.get<Record>();
     ZIRK_REQUIRE(hasId(record.id, "IMPI"), ZIRK_ERR_FORMAT);
-    if (record.newNote <= uint8_t(ITNoteEnd::FADE))
-        instrument->newNote = ITNoteEnd(record.newNote);
+    if (record.newNoteAction <= uint8_t(ITNoteEnd::FADE))
+        instrument->newNoteAction = ITNoteEnd(record.newNoteAction);
     if (record.duplicate <= uint8_t(ITDuplicate::INSTRUMENT))
         instrument->duplicate = ITDuplicate(record.duplicate);
     if (record.duplicateAction == 1 || record.duplicateAction == 2)

@@ -40,7 +40,7 @@ private:
     void updateRow(bool heard) override;
     void updateEffects() override;
     void render(float *mix, uint32_t frames) override;
-    void hush() override;
+    void silenceAfterSeek() override;
 
     bool beginRow();
     void unpackRow();
@@ -48,7 +48,7 @@ private:
     ITVoice &voiceOf(const ITChannel &channel) { return static_cast<ITVoice &>(MusicSong::voiceOf(channel)); }
 
     // --- Commands
-    void followRow(ITChannel &channel, bool *jumped);
+    void processFlowCommands(ITChannel &channel, bool *jumped);
     void breakPattern(int row, bool jumped);
     void slideTempo(const ITCell &cell);
     void processChannel(ITChannel &channel);
@@ -56,12 +56,12 @@ private:
     void remember(ITChannel &channel);
     void processCommand(ITChannel &channel, ITVoice &voice);
     void processSpecial(ITChannel &channel, ITVoice &voice);
-    void changeNewNote(ITChannel &channel, ITVoice &voice, int kind);
+    void processNoteAction(ITChannel &channel, ITVoice &voice, int kind);
     void setPan(ITChannel &channel, ITVoice &voice, int pan);
     void setOffset(ITChannel &channel, ITVoice &voice);
     void slidePitch(ITVoice &voice, int periods);
     uint8_t &tonePortamentoMemory(ITChannel &channel);
-    void aimTonePortamento(ITChannel &channel);
+    void restartTonePortamento(ITChannel &channel);
     void tonePortamento(ITChannel &channel, ITVoice &voice);
     void arpeggio(ITChannel &channel, ITVoice &voice);
     void vibrato(ITChannel &channel, ITVoice &voice);
@@ -79,7 +79,7 @@ private:
     // Steals the quietest background voice; of equally quiet ones the oldest, as most samples fade with time.
     void freeBackgroundVoice();
     void end(ITVoice &voice, ITNoteEnd how);
-    void letGo(ITVoice &voice);
+    void releaseNote(ITVoice &voice);
     void startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument);
     void startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument);
     void processVoice(ITChannel &channel, ITVoice &voice);

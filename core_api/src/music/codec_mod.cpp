@@ -10,8 +10,8 @@ constexpr int kNumSamples = 31;
 constexpr int kRows = 64;
 constexpr int kMaxOrders = 128;
 constexpr int kMaxChannels = 32;
-constexpr int kNotes = 108;       // that a cell can name
-constexpr int kOctavesBelow = 24; // the notes in a file begin two octaves above those of kMusicPeriods
+constexpr int kNotes = 108;        // that a cell can name
+constexpr int kFirstFileNote = 24; // the notes in a file begin two octaves above those of kMusicPeriods
 
 const ZIRK_CODEC_DESCRIPTION_EX *CodecMOD::getDescription()
 {
@@ -53,7 +53,7 @@ ZIRK_RESULT CodecMOD::load(ModuleReader &file, int channels)
     ZIRK_TRY(createChannels<TrackerChannel>(channels));
     ZIRK_TRY(createVoices<MusicVoice>(channels));
     ZIRK_TRY(tagChannels(mChannels.count()));
-    mLoops = true;
+    mLoopsAtEnd = true;
     for (int i = 0; i < channels; ++i)
         mInitialPan[i] = (i + 1) & 2 ? 255 : 0;
 
@@ -105,7 +105,7 @@ ZIRK_RESULT CodecMOD::readSampleHeader(ModuleReader &file, MusicSample &sample)
 // or 0.
 static uint8_t noteOfPeriod(int period)
 {
-    const int *const first = kMusicPeriods + kOctavesBelow;
+    const int *const first = kMusicPeriods + kFirstFileNote;
     const int *const found = std::find_if(first, first + kNotes, [&](int each) { return period >= each; });
     return found == first + kNotes ? 0 : uint8_t(found - first + 1);
 }
@@ -147,11 +147,11 @@ static int periodOf(int note, const MusicSample &sample)
     return int(uint32_t(kMusicPeriods[std::clamp(note - 1, 0, kMusicNotes - 1)]) * 8363 / sample.mMiddleCRate);
 }
 
-void CodecMOD::send(TrackerChannel &channel)
+void CodecMOD::updateVoice(TrackerChannel &channel)
 {
     const MusicVoice &voice = voiceOf(channel);
-    sendVoice(channel, sampleOf(channel), float(voice.volume + voice.volumeDelta) / 128,
-              frequencyOf(voice.period + voice.periodDelta));
+    updateSource(channel, sampleOf(channel), float(voice.volume + voice.volumeDelta) / 128,
+                 frequencyOf(voice.period + voice.periodDelta));
 }
 
 void CodecMOD::startNote(TrackerChannel &channel, MusicVoice &voice)
@@ -233,7 +233,7 @@ void CodecMOD::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         break;
     }
     if (heard)
-        send(channel);
+        updateVoice(channel);
 }
 
 void CodecMOD::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
@@ -313,7 +313,7 @@ void CodecMOD::continueCell(TrackerChannel &channel, const MusicCell &cell)
         continueExtended(channel, voice, cell);
         break;
     }
-    send(channel);
+    updateVoice(channel);
 }
 
 void CodecMOD::continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell)

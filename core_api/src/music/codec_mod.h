@@ -28,5 +28,5 @@ private:
     void startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume);
     void continueExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell);
     void startNote(TrackerChannel &channel, MusicVoice &voice);
-    void send(TrackerChannel &channel);
+    void updateVoice(TrackerChannel &channel);
 };

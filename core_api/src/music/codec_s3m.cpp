@@ -40,7 +40,7 @@ ZIRK_RESULT CodecS3M::load(ModuleReader &file)
     const int patterns = file.get<uint16_t>();
     const int flags = file.get<uint16_t>();
     const int version = file.get<uint16_t>() & 0xFFF;
-    mMovesLoopMarks = mForgetsLoopMarks = true;
+    mMovesLoopMarks = mResetsLoopMarks = true;
     mFastSlides = flags & 0x40 || version == 0x300 || version == 0x12C;
     file.seek(48);
     mInitialGlobalVolume = std::min<int>(file.get<uint8_t>(), 64);
@@ -177,24 +177,24 @@ ZIRK_RESULT CodecS3M::readPattern(ModuleReader &file, MusicPattern &pattern)
     for (int row = 0; row < kRows;)
     {
         ZIRK_REQUIRE(!file.isAtEnd(), ZIRK_ERR_FILE_EOF);
-        const int what = file.get<uint8_t>();
-        if (!what)
+        const int head = file.get<uint8_t>();
+        if (!head)
         {
             ++row;
             continue;
         }
-        const int channel = mChannelOfSetting[what & 31];
+        const int channel = mChannelOfSetting[head & 31];
         MusicCell dropped = {};
         MusicCell &cell = channel >= 0 ? cellAt(pattern, row, channel) : dropped;
-        if (what & 0x20)
+        if (head & 0x20)
         {
             const int note = file.get<uint8_t>();
             cell.note = note == 254 ? kNoteOff : note == 255 ? 0 : uint8_t((note >> 4) * 12 + (note & 15) + 1);
             cell.instrument = file.get<uint8_t>();
         }
-        if (what & 0x40)
+        if (head & 0x40)
             cell.volume = uint8_t(file.get<uint8_t>() + 1);
-        if (what & 0x80)
+        if (head & 0x80)
         {
             cell.effect = file.get<uint8_t>();
             cell.parameter = file.get<uint8_t>();
@@ -211,11 +211,11 @@ static int periodOf(int note, const MusicSample &sample)
     return int(sample.mMiddleCRate ? period * 8363 / sample.mMiddleCRate : period);
 }
 
-void CodecS3M::send(TrackerChannel &channel)
+void CodecS3M::updateVoice(TrackerChannel &channel)
 {
     const MusicVoice &voice = voiceOf(channel);
-    sendVoice(channel, sampleOf(channel), float((voice.volume + voice.volumeDelta) * mGlobalVolume) * 0x1p-13f,
-              frequencyOf(voice.period + voice.periodDelta));
+    updateSource(channel, sampleOf(channel), float((voice.volume + voice.volumeDelta) * mGlobalVolume) * 0x1p-13f,
+                 frequencyOf(voice.period + voice.periodDelta));
 }
 
 enum
@@ -254,12 +254,12 @@ static bool isNote(const MusicCell &cell)
 
 // Steps of a volume slide, on the first tick and on the later ones. x0 slides up and 0y down on each later tick; xF and
 // Fy only once, on the first.
-static int slideOnce(int parameter)
+static int firstTickSlide(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
     return down == 15 ? up : up == 15 ? -down : 0;
 }
-static int slideOnward(int parameter)
+static int laterTickSlide(int parameter)
 {
     const int up = parameter >> 4, down = parameter & 15;
     return !down ? up : !up ? -down : 0;
@@ -320,7 +320,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     {
         const int slide = TrackerChannel::remember(&channel.volumeSlide, parameter);
         const bool isFine = slide >> 4 == 15 || (slide & 15) == 15;
-        changeVolume(voice, isFine ? slideOnce(slide) : mFastSlides ? slideOnward(slide) : 0);
+        changeVolume(voice, isFine ? firstTickSlide(slide) : mFastSlides ? laterTickSlide(slide) : 0);
         break;
     }
     case SLIDE_DOWN:
@@ -350,7 +350,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
         TrackerChannel::remember(&channel.volumeSlide, parameter);
         break;
     case OFFSET:
-        startAt(256 * uint32_t(parameter), voice, sample);
+        setStartOffset(256 * uint32_t(parameter), voice, sample);
         break;
     case RETRIGGER:
         channel.setRetrigger(cell);
@@ -377,7 +377,7 @@ void CodecS3M::startCell(TrackerChannel &channel, const MusicCell &cell, bool he
     if (slides)
         voice.update &= ~(MUSIC_START | MUSIC_FREQUENCY);
     if (heard)
-        send(channel);
+        updateVoice(channel);
 }
 
 void CodecS3M::startExtended(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, int period, int volume)
@@ -407,7 +407,7 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
     switch (cell.effect)
     {
     case SLIDE_VOLUME:
-        changeVolume(voice, slideOnward(channel.volumeSlide));
+        changeVolume(voice, laterTickSlide(channel.volumeSlide));
         break;
     case SLIDE_DOWN:
         portamento(channel, voice, 1);
@@ -435,11 +435,11 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
         break;
     case VIBRATO_AND_VOLUME:
         vibrato(channel, voice);
-        changeVolume(voice, slideOnward(channel.volumeSlide));
+        changeVolume(voice, laterTickSlide(channel.volumeSlide));
         break;
     case SLIDE_TO_NOTE_AND_VOLUME:
         slideToNote(channel, voice);
-        changeVolume(voice, slideOnward(channel.volumeSlide));
+        changeVolume(voice, laterTickSlide(channel.volumeSlide));
         break;
     case RETRIGGER:
         if (channel.retriggerInterval && mTick % channel.retriggerInterval == 0)
@@ -458,7 +458,7 @@ void CodecS3M::continueCell(TrackerChannel &channel, const MusicCell &cell)
         vibrato(channel, voice, true);
         break;
     }
-    send(channel);
+    updateVoice(channel);
 }
 
 void CodecS3M::startDelayed(TrackerChannel &channel, const MusicCell &cell)

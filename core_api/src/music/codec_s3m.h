@@ -29,7 +29,7 @@ private:
     void startDelayed(TrackerChannel &channel, const MusicCell &cell);
     void portamento(TrackerChannel &channel, MusicVoice &voice, int direction);
     void retrigger(TrackerChannel &channel, MusicVoice &voice);
-    void send(TrackerChannel &channel);
+    void updateVoice(TrackerChannel &channel);
 
     static constexpr int kSettings = 32;
     int mChannelOfSetting[kSettings] = {};          // the channel for each of the 32 bytes in the file; -1: off

@@ -119,14 +119,14 @@ private:
     void stepEnvelopes(const Note &note);
     void startVolumeColumn(const Note &note);
     void continueVolumeColumn(const Note &note);
-    void startEffect(const Note &note, bool holds);
+    void startEffect(const Note &note, bool keepsNote);
     void continueEffect(const Note &note);
     void startExtended(const Note &note);
     void continueExtended(const Note &note);
     void multiRetrigger(const Note &note);
     void vibrato(const Note &note);
     void instrumentVibrato(const Note &note);
-    void send(const Note &note);
+    void updateVoice(const Note &note);
 
     int periodOf(int note, int finetune) const;
     int arpeggio(const Note &note, int semitones) const;

@@ -6,9 +6,9 @@
 // Returns false while the envelope stands still: at its end, or in a loop of a single node. A sustain loop only counts
 // until the note is released.
 template <class ValueOf>
-bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isLetGo, ValueOf valueOf)
+bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isReleased, ValueOf valueOf)
 {
-    const auto holds = [&](const ITEnvelope::Loop &loop)
+    const auto applyLoop = [&](const ITEnvelope::Loop &loop)
     {
         if (!loop.isOn || state->point < loop.end)
             return false;
@@ -26,12 +26,12 @@ bool stepEnvelope(const ITEnvelope &envelope, MusicEnvelope *state, bool isLetGo
     {
         do
         {
-            if (!isLetGo && holds(envelope.sustain))
+            if (!isReleased && applyLoop(envelope.sustain))
             {
                 state->output = valueOf(envelope.nodes[state->point].value);
                 return false;
             }
-            if (holds(envelope.loop))
+            if (applyLoop(envelope.loop))
             {
                 state->output = valueOf(envelope.nodes[envelope.loop.begin].value);
                 return false;

@@ -29,10 +29,10 @@ float ITPitch::frequency(int period) const
     return period > 0 ? float(kMusicClock / uint32_t(period)) : 0;
 }
 
-int ITPitch::bend(int note, int halves, uint32_t rate) const
+int ITPitch::bend(int note, int halfSemitones, uint32_t rate) const
 {
     if (isLinear)
-        return halves * 32;
-    const int below = halves >> 1, above = below + (halves & 1);
+        return halfSemitones * 32;
+    const int below = halfSemitones >> 1, above = below + (halfSemitones & 1);
     return period(note, rate) - (period(note + below, rate) + period(note + above, rate)) / 2;
 }

@@ -11,6 +11,6 @@ struct ITPitch
     int period(int note, uint32_t rate) const;
     // The sample's playback rate in Hz; 0 for a period that has none.
     float frequency(int period) const;
-    // By how much the period falls when the note rises by `halves` half semitones.
-    int bend(int note, int halves, uint32_t rate) const;
+    // By how much the period falls when the note rises by `halfSemitones`.
+    int bend(int note, int halfSemitones, uint32_t rate) const;
 };

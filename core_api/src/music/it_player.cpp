@@ -32,12 +32,12 @@ ZIRK_RESULT CodecIT::resetInternal()
     return MusicSong::resetInternal();
 }
 
-void CodecIT::hush()
+void CodecIT::silenceAfterSeek()
 {
     for (int i = 0; i < mChannels.count(); ++i)
         while (mChannels[i].voice)
             releaseVoice(mChannels[i], *mChannels[i].voice);
-    MusicSong::hush();
+    MusicSong::silenceAfterSeek();
 }
 
 void CodecIT::skipMarks()
@@ -156,7 +156,7 @@ void CodecIT::updateRow(bool heard)
 {
     bool jumped = false;
     for (int i = 0; i < mChannels.count(); ++i)
-        followRow(channel(i), &jumped);
+        processFlowCommands(channel(i), &jumped);
     if (heard)
         updateEffects();
 }
@@ -169,7 +169,7 @@ static uint8_t recall(uint8_t *memory, uint8_t parameter)
 }
 
 // Carries out the commands that set speed and tempo, or the row that follows.
-void CodecIT::followRow(ITChannel &channel, bool *jumped)
+void CodecIT::processFlowCommands(ITChannel &channel, bool *jumped)
 {
     const ITCell &cell = channel.cell;
     switch (cell.command)
@@ -266,7 +266,7 @@ void CodecIT::processChannel(ITChannel &channel)
         if (cell.note == kITNoteCut)
             voice.update |= MUSIC_STOP;
         else if (cell.note == kITNoteOff && mHasInstruments)
-            letGo(voice);
+            releaseNote(voice);
         else if (cell.note == kITNoteFade && mHasInstruments)
             voice.isFading = true;
     }
@@ -300,7 +300,7 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
     const int value = channel.cell.volume - 1;
     // Each effect of the volume column has a range of ten values. Some ranges follow the volumes, others the pans.
     const int range = (value - 65) / 10, amount = (value - 65) % 10;
-    const int lateRange = (value - 193) / 10, lateAmount = (value - 193) % 10;
+    const int upperRange = (value - 193) / 10, upperAmount = (value - 193) % 10;
     if (value <= 64)
     {
         if (isFirst)
@@ -329,21 +329,21 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
         if (isFirst)
             setPan(channel, voice, value - 128);
     }
-    else if (value >= 193 && lateRange == 0)
+    else if (value >= 193 && upperRange == 0)
     {
         if (!isFirst)
             tonePortamento(channel, voice);
         else
         {
-            recall(&tonePortamentoMemory(channel), uint8_t(16 * lateAmount));
-            aimTonePortamento(channel);
+            recall(&tonePortamentoMemory(channel), uint8_t(16 * upperAmount));
+            restartTonePortamento(channel);
         }
     }
-    else if (value >= 193 && lateRange == 1)
+    else if (value >= 193 && upperRange == 1)
     {
-        if (isFirst && lateAmount)
+        if (isFirst && upperAmount)
         {
-            channel.vibrato.depth = lateAmount;
+            channel.vibrato.depth = upperAmount;
             channel.vibratoIsFine = false;
         }
         if (!voice.isBackground && !(isFirst && mHasOldEffects))
@@ -355,17 +355,17 @@ void CodecIT::processVolumeColumn(ITChannel &channel, ITVoice &voice, bool isFir
 void CodecIT::remember(ITChannel &channel)
 {
     const ITCell &cell = channel.cell;
-    const auto setSwing = [&](ITChannel::Swing &swing)
+    const auto setSpeedAndDepth = [&](ITChannel::Oscillator &lfo)
     {
         if (cell.high())
-            swing.speed = cell.high();
+            lfo.speed = cell.high();
         if (cell.low())
-            swing.depth = cell.low();
+            lfo.depth = cell.low();
     };
     switch (cell.command)
     {
     case 'L':
-        aimTonePortamento(channel);
+        restartTonePortamento(channel);
         [[fallthrough]];
     case 'D':
     case 'K':
@@ -377,11 +377,11 @@ void CodecIT::remember(ITChannel &channel)
         break;
     case 'G':
         recall(&tonePortamentoMemory(channel), cell.parameter);
-        aimTonePortamento(channel);
+        restartTonePortamento(channel);
         break;
     case 'H':
     case 'U':
-        setSwing(channel.vibrato);
+        setSpeedAndDepth(channel.vibrato);
         if (cell.low())
             channel.vibratoIsFine = cell.command == 'U';
         break;
@@ -405,25 +405,25 @@ void CodecIT::remember(ITChannel &channel)
         recall(&channel.retrigger, cell.parameter);
         break;
     case 'R':
-        setSwing(channel.tremolo);
+        setSpeedAndDepth(channel.tremolo);
         break;
     case 'W':
         recall(&mGlobalVolumeSlide, cell.parameter);
         break;
     case 'Y':
-        setSwing(channel.panbrello);
+        setSpeedAndDepth(channel.panbrello);
         break;
     }
 }
 
 void CodecIT::processCommand(ITChannel &channel, ITVoice &voice)
 {
-    constexpr std::string_view kNotOfTheVoice = "MOSVWX";
+    constexpr std::string_view kCommandsWithoutVoice = "MOSVWX";
     const ITCell &cell = channel.cell;
     const bool isFirst = mTick == 0;
     if (isFirst)
         remember(channel);
-    if (voice.isBackground && kNotOfTheVoice.find(cell.command) == std::string_view::npos)
+    if (voice.isBackground && kCommandsWithoutVoice.find(cell.command) == std::string_view::npos)
         return;
 
     switch (cell.command)
@@ -527,7 +527,7 @@ void CodecIT::processSpecial(ITChannel &channel, ITVoice &voice)
         break;
     case 0x7:
         if (mHasInstruments)
-            changeNewNote(channel, voice, value);
+            processNoteAction(channel, voice, value);
         break;
     case 0x8:
         setPan(channel, voice, 4 * value);
@@ -574,18 +574,18 @@ uint8_t &CodecIT::tonePortamentoMemory(ITChannel &channel)
     return mHasOwnTonePortamento ? channel.tonePortamento : channel.portamento;
 }
 
-void CodecIT::aimTonePortamento(ITChannel &channel)
+void CodecIT::restartTonePortamento(ITChannel &channel)
 {
     if (channel.cell.note && channel.cell.note <= kITNotes)
-        channel.isReached = false;
+        channel.hasReachedTarget = false;
 }
 
 void CodecIT::tonePortamento(ITChannel &channel, ITVoice &voice)
 {
-    if (channel.isReached || voice.isBackground)
+    if (channel.hasReachedTarget || voice.isBackground)
         return;
     const int step = 4 * tonePortamentoMemory(channel), distance = channel.notePeriod - voice.period;
-    channel.isReached = std::abs(distance) <= step;
+    channel.hasReachedTarget = std::abs(distance) <= step;
     voice.period += std::clamp(distance, -step, step);
 }
 
@@ -598,49 +598,49 @@ void CodecIT::arpeggio(ITChannel &channel, ITVoice &voice)
 
 // --- Oscillators. Positions go from -32 to 31, those of the panbrello from 0 to 255.
 
-static void advance(ITChannel::Swing *swing)
+static void advance(ITChannel::Oscillator *lfo)
 {
-    swing->position += swing->speed;
-    if (swing->position > 31)
-        swing->position -= 64;
+    lfo->position += lfo->speed;
+    if (lfo->position > 31)
+        lfo->position -= 64;
 }
 
 // Magnitude of the wave, 0 to 255. In the second half, where the position is negative, the caller negates it.
-static int halfWave(const ITChannel::Swing &swing)
+static int halfWave(const ITChannel::Oscillator &lfo)
 {
-    const int at = swing.position & 31;
-    if (swing.wave == 1)
-        return swing.position < 0 ? 255 - 8 * at : 8 * at;
-    return swing.wave == 2 ? 255 : kMusicSine[at];
+    const int at = lfo.position & 31;
+    if (lfo.wave == 1)
+        return lfo.position < 0 ? 255 - 8 * at : 8 * at;
+    return lfo.wave == 2 ? 255 : kMusicSine[at];
 }
 
 void CodecIT::vibrato(ITChannel &channel, ITVoice &voice)
 {
     constexpr int kRandomWave = 3;
-    ITChannel::Swing &swing = channel.vibrato;
-    const int wave = swing.wave == kRandomWave ? int(mRandom() & 255) : halfWave(swing);
+    ITChannel::Oscillator &lfo = channel.vibrato;
+    const int wave = lfo.wave == kRandomWave ? int(mRandom() & 255) : halfWave(lfo);
     const int doubled = mHasOldEffects ? 2 : 1;
-    const bool wasNegative = swing.position < 0;
-    advance(&swing);
+    const bool wasNegative = lfo.position < 0;
+    advance(&lfo);
     if (channel.vibratoIsFine)
     {
-        const int change = swing.depth * wave / 128 * doubled;
+        const int change = lfo.depth * wave / 128 * doubled;
         voice.periodDelta += wasNegative ? -change : change;
     }
     else
     {
-        const int change = (swing.depth * wave / 64 & ~1) * doubled;
-        voice.periodDelta += swing.position < 0 ? change : -change;
+        const int change = (lfo.depth * wave / 64 & ~1) * doubled;
+        voice.periodDelta += lfo.position < 0 ? change : -change;
     }
 }
 
 void CodecIT::tremolo(ITChannel &channel)
 {
-    ITChannel::Swing &swing = channel.tremolo;
-    const int change = swing.depth * halfWave(swing) / 64;
+    ITChannel::Oscillator &lfo = channel.tremolo;
+    const int change = lfo.depth * halfWave(lfo) / 64;
     channel.volumeDelta =
-        swing.position < 0 ? -std::min(change, channel.volume) : std::min(change, kFullVolume - channel.volume);
-    advance(&swing);
+        lfo.position < 0 ? -std::min(change, channel.volume) : std::min(change, kFullVolume - channel.volume);
+    advance(&lfo);
 }
 
 void CodecIT::tremor(ITChannel &channel)
@@ -653,16 +653,16 @@ void CodecIT::tremor(ITChannel &channel)
 
 void CodecIT::panbrello(ITChannel &channel, ITVoice &voice)
 {
-    ITChannel::Swing &swing = channel.panbrello;
-    const int at = swing.position;
-    const int wave = swing.wave == 1 ? (128 - at) >> 1 : swing.wave == 2 ? (at < 128 ? 64 : -64) : musicWave(at);
-    voice.panDelta = std::min(swing.depth * wave >> 5, kFullPan - voice.pan);
-    swing.position = (at + swing.speed) & 255;
+    ITChannel::Oscillator &lfo = channel.panbrello;
+    const int at = lfo.position;
+    const int wave = lfo.wave == 1 ? (128 - at) >> 1 : lfo.wave == 2 ? (at < 128 ? 64 : -64) : musicWave(at);
+    voice.panDelta = std::min(lfo.depth * wave >> 5, kFullPan - voice.pan);
+    lfo.position = (at + lfo.speed) & 255;
 }
 
 // Command S7x: 0 to 2 end the background voices of the channel, 3 to 6 set what happens to this voice at the next note,
 // 7 and 8 switch its volume envelope off and on.
-void CodecIT::changeNewNote(ITChannel &channel, ITVoice &voice, int kind)
+void CodecIT::processNoteAction(ITChannel &channel, ITVoice &voice, int kind)
 {
     constexpr ITNoteEnd kPast[] = {ITNoteEnd::CUT, ITNoteEnd::NOTE_OFF, ITNoteEnd::FADE};
     if (kind < 3)
@@ -672,7 +672,7 @@ void CodecIT::changeNewNote(ITChannel &channel, ITVoice &voice, int kind)
                 end(past, kPast[kind]);
     }
     else if (kind < 7)
-        voice.newNote = ITNoteEnd(kind - 3);
+        voice.newNoteAction = ITNoteEnd(kind - 3);
     else if (const ITInstrument *instrument = instrumentOf(voice); instrument && kind < 9)
         voice.hasVolumeEnvelope = kind == 8 && instrument->volumeEnvelope.nodeCount > 1;
 }

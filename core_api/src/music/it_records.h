@@ -59,7 +59,7 @@ struct ITInstrument
         uint8_t sample = 0; // from 1 on; 0: none
     };
 
-    ITNoteEnd newNote = ITNoteEnd::CUT;
+    ITNoteEnd newNoteAction = ITNoteEnd::CUT;
     ITDuplicate duplicate = ITDuplicate::OFF;
     ITNoteEnd duplicateAction = ITNoteEnd::CUT;
     int fadeout = 0;       // loss of volume per tick while a note fades, of 1024
@@ -112,12 +112,12 @@ struct ITVoice : MusicVoice
     int note = 0;
     int sampleIndex = -1;
     bool isBackground = false; // the channel has started a newer note; most effects don't reach this one any more
-    ITNoteEnd newNote = ITNoteEnd::CUT;
+    ITNoteEnd newNoteAction = ITNoteEnd::CUT;
     bool hasVolumeEnvelope = false;
     int panDelta = 0;
     bool isBackwards = false;
     int globalVolume = 64; // of sample and instrument together
-    bool isLetGo = false;
+    bool isReleased = false;
     bool isFading = false;
     int vibratoPosition = 0; // of the sample's own vibrato
     int vibratoSweep = 0;    // how far its depth has grown, of 65536
@@ -128,7 +128,7 @@ struct ITVoice : MusicVoice
 struct ITChannel : MusicChannel
 {
     // The low-frequency oscillator of vibrato, tremolo or panbrello.
-    struct Swing
+    struct Oscillator
     {
         int position = 0;
         int speed = 0;
@@ -140,8 +140,8 @@ struct ITChannel : MusicChannel
     int instrument = 0; // from 0 on, like the next two
     int note = 0;
     int sampleIndex = 0;
-    int notePeriod = 0;     // target of a tone portamento
-    bool isReached = false; // the tone portamento has come to its target
+    int notePeriod = 0;            // target of a tone portamento
+    bool hasReachedTarget = false; // the tone portamento has come to its target
     char lastCommand = 0;
 
     int volume = 0;      // 0 to 64
@@ -163,10 +163,10 @@ struct ITChannel : MusicChannel
 
     uint8_t retrigger = 0; // high half: how the volume changes; low half: interval in ticks
     int retriggerCount = 0;
-    Swing vibrato;
+    Oscillator vibrato;
     bool vibratoIsFine = false;
-    Swing tremolo;
-    Swing panbrello;
+    Oscillator tremolo;
+    Oscillator panbrello;
     int tremorCount = 0;
     int tremorOn = 1; // ticks, like tremorOff
     int tremorOff = 1;

@@ -57,10 +57,10 @@ void CodecIT::playNote(ITChannel &channel)
     // A tone portamento keeps the voice that plays.
     const ITCell &cell = channel.cell;
     const bool slides = cell.command == 'G' || cell.command == 'L' || (cell.volume > 193 && cell.volume <= 203);
-    const bool hadVoice = channel.voice, isHeld = slides && hadVoice;
+    const bool hadVoice = channel.voice, keepsVoice = slides && hadVoice;
     const ITVoice before = voiceOf(channel);
-    ITVoice &voice = isHeld ? voiceOf(channel) : takeVoice(channel);
-    if (!isHeld)
+    ITVoice &voice = keepsVoice ? voiceOf(channel) : takeVoice(channel);
+    if (!keepsVoice)
     {
         voice.isBackground = false;
         voice.instrument = channel.instrument;
@@ -70,14 +70,14 @@ void CodecIT::playNote(ITChannel &channel)
         voice.sample = hasSample ? mSamples[channel.sampleIndex].get() : &mSilence;
         if (instrument)
         {
-            voice.newNote = instrument->newNote;
+            voice.newNoteAction = instrument->newNoteAction;
             voice.hasVolumeEnvelope = instrument->volumeEnvelope.isOn;
         }
     }
     channel.notePeriod = mPitch.period(key.note, voice.sample->mMiddleCRate);
-    if (!isHeld)
+    if (!keepsVoice)
         startVoice(channel, voice, instrument);
-    if (!isHeld || mHasOwnTonePortamento)
+    if (!keepsVoice || mHasOwnTonePortamento)
         startEnvelopes(voice, hadVoice ? &before : nullptr, instrument);
 }
 
@@ -108,10 +108,10 @@ ITVoice &CodecIT::takeVoice(ITChannel &channel)
     if (channel.voice)
     {
         ITVoice &voice = voiceOf(channel);
-        if (!mHasInstruments || voice.newNote == ITNoteEnd::CUT)
+        if (!mHasInstruments || voice.newNoteAction == ITNoteEnd::CUT)
             return voice;
         voice.isBackground = true;
-        end(voice, channel.volume ? voice.newNote : ITNoteEnd::CUT);
+        end(voice, channel.volume ? voice.newNoteAction : ITNoteEnd::CUT);
     }
     MusicVoice *voice = &idleVoice();
     if (allocVoice(channel, &voice) != ZIRK_OK)
@@ -130,9 +130,9 @@ void CodecIT::freeBackgroundVoice()
         for (MusicVoice *each = mChannels[i].voice; each; each = each->next)
         {
             ITVoice &voice = static_cast<ITVoice &>(*each);
-            const bool isLess =
+            const bool isQuieter =
                 !least || voice.level < least->level || (voice.level == least->level && voice.ticks > least->ticks);
-            if (!voice.isBackground || !isLess)
+            if (!voice.isBackground || !isQuieter)
                 continue;
             owner = &channel(i);
             least = &voice;
@@ -146,15 +146,15 @@ void CodecIT::end(ITVoice &voice, ITNoteEnd how)
     if (how == ITNoteEnd::CUT)
         voice.update |= MUSIC_STOP;
     else if (how == ITNoteEnd::NOTE_OFF)
-        letGo(voice);
+        releaseNote(voice);
     else if (how == ITNoteEnd::FADE)
         voice.isFading = true;
 }
 
-void CodecIT::letGo(ITVoice &voice)
+void CodecIT::releaseNote(ITVoice &voice)
 {
     const ITInstrument *const instrument = instrumentOf(voice);
-    voice.isLetGo = true;
+    voice.isReleased = true;
     if (!voice.hasVolumeEnvelope || (instrument && instrument->volumeEnvelope.loop.isOn))
         voice.isFading = true;
 }
@@ -186,15 +186,15 @@ void CodecIT::startVoice(ITChannel &channel, ITVoice &voice, const ITInstrument 
 // Starts the envelopes at their beginning, or, if the instrument carries them over, where those of the note before are.
 void CodecIT::startEnvelopes(ITVoice &voice, const ITVoice *before, const ITInstrument *instrument)
 {
-    voice.isLetGo = voice.isFading = false;
+    voice.isReleased = voice.isFading = false;
     voice.fadeout = kFullFadeout;
     voice.vibratoPosition = voice.vibratoSweep = 0;
     if (!instrument)
         return;
     const auto start = [&](MusicEnvelope MusicVoice::*state, const ITEnvelope &envelope, int output)
     {
-        const bool goesOn = before && envelope.isCarried && voice.newNote != ITNoteEnd::CUT;
-        voice.*state = goesOn ? before->*state : MusicEnvelope{.value = output * 65536, .output = output};
+        const bool isCarriedOver = before && envelope.isCarried && voice.newNoteAction != ITNoteEnd::CUT;
+        voice.*state = isCarriedOver ? before->*state : MusicEnvelope{.value = output * 65536, .output = output};
         (voice.*state).finished = false;
     };
     start(&MusicVoice::volumeEnvelope, instrument->volumeEnvelope, 64);
@@ -234,9 +234,9 @@ void CodecIT::processVoice(ITChannel &channel, ITVoice &voice)
 
 void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstrument &instrument)
 {
-    const auto asItIs = [](int value) { return value; };
+    const auto unchanged = [](int value) { return value; };
     if (voice.hasVolumeEnvelope && !voice.volumeEnvelope.finished)
-        stepEnvelope(instrument.volumeEnvelope, &voice.volumeEnvelope, voice.isLetGo, asItIs);
+        stepEnvelope(instrument.volumeEnvelope, &voice.volumeEnvelope, voice.isReleased, unchanged);
     else if (voice.hasVolumeEnvelope)
     {
         voice.isFading = true;
@@ -244,7 +244,7 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
             voice.update |= MUSIC_STOP;
     }
     if (instrument.panEnvelope.isOn && !voice.panEnvelope.finished)
-        stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isLetGo, asItIs);
+        stepEnvelope(instrument.panEnvelope, &voice.panEnvelope, voice.isReleased, unchanged);
     if (instrument.pitchEnvelope.isOn && !voice.pitchEnvelope.finished)
     {
         constexpr int kMostPeriods = 16383; // leaves 16 bits of an int for the fraction
@@ -255,7 +255,7 @@ void CodecIT::processEnvelopes(ITChannel &channel, ITVoice &voice, const ITInstr
                        ? value * 32
                        : std::clamp(mPitch.bend(channel.note, value, rate), -kMostPeriods, kMostPeriods);
         };
-        stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isLetGo, periods);
+        stepEnvelope(instrument.pitchEnvelope, &voice.pitchEnvelope, voice.isReleased, periods);
     }
     if (voice.isFading)
     {

@@ -198,7 +198,7 @@ void MusicSong::playSample(MusicVoice &voice, MusicSample &sample)
         return;
     if (voice.source)
         voice.source->fadeOut();
-    voice.isHushed = false;
+    voice.isSilenced = false;
     const uint32_t offset = std::exchange(voice.startOffset, 0);
     if (!sample.mData)
         return;
@@ -228,7 +228,7 @@ void MusicSong::reset(bool newSeed)
     mTick = mDelayRows = 0;
     mSamplesLeft = mPosition = 0;
     mTime = 0;
-    mStartsElsewhere = mRepeats = mHasWrapped = false;
+    mStartedAtOrder = mRepeats = mHasWrapped = false;
     mSpeed = mInitialSpeed > 0 ? mInitialSpeed : 6;
     setTempo(mInitialTempo);
     mGlobalVolume = mInitialGlobalVolume;
@@ -309,7 +309,7 @@ void MusicSong::advanceRow()
 
 void MusicSong::update(bool heard)
 {
-    if (mTick == 0 && mFinished && !mLoops)
+    if (mTick == 0 && mFinished && !mLoopsAtEnd)
     {
         stopAll();
         return;
@@ -322,7 +322,7 @@ void MusicSong::update(bool heard)
             skipMarks();
             if (!mPlaying)
                 return;
-            for (int i = 0; mForgetsLoopMarks && i < mChannels.count(); ++i)
+            for (int i = 0; mResetsLoopMarks && i < mChannels.count(); ++i)
                 mChannels[i].loopRow = 0;
         }
         if (mNextRow >= 0)
@@ -342,19 +342,19 @@ void MusicSong::endTick(int ticksOfRow)
 {
     if (++mTick >= ticksOfRow)
         mTick = mDelayRows = 0;
-    followSpeed();
+    applySpeed();
     mTime += std::max(uint32_t(float(mWaveFormat.frequency) / (float(mTempo) * 0.4f)), 1u);
     mSamplesPerTick = uint32_t(std::max(int32_t(positionAt(mTime) - mPosition), 1));
     mPosition = mPosition + mSamplesPerTick;
 }
 
-void MusicSong::followSpeed()
+void MusicSong::applySpeed()
 {
     constexpr uint32_t kDelay = 64;
-    const float before = std::exchange(mTimedSpeed, mSpeedFactor);
-    if (mTimedSpeed != 1)
+    const float before = std::exchange(mAppliedSpeed, mSpeedFactor);
+    if (mAppliedSpeed != 1)
         mFlags &= ~LENGTH_EXACT;
-    if (mTimedSpeed == before)
+    if (mAppliedSpeed == before)
         return;
     if (before != 1)
         mTickDelay = kDelay;
@@ -366,7 +366,7 @@ void MusicSong::followSpeed()
 // change on: a loop from one row to another then still contains the first notes, and none of the row behind it.
 uint32_t MusicSong::positionAt(uint64_t time) const
 {
-    return time ? uint32_t(uint64_t(double(time) / double(mTimedSpeed) + 0.5)) + mTickDelay : 0;
+    return time ? uint32_t(uint64_t(double(time) / double(mAppliedSpeed) + 0.5)) + mTickDelay : 0;
 }
 
 void MusicSong::beginTick()
@@ -375,10 +375,10 @@ void MusicSong::beginTick()
     update(true);
     mSamplesLeft = mPlaying ? mSamplesPerTick : 0;
     if (isNewRow)
-        noteRow();
+        recordRow();
 }
 
-void MusicSong::noteRow()
+void MusicSong::recordRow()
 {
     const uint32_t count = mNumPlayedRows;
     mPlayedRows[count % kPlayedRows] = PlayedRow{.frame = mFramesRead, .order = uint8_t(mOrder), .row = uint8_t(mRow)};
@@ -473,21 +473,21 @@ ZIRK_RESULT MusicSong::seekOrder(int order)
         return ZIRK_OK;
     }
     mOrder = mNextOrder = order;
-    mStartsElsewhere = order > 0;
-    if (mStartsElsewhere)
+    mStartedAtOrder = order > 0;
+    if (mStartedAtOrder)
         mFlags &= ~LENGTH_EXACT;
     return ZIRK_OK;
 }
 
-void MusicSong::hush()
+void MusicSong::silenceAfterSeek()
 {
     for (int i = 0; i < mVoices.count(); ++i)
-        mVoices[i].isHushed = mVoices[i].source && mVoices[i].source->isPlaying();
+        mVoices[i].isSilenced = mVoices[i].source && mVoices[i].source->isPlaying();
     for (const Owned<MusicSource> &source : mSources)
         source->stop();
 }
 
-void MusicSong::keepTail()
+void MusicSong::renderTail()
 {
     for (const Owned<MusicSource> &source : mSources)
         if (source->isPlaying())
@@ -497,7 +497,7 @@ void MusicSong::keepTail()
 
 // Loops a song that the host has started at an order. A file may hold several songs: this one goes on at the row to
 // which its own loop has led.
-void MusicSong::goRound()
+void MusicSong::loopFromOrder()
 {
     std::fill_n(mVisited.get(), kMaxMusicOrders * kMaxMusicRows, uint8_t(0));
     mRepeats = mFinished = mHasWrapped = false;
@@ -525,29 +525,29 @@ ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIME
         return seekOrder(int(position));
     }
     ZIRK_REQUIRE(unit == ZIRK_TIMEUNIT_PCM, ZIRK_ERR_FORMAT);
-    if (isLoop && !position && mStartsElsewhere && mPlaying && isAtEnd())
+    if (isLoop && !position && mStartedAtOrder && mPlaying && isAtEnd())
     {
-        goRound();
+        loopFromOrder();
         return ZIRK_OK;
     }
-    followSpeed();
-    const auto here = [this] { return mPosition - mSamplesLeft; };
-    const bool again = position < here() || mStartsElsewhere;
-    if (again && isLoop)
-        keepTail();
-    if (again)
+    applySpeed();
+    const auto currentFrame = [this] { return mPosition - mSamplesLeft; };
+    const bool restarts = position < currentFrame() || mStartedAtOrder;
+    if (restarts && isLoop)
+        renderTail();
+    if (restarts)
         reset(false);
-    while (mPlaying && here() < position)
+    while (mPlaying && currentFrame() < position)
     {
         if (!mSamplesLeft)
             beginTick();
-        const uint32_t frames = std::min(mSamplesLeft, position - here());
+        const uint32_t frames = std::min(mSamplesLeft, position - currentFrame());
         render(nullptr, frames);
         mSamplesLeft -= frames;
     }
-    if (again)
-        hush();
-    noteRow();
+    if (restarts)
+        silenceAfterSeek();
+    recordRow();
     return ZIRK_OK;
 }
 
@@ -570,7 +570,7 @@ ZIRK_RESULT MusicSong::getPositionInternal(unsigned int *position, ZIRK_TIMEUNIT
     *position = unit == ZIRK_TIMEUNIT_ORDER     ? uint32_t(heard.order)
                 : unit == ZIRK_TIMEUNIT_ROW     ? uint32_t(heard.row)
                 : unit == ZIRK_TIMEUNIT_PATTERN ? mOrders[heard.order]
-                                                : (followSpeed(), mPosition - mSamplesLeft);
+                                                : (applySpeed(), mPosition - mSamplesLeft);
     return ZIRK_OK;
 }
 

@@ -100,7 +100,7 @@ struct MusicVoice
     MusicEnvelope panEnvelope;
     MusicEnvelope pitchEnvelope;
     int fadeout = 0;
-    bool isHushed = false; // silenced by a seek backwards until the next start
+    bool isSilenced = false; // silenced by a seek backwards until the next start
 };
 
 // A column of the patterns. Formats derive records that also hold the last parameters of their effects.
@@ -211,11 +211,11 @@ protected:
     virtual void render(float *mix, uint32_t frames);
     // Silences all voices after a seek backwards, so that no note from before the target is heard. Their pitch and
     // volume stay as they are.
-    virtual void hush();
+    virtual void silenceAfterSeek();
 
     // --- Helpers for the formats.
     // Marks the current row as played. Returns false, and finishes the song, if the row was played before. Only a song
-    // that knowsEnd() has these marks; for others the result is always true.
+    // that detectsRepeats() has these marks; for others the result is always true.
     bool enterRow();
     // Pattern loop: repeats the rows from the channel's loop mark to the current one `count` times. 0 sets the mark at
     // the current row.
@@ -223,13 +223,13 @@ protected:
     // Chooses the row that follows, unless an effect of the current row has done so.
     void advanceRow();
     // Called when the list of orders starts again. That ends a song which the host has started in the middle.
-    void wrap() { mHasWrapped = mStartsElsewhere; }
+    void wrap() { mHasWrapped = mStartedAtOrder; }
     // Ends the tick: sets its length in frames, and counts it. A new row begins after `ticksOfRow` ticks.
     void endTick(int ticksOfRow);
     // Plays one tick silently.
     void skipTick();
     // Does the song remember the rows that were played, and so notice when it repeats itself?
-    bool knowsEnd() const { return mVisited != nullptr; }
+    bool detectsRepeats() const { return mVisited != nullptr; }
     void setTempo(int bpm) { mTempo = std::max(bpm, 1); }
     int rowsOfPattern(int order) const;
     // The pattern of the current order; null if the file has no such pattern, or one without cells.
@@ -259,9 +259,9 @@ protected:
     int mInitialGlobalVolume = 64;
     uint8_t mInitialPan[kMaxMusicChannels] = {};    // 0 left to 255 right; of IT modules the byte in the file
     uint8_t mInitialVolume[kMaxMusicChannels] = {}; // for formats that have one
-    bool mLoops = false;                            // plays on when mFinished is set, where other formats stop
+    bool mLoopsAtEnd = false;                       // plays on when mFinished is set, where other formats stop
     bool mMovesLoopMarks = false;                   // when a pattern loop ends, its mark moves to the next row
-    bool mForgetsLoopMarks = false;                 // loop marks return to row 0 when a new order begins
+    bool mResetsLoopMarks = false;                  // loop marks return to row 0 when a new order begins
     MusicRecords<MusicChannel> mChannels;
     MusicRecords<MusicVoice> mVoices; // the last one is the idle voice
 
@@ -289,13 +289,13 @@ private:
     void measure();
     void beginTick();
     // Takes over a speed that the host has changed: mPosition is converted, as if the song had always played at it.
-    void followSpeed();
+    void applySpeed();
     uint32_t positionAt(uint64_t time) const;
     // Has a song of unknown length ended? The length is unknown once the host has changed the speed or started the song
     // at an order. Otherwise whoever reads the song stops at the exact length.
-    bool isAtEnd() const { return knowsEnd() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
-    void goRound();
-    void keepTail();
+    bool isAtEnd() const { return detectsRepeats() && !has(LENGTH_EXACT) && (mRepeats || !mPlaying); }
+    void loopFromOrder();
+    void renderTail();
 
     // A history of the rows that were played. A stream decodes ahead of what is heard, and the host asks for the row
     // that is heard.
@@ -305,7 +305,7 @@ private:
         uint64_t order : 8 = 0;
         uint64_t row : 8 = 0;
     };
-    void noteRow();
+    void recordRow();
     PlayedRow heardRow() const;
     static constexpr uint32_t kPlayedRows = 256;
     Relaxed<PlayedRow> mPlayedRows[kPlayedRows];
@@ -318,14 +318,14 @@ private:
     bool mRepeats = false;  // the current row was played before
     OwnedArray<float> mMix; // a block of stereo frames
     uint32_t mSamplesPerTick = 1;
-    uint32_t mSamplesLeft = 0;     // frames left of this tick
-    Relaxed<uint32_t> mPosition;   // frames from the start of the song to the end of this tick
-    uint64_t mTime = 0;            // like mPosition, but at the file's own speed
-    bool mStartsElsewhere = false; // the song was started at a later order, from which mPosition counts
-    bool mHasWrapped = false;      // such a song has come to the end of the list of orders
+    uint32_t mSamplesLeft = 0;    // frames left of this tick
+    Relaxed<uint32_t> mPosition;  // frames from the start of the song to the end of this tick
+    uint64_t mTime = 0;           // like mPosition, but at the file's own speed
+    bool mStartedAtOrder = false; // the song was started at a later order, from which mPosition counts
+    bool mHasWrapped = false;     // such a song has come to the end of the list of orders
     MusicTail mTail;
     Relaxed<float> mSpeedFactor = 1.0f; // as the host has set it; 1: the speed of the file
-    float mTimedSpeed = 1;              // the speed factor with which mPosition is calculated
+    float mAppliedSpeed = 1;            // the speed factor with which mPosition is calculated
     uint32_t mTickDelay = 0;            // frames by which ticks begin late; see positionAt
     Relaxed<float> mChannelVolume[kMaxMusicChannels];
 };

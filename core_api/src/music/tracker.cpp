@@ -75,8 +75,8 @@ MusicSample &TrackerSong::sampleOf(const TrackerChannel &channel)
 
 const MusicCell *TrackerSong::cells()
 {
-    MusicPattern *const here = pattern();
-    return here && mRow < here->rows ? &cellAt(*here, mRow, 0) : nullptr;
+    MusicPattern *const current = pattern();
+    return current && mRow < current->rows ? &cellAt(*current, mRow, 0) : nullptr;
 }
 
 void TrackerSong::updateRow(bool heard)
@@ -101,7 +101,7 @@ MusicVoice &TrackerSong::voiceForNote(TrackerChannel &channel)
     return voiceOf(channel);
 }
 
-void TrackerSong::sendVoice(TrackerChannel &channel, MusicSample &sample, float volume, float hz)
+void TrackerSong::updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz)
 {
     MusicVoice &voice = voiceOf(channel);
     if (voice.update & MUSIC_START)
@@ -126,10 +126,10 @@ void TrackerSong::sendVoice(TrackerChannel &channel, MusicSample &sample, float 
 
 void TrackerSong::leaveLastCell(TrackerChannel &channel, MusicVoice &voice, const MusicCell &cell, uint8_t tremolo)
 {
-    const bool trembled = std::exchange(channel.lastEffect, cell.effect) == tremolo;
-    if (trembled && cell.effect != tremolo)
+    const bool hadTremolo = std::exchange(channel.lastEffect, cell.effect) == tremolo;
+    if (hadTremolo && cell.effect != tremolo)
         voice.volume += voice.volumeDelta;
-    if (!trembled || cell.effect != tremolo || cell.instrument || cell.volume) // else the tremolo continues
+    if (!hadTremolo || cell.effect != tremolo || cell.instrument || cell.volume) // else the tremolo continues
         voice.volumeDelta = 0;
     voice.periodDelta = 0;
 }
@@ -176,7 +176,7 @@ void TrackerSong::setSpeedOrTempo(int parameter)
         mSpeed = parameter;
 }
 
-void TrackerSong::startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
+void TrackerSong::setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample)
 {
     if (!(voice.update & MUSIC_START))
         return;

@@ -129,10 +129,10 @@ protected:
     // The voice for a new note: the channel's own, or a free one if the channel has none yet.
     MusicVoice &voiceForNote(TrackerChannel &channel);
     // Does the channel have a note from which a slide to another pitch can start?
-    static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isHushed; }
+    static bool hasNote(const TrackerChannel &channel) { return channel.voice && !channel.voice->isSilenced; }
     // Passes what MusicVoice::update marks on to the voice's source. `volume` includes everything but the channel
     // volume that the host has set.
-    void sendVoice(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
+    void updateSource(TrackerChannel &channel, MusicSample &sample, float volume, float hz);
 
     // The frequency of a period in Hz, rounded down as in the first trackers; 0 for a period of 0.
     static float frequencyOf(int period) { return period ? float(kMusicClock / uint32_t(std::max(period, 1))) : 0.0f; }
@@ -169,7 +169,7 @@ protected:
     void setSpeedOrTempo(int parameter);
     // Lets the note that starts in this row begin at frame `offset` of its sample, or stops the voice if the sample is
     // shorter. Without a new note nothing happens.
-    static void startAt(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
+    static void setStartOffset(uint32_t offset, MusicVoice &voice, const MusicSample &sample);
     void jumpToOrder(int order);
     void breakToRow(const MusicCell &cell);
     static void changeVolume(MusicVoice &voice, int change);

@@ -167,10 +167,10 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     XMChannel &channel = static_cast<XMChannel &>(trackerChannel);
     const bool slides = cell.effect == SLIDE_TO_NOTE || cell.effect == SLIDE_TO_NOTE_AND_VOLUME ||
                         cell.volume >> 4 == COLUMN_SLIDE_TO_NOTE;
-    const bool holds = slides && hasNote(channel); // the note that sounds slides to the new pitch
-    if (cell.instrument && !holds)
+    const bool keepsNote = slides && hasNote(channel); // the note that sounds slides to the new pitch
+    if (cell.instrument && !keepsNote)
         channel.instrument = cell.instrument - 1;
-    if (isNote(cell) && !holds)
+    if (isNote(cell) && !keepsNote)
         channel.key = cell.note - 1;
     if (isNote(cell))
         voiceForNote(channel);
@@ -183,14 +183,14 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     {
         channel.note = cell.note - 1 + note.sample.mRelativeNote;
         channel.notePeriod = periodOf(channel.note, note.sample.mFinetune);
-        if (!holds)
+        if (!keepsNote)
             voice.period = channel.notePeriod;
         voice.update |= MUSIC_START;
     }
     startNote(note);
-    if (holds)
+    if (keepsNote)
         voice.update &= ~MUSIC_START;
-    startEffect(note, holds);
+    startEffect(note, keepsNote);
     if (cell.effect == EXTENDED && cell.high() == Extended::DELAY)
     {
         voice.volume = before.volume;
@@ -200,7 +200,7 @@ void CodecXM::startCell(TrackerChannel &trackerChannel, const MusicCell &cell, b
     }
     instrumentVibrato(note);
     if (heard)
-        send(note);
+        updateVoice(note);
 }
 
 void CodecXM::restartVoice(const Note &note)
@@ -261,15 +261,15 @@ void CodecXM::continueCell(TrackerChannel &channel, const MusicCell &cell)
     continueEffect(note);
     const Note sounding = noteOf(static_cast<XMChannel &>(channel), cell); // a delayed note may have taken a free voice
     instrumentVibrato(sounding);
-    send(sounding);
+    updateVoice(sounding);
 }
 
-void CodecXM::send(const Note &note)
+void CodecXM::updateVoice(const Note &note)
 {
     const XMVoice &voice = note.voice;
     const float volume = float(voice.volume + voice.volumeDelta) * float(voice.volumeEnvelope.output) *
                          float(voice.fadeout) * float(mGlobalVolume) * 0x1p-35f;
-    sendVoice(note.channel, note.sample, volume, frequency(voice.period + voice.periodDelta));
+    updateSource(note.channel, note.sample, volume, frequency(voice.period + voice.periodDelta));
 }
 
 // --- The volume column
@@ -348,7 +348,7 @@ void CodecXM::continueVolumeColumn(const Note &note)
 
 // --- Effects
 
-void CodecXM::startEffect(const Note &note, bool holds)
+void CodecXM::startEffect(const Note &note, bool keepsNote)
 {
     const auto [channel, voice, instrument, sample, cell] = note;
     const int parameter = cell.parameter;
@@ -364,7 +364,7 @@ void CodecXM::startEffect(const Note &note, bool holds)
     case SLIDE_TO_NOTE_AND_VOLUME:
         TrackerChannel::remember(cell.effect == SLIDE_TO_NOTE ? &channel.slideSpeed : &channel.volumeSlide, parameter);
         channel.slideTarget = channel.notePeriod;
-        voice.update &= holds ? ~(MUSIC_START | MUSIC_FREQUENCY) : ~MUSIC_FREQUENCY;
+        voice.update &= keepsNote ? ~(MUSIC_START | MUSIC_FREQUENCY) : ~MUSIC_FREQUENCY;
         break;
     case VIBRATO:
         channel.vibrato.set(cell);
@@ -382,7 +382,7 @@ void CodecXM::startEffect(const Note &note, bool holds)
         voice.update |= MUSIC_PAN;
         break;
     case OFFSET:
-        startAt(256u * TrackerChannel::remember(&channel.offset, parameter), voice, sample);
+        setStartOffset(256u * TrackerChannel::remember(&channel.offset, parameter), voice, sample);
         break;
     case SLIDE_VOLUME:
         TrackerChannel::remember(&channel.volumeSlide, parameter);
