@@ -11,11 +11,11 @@ constexpr uint32_t kBlockSamples = 1152;    // of the longest frame, in each cha
 constexpr uint32_t kProbeCandidates = 4096; // how many positions are tried for the first frame
 constexpr uint32_t kLeadIn = 2;             // frames that a seek decodes before its target
 // Frames that a seek reads before the kLeadIn ones to fill the bit reservoir, when it doesn't know their sizes.
-constexpr uint32_t kLeastPassed = 7;
-constexpr uint32_t kMostPassed = 128;
-constexpr uint32_t kFramesPerPlace = 16;
-constexpr uint32_t kShortBytes = 32768; // streams of up to so many bytes are counted when they are opened
-constexpr uint32_t kMostMissed = 10000; // bytes that the mixer thread may search for the next frame
+constexpr uint32_t kMinReservoirFrames = 7;
+constexpr uint32_t kMaxReservoirFrames = 128;
+constexpr uint32_t kFramesPerSeekEntry = 16;
+constexpr uint32_t kShortBytes = 32768;     // streams of up to so many bytes are counted when they are opened
+constexpr uint32_t kMaxSearchBytes = 10000; // bytes that the mixer thread may search for the next frame
 
 #define CODEC_LOG(level, ...) ZIRK_LOG(level, "CodecMPEG", __func__, __VA_ARGS__)
 
@@ -53,8 +53,8 @@ ZIRK_RESULT CodecMPEG::openInternal(ZIRK_MODE mode, ZIRK_CREATESOUNDEXINFO *)
     mWaveFormat.frequency = mFirst.frequency;
     mWaveFormat.pcmblocksize = kBlockSamples;
     uint32_t numFrames = 0;
-    ZIRK_TRY(readContents(&numFrames));
-    ZIRK_TRY(findLength(isToBeCounted(mode, numFrames), numFrames));
+    ZIRK_TRY(readXingRecord(&numFrames));
+    ZIRK_TRY(findLength(shouldCountFrames(mode, numFrames), numFrames));
     mWave.applyLoop(&mWaveFormat);
     return mFile->seek(mDataOffset, SEEK_FROM_START);
 }
@@ -79,7 +79,7 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
     {
         ZIRK_RESULT result = mFile->seek(int64_t(mDataOffset) + position, SEEK_FROM_START);
         if (result == ZIRK_OK)
-            result = passOther(&position, candidates - position);
+            result = skipToFrame(&position, candidates - position);
         if (result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_SEEK_FAILED || position >= candidates)
             break;
         ZIRK_REQUIRE(result == ZIRK_OK, result);
@@ -97,8 +97,8 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
                 return ZIRK_OK;
             }
         }
-        const bool goOn = result == ZIRK_OK || result == ZIRK_ERR_FORMAT || result == ZIRK_ERR_SEEK_FAILED;
-        ZIRK_REQUIRE(goOn, result);
+        const bool isNoFrame = result == ZIRK_OK || result == ZIRK_ERR_FORMAT || result == ZIRK_ERR_SEEK_FAILED;
+        ZIRK_REQUIRE(isNoFrame, result);
     }
     CODEC_LOG(ZIRK_DEBUG_TYPE_CODEC, "failed to open as mpeg\n");
     return ZIRK_ERR_FORMAT;
@@ -108,10 +108,10 @@ ZIRK_RESULT CodecMPEG::findFirstFrame(uint32_t candidates)
 // where:
 //
 //     "Xing", flags 32, then what they say is there: number of frames 32, of bytes 32, table of contents 100 bytes
-ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
+ZIRK_RESULT CodecMPEG::readXingRecord(uint32_t *numFrames)
 {
     const uint32_t tag = mFirst.isLowRate() ? (mFirst.channels == 1 ? 13 : 21) : (mFirst.channels == 1 ? 21 : 36);
-    uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mContents)];
+    uint8_t bytes[36 + 8 + 4 + 4 + sizeof(mTableOfContents)];
     const uint32_t size = std::min<uint32_t>(mFirst.frameBytes(), sizeof(bytes));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
     if (readExactly(bytes, size) != ZIRK_OK)
@@ -123,9 +123,9 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
     if (flags & 1 && at + 4 <= size)
         *numFrames = uint32_t(bigEndian<4>(bytes + at));
     at += (flags & 1 ? 4 : 0) + (flags & 2 ? 4 : 0);
-    mHasContents = flags & 4 && at + sizeof(mContents) <= size;
-    if (mHasContents)
-        std::memcpy(mContents, bytes + at, sizeof(mContents));
+    mHasTableOfContents = flags & 4 && at + sizeof(mTableOfContents) <= size;
+    if (mHasTableOfContents)
+        std::memcpy(mTableOfContents, bytes + at, sizeof(mTableOfContents));
 
     const uint32_t frame = mFirst.frameBytes();
     mDataOffset += frame;
@@ -140,7 +140,7 @@ ZIRK_RESULT CodecMPEG::readContents(uint32_t *numFrames)
 // Decides whether opening counts all frames. Samples are read completely anyway, and compressed ones have no time to
 // search for frames while they play. A stream that loops needs its exact end, unless the whole file had to be
 // downloaded for that. Other streams simply end with their data.
-bool CodecMPEG::isToBeCounted(ZIRK_MODE mode, uint32_t numFrames)
+bool CodecMPEG::shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames)
 {
     const void *memory = nullptr;
     if (!mFile->has(File::SEEKABLE))
@@ -162,10 +162,10 @@ ZIRK_RESULT CodecMPEG::findLength(bool exactly, uint32_t numFrames)
     if (exactly)
     {
         uint32_t counted = 0;
-        ZIRK_TRY(extendPlaces(UINT32_MAX, &counted));
+        ZIRK_TRY(extendSeekTable(UINT32_MAX, &counted));
         ZIRK_REQUIRE(counted, ZIRK_ERR_FORMAT);
         frames = counted;
-        mIsCounted = true;
+        mIsSeekTableComplete = true;
     }
     else if (numFrames)
         frames = std::min(numFrames, bytes / (MPEGHeader::kBytes + MPEGHeader::kSmallestBody) + 1);
@@ -203,22 +203,22 @@ ZIRK_RESULT CodecMPEG::bindInternal(int channels, int, int, void *memory, Codec 
     if (isFile)
     {
         const CodecMPEG *const codec = static_cast<CodecMPEG *>(source);
-        mPlaces = codec->mIsCounted ? &codec->mOwnPlaces : nullptr;
+        mSeekTable = codec->mIsSeekTableComplete ? &codec->mOwnSeekTable : nullptr;
         mFirst = codec->mFirst;
-        mHasContents = codec->mHasContents;
-        std::copy_n(codec->mContents, sizeof(mContents), mContents);
+        mHasTableOfContents = codec->mHasTableOfContents;
+        std::copy_n(codec->mTableOfContents, sizeof(mTableOfContents), mTableOfContents);
     }
-    if (mPlaces || (isFile && !has(POOLED)))
+    if (mSeekTable || (isFile && !has(POOLED)))
         return ZIRK_OK;
 
     // Builds a seek table. That of a bank's stream grows with its seeks; a decoder of compressed samples needs all of
     // it now, as it seeks in the mixer thread.
-    ZIRK_TRY(mOwnPlaces.removeAll());
-    mPlaces = &mOwnPlaces;
+    ZIRK_TRY(mOwnSeekTable.removeAll());
+    mSeekTable = &mOwnSeekTable;
     if (!has(POOLED))
         return ZIRK_OK;
     uint32_t numFrames = 0;
-    ZIRK_TRY(extendPlaces(UINT32_MAX, &numFrames));
+    ZIRK_TRY(extendSeekTable(UINT32_MAX, &numFrames));
     ZIRK_TRY(mFile->seek(mDataOffset, SEEK_FROM_START));
     return resetInternal();
 }
@@ -227,7 +227,7 @@ ZIRK_RESULT CodecMPEG::unbindInternal()
 {
     mPairs = nullptr;
     mNumPairs = 0;
-    mPlaces = nullptr;
+    mSeekTable = nullptr;
     return ZIRK_OK;
 }
 
@@ -264,9 +264,9 @@ ZIRK_RESULT CodecMPEG::readHeaderAt(uint32_t position, MPEGHeader *header)
     return header->read(bytes, has(BANK_DATA)) ? ZIRK_OK : ZIRK_ERR_FORMAT;
 }
 
-// Searches from the file's position for the next frame header or tag, and adds the skipped bytes to `passed`.
+// Searches from the file's position for the next frame header or tag, and adds the skipped bytes to `skipped`.
 // ZIRK_ERR_FILE_EOF when there is none within `most` bytes.
-ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed, uint32_t most)
+ZIRK_RESULT CodecMPEG::skipToFrame(uint32_t *skipped, uint32_t most)
 {
     for (uint32_t looked = 0;;)
     {
@@ -284,7 +284,7 @@ ZIRK_RESULT CodecMPEG::passOther(uint32_t *passed, uint32_t most)
         uint32_t at = 0;
         while (at <= last && !header.read(bytes + at, has(BANK_DATA)) && !hasId(bytes + at, "TAG"))
             ++at;
-        *passed += at;
+        *skipped += at;
         looked += at;
         ZIRK_TRY(mFile->seek(int(at) - int(got), SEEK_FROM_HERE));
         if (at <= last)
@@ -306,7 +306,7 @@ uint32_t CodecMPEG::storedBytes(const MPEGHeader &header, uint32_t previous) con
 
 // Tells a frame header from other data that looks like one: another frame must follow. The file's position is just
 // behind the header, and is the same afterwards.
-bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
+bool CodecMPEG::isFrameFollowed(const MPEGHeader &header, uint32_t stored)
 {
     uint32_t before = 0, after = 0;
     if (!mFile->has(File::SEEKABLE) || mFile->tell(&before) != ZIRK_OK)
@@ -326,19 +326,19 @@ bool CodecMPEG::isFollowed(const MPEGHeader &header, uint32_t stored)
 // of the frames before the gap.
 ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
 {
-    const uint32_t most = has(POOLED) ? kMostMissed : UINT32_MAX;
+    const uint32_t most = has(POOLED) ? kMaxSearchBytes : UINT32_MAX;
     bool hasGap = false;
-    for (uint32_t missed = 0; missed < most; ++missed)
+    for (uint32_t skipped = 0; skipped < most; ++skipped)
     {
-        const bool sure = !missed && !has(MPEG_VERIFY_NEXT_FRAME);
+        const bool sure = !skipped && !has(MPEG_VERIFY_NEXT_FRAME);
         uint8_t bytes[MPEGHeader::kBytes];
         ZIRK_REQUIRE_OK(readExactly(bytes, sizeof(bytes)));
         const bool fits = header->read(bytes, has(BANK_DATA)) && header->channels == channels;
-        if (fits &&
-            (sure ? !mLayer || header->layer == mLayer : isFollowed(*header, storedBytes(*header, pair.storedBytes))))
+        if (fits && (sure ? !mLayer || header->layer == mLayer
+                          : isFrameFollowed(*header, storedBytes(*header, pair.storedBytes))))
         {
             if (hasGap)
-                pair.decoder.forgetReservoir();
+                pair.decoder.clearReservoir();
             mLayer = header->layer;
             mIsVariable |= header->kbps != mFirst.kbps && !has(POOLED);
             mFlags &= ~MPEG_VERIFY_NEXT_FRAME;
@@ -347,7 +347,7 @@ ZIRK_RESULT CodecMPEG::nextFrame(Pair &pair, int channels, MPEGHeader *header)
         const bool isTag = hasId(bytes, "TAG");
         hasGap = hasGap || !(isTag || hasId(bytes, "ID3"));
         ZIRK_TRY(mFile->seek(int(isTag ? kID3v1Bytes : 1) - int(sizeof(bytes)), SEEK_FROM_HERE));
-        const ZIRK_RESULT other = passOther(&missed, most - missed);
+        const ZIRK_RESULT other = skipToFrame(&skipped, most - skipped);
         ZIRK_REQUIRE(other == ZIRK_OK, other);
     }
     return ZIRK_ERR_FILE_EOF;
@@ -376,7 +376,7 @@ ZIRK_RESULT CodecMPEG::readFrames(void *buffer, bool decodes, uint32_t *samplesR
 
         if (!decodes)
         {
-            pair.decoder.pass(header);
+            pair.decoder.skip(header);
             continue;
         }
         int16_t *const out = buffer ? static_cast<int16_t *>(buffer) + 2 * i : nullptr;
@@ -401,7 +401,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
         ZIRK_TRY(resetInternal());
     else
         for (uint32_t i = 0; i < mNumPairs; ++i)
-            mPairs[i].decoder.forgetReservoir();
+            mPairs[i].decoder.clearReservoir();
     if (unit == ZIRK_TIMEUNIT_RAWBYTES)
         return seekPCM(*this, position, unit);
 
@@ -413,13 +413,14 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     // The table of contents is off by up to a second, which is audible next to other music. Without one, and with a
     // variable bit rate, a seek back may even end further ahead. So the codec reads the frame headers to find the
     // position, unless the whole file had to be downloaded for that.
-    if (!mPlaces && frame && (mHasContents || mIsVariable) && mFile->has(File::SEEKABLE) && !mFile->isFromNetwork())
-        mPlaces = &mOwnPlaces;
-    if (mPlaces)
+    if (!mSeekTable && frame && (mHasTableOfContents || mIsVariable) && mFile->has(File::SEEKABLE) &&
+        !mFile->isFromNetwork())
+        mSeekTable = &mOwnSeekTable;
+    if (mSeekTable)
     {
         uint32_t known = 0;
-        if (mPlaces == &mOwnPlaces && !mIsCounted && !has(POOLED))
-            ZIRK_TRY(extendPlaces(firstDecoded, &known));
+        if (mSeekTable == &mOwnSeekTable && !mIsSeekTableComplete && !has(POOLED))
+            ZIRK_TRY(extendSeekTable(firstDecoded, &known));
         const Walk start = findStart(firstDecoded);
         next = start.frame;
         offset = start.position;
@@ -427,9 +428,10 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     else
     {
         const uint32_t mainBytes = std::max(mFirst.bodyBytes - mFirst.sideBytes(), 1u);
-        const uint32_t passed = std::clamp(MPEGDecoder::kReservoir / mainBytes + 1, kLeastPassed, kMostPassed);
-        const uint32_t first = firstDecoded - std::min(firstDecoded, passed);
-        offset = first ? guessOffset(first) : 0;
+        const uint32_t reservoirFrames =
+            std::clamp(MPEGDecoder::kReservoir / mainBytes + 1, kMinReservoirFrames, kMaxReservoirFrames);
+        const uint32_t first = firstDecoded - std::min(firstDecoded, reservoirFrames);
+        offset = first ? estimateOffset(first) : 0;
         if (offset < waveformat->lengthbytes)
             next = first;
         else // the estimate lies behind the end of the data
@@ -446,7 +448,7 @@ ZIRK_RESULT CodecMPEG::setPositionInternal(int, unsigned int position, ZIRK_TIME
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
+ZIRK_RESULT CodecMPEG::stepToNextFrame(Walk *walk)
 {
     const uint32_t length = waveformat->lengthbytes;
     uint32_t mainBytes = MPEGDecoder::kReservoir;
@@ -459,13 +461,13 @@ ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
         ZIRK_REQUIRE(result == ZIRK_OK || result == ZIRK_ERR_FORMAT, result);
         const uint32_t stored = storedBytes(header, pair < mNumPairs ? mPairs[pair].storedBytes : 0);
         const bool fits = result == ZIRK_OK && header.channels == pairChannels(pair) && header.layer == mFirst.layer &&
-                          header.frameBytes() <= length - walk->position && (sure || isFollowed(header, stored));
+                          header.frameBytes() <= length - walk->position && (sure || isFrameFollowed(header, stored));
         if (!fits)
         {
             sure = false;
             ++walk->position;
             ZIRK_REQUIRE_OK(mFile->seek(int64_t(mDataOffset) + walk->position, SEEK_FROM_START));
-            ZIRK_REQUIRE_OK(passOther(&walk->position, UINT32_MAX));
+            ZIRK_REQUIRE_OK(skipToFrame(&walk->position, UINT32_MAX));
             continue;
         }
         if (header.layer == 3)
@@ -480,28 +482,28 @@ ZIRK_RESULT CodecMPEG::passFrame(Walk *walk)
     return ZIRK_OK;
 }
 
-CodecMPEG::Walk CodecMPEG::walkFrom(const DynamicArray<uint32_t> &places, uint32_t place)
+CodecMPEG::Walk CodecMPEG::walkFrom(const DynamicArray<uint32_t> &table, uint32_t entry)
 {
-    const uint32_t *const known = place ? places.data() + size_t(place - 1) * placeSize() : nullptr;
+    const uint32_t *const known = entry ? table.data() + size_t(entry - 1) * seekEntrySize() : nullptr;
     for (uint32_t i = 0; i < mNumPairs; ++i)
         mPairs[i].storedBytes = known && i < numPairs() ? known[2 + i] : 0;
-    return {.frame = place * kFramesPerPlace, .position = known ? known[0] : 0};
+    return {.frame = entry * kFramesPerSeekEntry, .position = known ? known[0] : 0};
 }
 
-ZIRK_RESULT CodecMPEG::extendPlaces(uint32_t frame, uint32_t *numFrames)
+ZIRK_RESULT CodecMPEG::extendSeekTable(uint32_t frame, uint32_t *numFrames)
 {
     *numFrames = 0;
     if (has(BANK_DATA) && readHeaderAt(0, &mFirst) != ZIRK_OK)
         return ZIRK_OK; // a sound without a frame is silent
-    Walk walk = walkFrom(mOwnPlaces, uint32_t(mOwnPlaces.count()) / placeSize());
-    while (walk.frame < frame && passFrame(&walk) == ZIRK_OK)
+    Walk walk = walkFrom(mOwnSeekTable, uint32_t(mOwnSeekTable.count()) / seekEntrySize());
+    while (walk.frame < frame && stepToNextFrame(&walk) == ZIRK_OK)
     {
-        if (walk.frame % kFramesPerPlace)
+        if (walk.frame % kFramesPerSeekEntry)
             continue;
-        ZIRK_TRY(mOwnPlaces.pushBack(walk.position));
-        ZIRK_TRY(mOwnPlaces.pushBack(walk.mainBytes));
+        ZIRK_TRY(mOwnSeekTable.pushBack(walk.position));
+        ZIRK_TRY(mOwnSeekTable.pushBack(walk.mainBytes));
         for (uint32_t i = 0; i < numPairs(); ++i)
-            ZIRK_TRY(mOwnPlaces.pushBack(i < mNumPairs ? mPairs[i].storedBytes : 0));
+            ZIRK_TRY(mOwnSeekTable.pushBack(i < mNumPairs ? mPairs[i].storedBytes : 0));
         walk.mainBytes = 0;
     }
     *numFrames = walk.frame;
@@ -511,23 +513,23 @@ ZIRK_RESULT CodecMPEG::extendPlaces(uint32_t frame, uint32_t *numFrames)
 // The last entry of the seek table from which the frames up to `frame` fill the bit reservoir.
 CodecMPEG::Walk CodecMPEG::findStart(uint32_t frame)
 {
-    uint32_t place = std::min(frame / kFramesPerPlace, uint32_t(mPlaces->count()) / placeSize());
-    for (uint32_t bytes = 0; place && bytes < MPEGDecoder::kReservoir; --place)
-        bytes += mPlaces->data()[size_t(place - 1) * placeSize() + 1];
-    return walkFrom(*mPlaces, place);
+    uint32_t entry = std::min(frame / kFramesPerSeekEntry, uint32_t(mSeekTable->count()) / seekEntrySize());
+    for (uint32_t bytes = 0; entry && bytes < MPEGDecoder::kReservoir; --entry)
+        bytes += mSeekTable->data()[size_t(entry - 1) * seekEntrySize() + 1];
+    return walkFrom(*mSeekTable, entry);
 }
 
-uint32_t CodecMPEG::guessOffset(uint32_t frame)
+uint32_t CodecMPEG::estimateOffset(uint32_t frame)
 {
     const uint64_t length = waveformat->lengthbytes;
     const uint64_t frames = std::max(waveformat->lengthpcm / mFirst.samples(), 1u);
-    uint64_t place = length * frame / frames;
-    if (mHasContents)
+    uint64_t offset = length * frame / frames;
+    if (mHasTableOfContents)
     {
         const double percent = std::min(100.0 * frame / double(frames), 100.0);
         const int part = std::min(int(percent), 99);
-        const double from = mContents[part], to = part < 99 ? mContents[part + 1] : 256;
-        place = uint64_t(std::max((from + (to - from) * (percent - part)) / 256, 0.0) * double(length));
+        const double from = mTableOfContents[part], to = part < 99 ? mTableOfContents[part + 1] : 256;
+        offset = uint64_t(std::max((from + (to - from) * (percent - part)) / 256, 0.0) * double(length));
     }
     else
     {
@@ -535,7 +537,7 @@ uint32_t CodecMPEG::guessOffset(uint32_t frame)
         // lengths of frames are rounded up or down.
         const int64_t off = int64_t(mFirst.bytesOfFrames(frames)) - int64_t(length);
         if (!has(LENGTH_EXACT) || std::abs(off) < int64_t(8 * mFirst.frameBytes()))
-            place = mFirst.bytesOfFrames(frame) - 1;
+            offset = mFirst.bytesOfFrames(frame) - 1;
     }
-    return uint32_t(std::min<uint64_t>(place, kUnknownLength));
+    return uint32_t(std::min<uint64_t>(offset, kUnknownLength));
 }

@@ -32,17 +32,17 @@ private:
 
     ZIRK_RESULT openWrapper();
     ZIRK_RESULT findFirstFrame(uint32_t candidates);
-    ZIRK_RESULT readContents(uint32_t *numFrames);
-    bool isToBeCounted(ZIRK_MODE mode, uint32_t numFrames);
+    ZIRK_RESULT readXingRecord(uint32_t *numFrames);
+    bool shouldCountFrames(ZIRK_MODE mode, uint32_t numFrames);
     ZIRK_RESULT findLength(bool exactly, uint32_t numFrames);
 
     ZIRK_RESULT readFrames(void *buffer, bool decodes, uint32_t *samplesRead);
     ZIRK_RESULT readExactly(void *buffer, uint32_t size);
     // `position` counts from the start of the data. ZIRK_ERR_FORMAT when no frame begins there.
     ZIRK_RESULT readHeaderAt(uint32_t position, MPEGHeader *header);
-    ZIRK_RESULT passOther(uint32_t *passed, uint32_t most);
+    ZIRK_RESULT skipToFrame(uint32_t *skipped, uint32_t most);
     ZIRK_RESULT nextFrame(Pair &pair, int channels, MPEGHeader *header);
-    bool isFollowed(const MPEGHeader &header, uint32_t stored);
+    bool isFrameFollowed(const MPEGHeader &header, uint32_t stored);
     uint32_t storedBytes(const MPEGHeader &header, uint32_t previous) const;
 
     // Walks along the frames and reads only their headers. A step takes one frame for each pair of channels.
@@ -52,14 +52,14 @@ private:
         uint32_t position = 0;  // its position, from the start of the data
         uint32_t mainBytes = 0; // bytes that the frames since the last table entry add to the bit reservoir
     };
-    ZIRK_RESULT passFrame(Walk *walk);
-    Walk walkFrom(const DynamicArray<uint32_t> &places, uint32_t place);
-    // Extends the seek table mOwnPlaces up to `frame` or the end of the data. `numFrames` gets the number of frames up
-    // to there.
-    ZIRK_RESULT extendPlaces(uint32_t frame, uint32_t *numFrames);
+    ZIRK_RESULT stepToNextFrame(Walk *walk);
+    Walk walkFrom(const DynamicArray<uint32_t> &table, uint32_t entry);
+    // Extends the seek table mOwnSeekTable up to `frame` or the end of the data. `numFrames` gets the number of frames
+    // up to there.
+    ZIRK_RESULT extendSeekTable(uint32_t frame, uint32_t *numFrames);
     Walk findStart(uint32_t frame);
-    uint32_t guessOffset(uint32_t frame);
-    uint32_t placeSize() const { return 2 + numPairs(); }
+    uint32_t estimateOffset(uint32_t frame);
+    uint32_t seekEntrySize() const { return 2 + numPairs(); }
 
     uint32_t numPairs() const { return uint32_t(waveformat->channels + 1) / 2; }
     int pairChannels(uint32_t pair) const { return std::min(waveformat->channels - 2 * int(pair), 2); }
@@ -69,12 +69,12 @@ private:
     MPEGHeader mFirst;        // header of the first frame
     uint8_t mLayer = 0;       // layer of all frames; 0 until the first one was read
     bool mIsVariable = false; // the bit rate is variable: a frame had another one than the first
-    bool mHasContents = false;
-    uint8_t mContents[100] = {}; // table of contents: where each percent of the time begins, in 256ths of the data
+    bool mHasTableOfContents = false;
+    uint8_t mTableOfContents[100] = {}; // where each percent of the time begins, in 256ths of the data
     // The seek table. It has an entry for every 16th frame but the first: the frame's position, the bytes that the 16
     // frames before it add to the bit reservoir, and the stored size of the last frame of each pair of channels.
-    DynamicArray<uint32_t> mOwnPlaces;
-    bool mIsCounted = false;                         // mOwnPlaces reaches to the end of the data
-    const DynamicArray<uint32_t> *mPlaces = nullptr; // the seek table in use: mOwnPlaces or the source codec's
+    DynamicArray<uint32_t> mOwnSeekTable;
+    bool mIsSeekTableComplete = false;
+    const DynamicArray<uint32_t> *mSeekTable = nullptr; // the seek table in use: mOwnSeekTable or the source codec's
     RiffWave mWave;
 };

@@ -31,14 +31,14 @@ public:
     static constexpr uint32_t kReservoir = 511; // bytes: the most main data that a frame may have in earlier frames
 
     // Empties the bit reservoir after a seek: the next frame must not read from the frames before.
-    void forgetReservoir() { mKept = 0; }
+    void clearReservoir() { mReservoirBytes = 0; }
 
     uint8_t *frameBody() { return mData + kReservoir; }
     // Writes the samples of each channel `stride` apart; `out` may be null. Returns the number of samples in each
     // channel. Damaged parts of a frame become silence.
     uint32_t decode(const MPEGHeader &header, int16_t *out, int stride);
     // Skips a frame: only keeps its data in the bit reservoir, which later frames may need.
-    void pass(const MPEGHeader &header);
+    void skip(const MPEGHeader &header);
 
 private:
     static constexpr int kHistory = 15; // earlier spectra that the synthesis needs
@@ -47,7 +47,7 @@ private:
     void decodeLayer2(const MPEGHeader &header, int16_t *out, int stride);
     void decodeLayer3(const MPEGHeader &header, int16_t *out, int stride);
     uint8_t *joinMainData(const MPEGHeader &header, uint32_t *bytes);
-    void keep(const uint8_t *data, uint32_t bytes);
+    void keepReservoir(const uint8_t *data, uint32_t bytes);
     bool readGranule(BitReader &bits, uint32_t end, const MPEGHeader &header, Layer3Granule &granule, int channel,
                      float *lines);
     void joinStereo(const MPEGHeader &header, Layer3Granule *granules, float (*lines)[kSpectrumLines]);
@@ -65,6 +65,6 @@ private:
     uint8_t mScaleFactors[2][39] = {};
     float mOverlap[2][kSubbands * kLinesPerSubband] = {}; // second half of the last transform
     float mSums[2][kHistory][kSums] = {};
-    uint32_t mKept = 0; // bytes in the reservoir, which lies right before frameBody()
+    uint32_t mReservoirBytes = 0; // bytes in the reservoir, which lies right before frameBody()
     uint8_t mData[kReservoir + MPEGHeader::kLargestBody + BitReader::kSlack] = {};
 };

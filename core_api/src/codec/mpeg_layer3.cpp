@@ -309,25 +309,25 @@ void MPEGDecoder::joinStereo(const MPEGHeader &header, Layer3Granule *granules, 
 // needed.
 uint8_t *MPEGDecoder::joinMainData(const MPEGHeader &header, uint32_t *bytes)
 {
-    uint8_t *const data = frameBody() + header.sideBytes() - mKept;
-    std::memmove(data, frameBody() - mKept, mKept);
-    *bytes = mKept + header.bodyBytes - header.sideBytes();
+    uint8_t *const data = frameBody() + header.sideBytes() - mReservoirBytes;
+    std::memmove(data, frameBody() - mReservoirBytes, mReservoirBytes);
+    *bytes = mReservoirBytes + header.bodyBytes - header.sideBytes();
     return data;
 }
 
-void MPEGDecoder::keep(const uint8_t *data, uint32_t bytes)
+void MPEGDecoder::keepReservoir(const uint8_t *data, uint32_t bytes)
 {
-    mKept = std::min(kReservoir, bytes);
-    std::memmove(frameBody() - mKept, data + bytes - mKept, mKept);
+    mReservoirBytes = std::min(kReservoir, bytes);
+    std::memmove(frameBody() - mReservoirBytes, data + bytes - mReservoirBytes, mReservoirBytes);
 }
 
-void MPEGDecoder::pass(const MPEGHeader &header)
+void MPEGDecoder::skip(const MPEGHeader &header)
 {
     if (header.layer != 3)
         return;
     uint32_t bytes = 0;
     const uint8_t *const data = joinMainData(header, &bytes);
-    keep(data, bytes);
+    keepReservoir(data, bytes);
 }
 
 void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int stride)
@@ -352,7 +352,7 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
     uint32_t dataBytes = 0;
     const uint8_t *const data = joinMainData(header, &dataBytes);
     BitReader bits(data, dataBytes);
-    int32_t position = 8 * (int32_t(mKept) - int32_t(bytesBack));
+    int32_t position = 8 * (int32_t(mReservoirBytes) - int32_t(bytesBack));
     for (int i = 0; i < numGranules; ++i)
     {
         float lines[2][kSpectrumLines];
@@ -382,5 +382,5 @@ void MPEGDecoder::decodeLayer3(const MPEGHeader &header, int16_t *out, int strid
         synthesise(block, channels, out, stride);
         out = out ? out + kSpectrumLines * stride : nullptr;
     }
-    keep(data, dataBytes);
+    keepReservoir(data, dataBytes);
 }
