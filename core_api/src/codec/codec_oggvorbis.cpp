@@ -43,8 +43,8 @@ struct CodecOggVorbis::Callbacks
         const ZIRK_RESULT result = self.mFile->read(buffer, 1, uint32_t(std::min<uint64_t>(size * count, left)), &got);
         // libvorbisfile searches backwards for a page. At the start of a file that was given up or has become shorter,
         // it would search forever.
-        const bool isGone = !got && left && position == 0;
-        if (isGone || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
+        const bool hasVanished = !got && left && position == 0;
+        if (hasVanished || (result != ZIRK_OK && result != ZIRK_ERR_FILE_EOF))
             return failed;
         if (self.mProbe)
             self.mProbe->feed(buffer, got);
@@ -177,27 +177,27 @@ ZIRK_RESULT CodecOggVorbis::closeInternal()
 
 // --- Read and seek
 
-// kPlaces[number of channels][channel in WAV order] is the channel's index in a Vorbis stream, which has the centre
-// second and the low frequencies last.
-constexpr uint8_t kPlaces[9][8] = {{},
-                                   {0},
-                                   {0, 1},
-                                   {0, 2, 1},
-                                   {0, 1, 2, 3},
-                                   {0, 2, 1, 3, 4},
-                                   {0, 2, 1, 5, 3, 4},
-                                   {0, 2, 1, 6, 5, 3, 4},
-                                   {0, 2, 1, 7, 5, 6, 3, 4}};
+// kVorbisChannels[number of channels][channel in WAV order] is the channel's index in a Vorbis stream, which has the
+// centre second and the low frequencies last.
+constexpr uint8_t kVorbisChannels[9][8] = {{},
+                                           {0},
+                                           {0, 1},
+                                           {0, 2, 1},
+                                           {0, 1, 2, 3},
+                                           {0, 2, 1, 3, 4},
+                                           {0, 2, 1, 5, 3, 4},
+                                           {0, 2, 1, 6, 5, 3, 4},
+                                           {0, 2, 1, 7, 5, 6, 3, 4}};
 
 static int16_t toSample(float value)
 {
     return toInt16(value * 32768.0f + (value < 0 ? -0.5f : 0.5f));
 }
 
-static void storeChannel(const float *in, uint32_t frames, uint32_t hop, int16_t *out)
+static void storeChannel(const float *in, uint32_t frames, uint32_t stride, int16_t *out)
 {
     for (uint32_t i = 0; i < frames; ++i)
-        out[i * hop] = in ? toSample(in[i]) : int16_t(0);
+        out[i * stride] = in ? toSample(in[i]) : int16_t(0);
 }
 
 // The samples of one channel of the sound; null for silence. The links of a chained file may have different numbers of
@@ -205,7 +205,7 @@ static void storeChannel(const float *in, uint32_t frames, uint32_t hop, int16_t
 static const float *channelOf(float **in, int linkChannels, int channel)
 {
     const int source = linkChannels == 1 && channel < 2 ? 0 : channel;
-    return source >= linkChannels ? nullptr : in[linkChannels <= 8 ? kPlaces[linkChannels][source] : source];
+    return source >= linkChannels ? nullptr : in[linkChannels <= 8 ? kVorbisChannels[linkChannels][source] : source];
 }
 
 ZIRK_RESULT CodecOggVorbis::decode(uint32_t samples, uint32_t *decoded, float ***in)
@@ -296,8 +296,8 @@ int CodecOggVorbis::seekToSample(uint64_t position)
 // An unseekable stream accepts a seek to its start while it is still there.
 ZIRK_RESULT CodecOggVorbis::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
-    const bool isThere = position == 0 && ov_pcm_tell(&mVorbis) == 0;
-    if (seekToSample(position) == 0 || isThere)
+    const bool isAtStart = position == 0 && ov_pcm_tell(&mVorbis) == 0;
+    if (seekToSample(position) == 0 || isAtStart)
         return ZIRK_OK;
     if (mVorbis.ready_state == OPENED) // otherwise libvorbisfile refuses every seek until something was read
         mVorbis.current_link = -1;

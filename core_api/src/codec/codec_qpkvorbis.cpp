@@ -11,10 +11,10 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint32_t kLengthBytes = 2;  // bytes of the length in front of each packet
-constexpr uint32_t kStateBytes = 96;  // bytes left free at the start of a decoder's memory, before its samples
-constexpr uint32_t kPacketHeader = 4; // first bytes of a packet, enough to read its block size
-constexpr uint32_t kSeekTableAt = 8;  // where the seek table begins in the sound's codec data
+constexpr uint32_t kLengthBytes = 2;     // bytes of the length in front of each packet
+constexpr uint32_t kStateBytes = 96;     // bytes left free at the start of a decoder's memory, before its samples
+constexpr uint32_t kPacketHeader = 4;    // first bytes of a packet, enough to read its block size
+constexpr uint32_t kSeekTableOffset = 8; // where the seek table begins in the sound's codec data
 
 #define CODEC_ERROR(function, ...) ZIRK_LOG(ZIRK_DEBUG_LEVEL_ERROR, "CodecVorbis", function, __VA_ARGS__)
 
@@ -143,8 +143,8 @@ ZIRK_RESULT CodecVorbis::bindInternal(int channels, int frequency, int subsound,
     ZIRK_REQUIRE(length >= 4, ZIRK_ERR_FILE_LOAD);
     const uint32_t hash = load<uint32_t>(data);
     mFrequency = uint32_t(std::max(frequency, 0));
-    mSeekTable = static_cast<const uint8_t *>(data) + kSeekTableAt;
-    mNumSeekEntries = length > kSeekTableAt ? uint32_t((length - kSeekTableAt) / sizeof(SeekEntry)) : 0;
+    mSeekTable = static_cast<const uint8_t *>(data) + kSeekTableOffset;
+    mNumSeekEntries = length > kSeekTableOffset ? uint32_t((length - kSeekTableOffset) / sizeof(SeekEntry)) : 0;
     {
         const CritScope lock(gGlobal.mAsyncCrit);
         const CodecSetup *const found = findCodecSetup(hash);
@@ -190,7 +190,7 @@ ZIRK_RESULT CodecVorbis::readInternal(void *buffer, unsigned int frames, unsigne
         if (to)
         {
             const size_t samples = size_t(count) * uint32_t(waveformat->channels);
-            keepToSound(to, samples);
+            sanitiseSamples(to, samples);
             to += samples;
         }
         if (*framesRead == frames)
@@ -230,7 +230,7 @@ ZIRK_RESULT CodecVorbis::seekToPacket(uint32_t position, uint32_t *reached)
             *reached = uint32_t(at);
             return mFile->seek(-int(seen + kLengthBytes), SEEK_FROM_HERE);
         }
-        mVorbis.pass(size);
+        mVorbis.skip(size);
         previous = size;
         at += output;
         ZIRK_TRY(mFile->seek(int(length - seen), SEEK_FROM_HERE));

@@ -38,7 +38,7 @@ static ZIRK_RESULT seek(ZIRK_CODEC_STATE *codec, unsigned int position, ZIRK_COD
     return file->seek(int64_t(place), method);
 }
 
-static ZIRK_RESULT fromBase(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(uint32_t *), unsigned int *answer)
+static ZIRK_RESULT relativeToData(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(uint32_t *), unsigned int *answer)
 {
     File *file;
     ZIRK_TRY(fileOf(codec, &file));
@@ -50,12 +50,12 @@ static ZIRK_RESULT fromBase(ZIRK_CODEC_STATE *codec, ZIRK_RESULT (File::*ask)(ui
 
 static ZIRK_RESULT tell(ZIRK_CODEC_STATE *codec, unsigned int *position)
 {
-    return fromBase(codec, &File::tell, position);
+    return relativeToData(codec, &File::tell, position);
 }
 
 static ZIRK_RESULT getSize(ZIRK_CODEC_STATE *codec, unsigned int *size)
 {
-    return fromBase(codec, &File::getSize, size);
+    return relativeToData(codec, &File::getSize, size);
 }
 
 const ZIRK_CODEC_STATE_FUNCTIONS kCodecServices = {addTag, pluginAlloc, pluginFree, pluginLog,

@@ -135,7 +135,7 @@ ZIRK_RESULT CodecTag::readID3v1(uint32_t position)
 // Skips the extended header. It begins with its size, which in version 3 leaves out the 4 bytes of the size itself.
 // Some writers set the flag without adding such a header: then the name of a frame is in its place, which would be far
 // too large for a size.
-ZIRK_RESULT CodecTag::passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
+ZIRK_RESULT CodecTag::skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t end)
 {
     uint8_t bytes[4];
     ZIRK_REQUIRE_OK(readAt(*at, bytes, sizeof(bytes)));
@@ -177,7 +177,7 @@ ZIRK_RESULT CodecTag::readFrames(Frames &frames, uint8_t *buffer, uint32_t size)
     return ZIRK_OK;
 }
 
-ZIRK_RESULT CodecTag::passFrame(Frames &frames, uint32_t size)
+ZIRK_RESULT CodecTag::skipFrame(Frames &frames, uint32_t size)
 {
     uint8_t bytes[256];
     for (uint32_t count; frames.isUnsynchronised && size; size -= count)
@@ -193,7 +193,7 @@ ZIRK_RESULT CodecTag::passFrame(Frames &frames, uint32_t size)
 ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end)
 {
     if (flags & kHasExtendedHeader && version > 2)
-        ZIRK_REQUIRE_OK(passExtendedHeader(version, &at, end));
+        ZIRK_REQUIRE_OK(skipExtendedHeader(version, &at, end));
     const bool isUnsynchronised = flags & kIsUnsynchronised;
     Frames frames = {.at = at, .end = end, .isUnsynchronised = isUnsynchronised && version < 4};
     const uint32_t nameBytes = version == 2 ? 3 : 4;
@@ -217,7 +217,7 @@ ZIRK_RESULT CodecTag::readID3v2(uint8_t version, uint8_t flags, uint32_t at, uin
             known &= !name[i] || name[i] >= 32;
         if (!known)
         {
-            ZIRK_REQUIRE_OK(passFrame(frames, size));
+            ZIRK_REQUIRE_OK(skipFrame(frames, size));
             continue;
         }
         OwnedArray<uint8_t> data = makeArray<uint8_t>(size);

@@ -23,7 +23,7 @@ private:
     ZIRK_RESULT readID3v1(uint32_t position);
     // Reads the frames between the positions `at` and `end`.
     ZIRK_RESULT readID3v2(uint8_t version, uint8_t flags, uint32_t at, uint32_t end);
-    ZIRK_RESULT passExtendedHeader(uint8_t version, uint32_t *at, uint32_t end);
+    ZIRK_RESULT skipExtendedHeader(uint8_t version, uint32_t *at, uint32_t end);
     struct Frames
     {
         uint32_t at, end; // positions in the file: the next byte, and the end of the frames
@@ -31,7 +31,7 @@ private:
         bool isBehindFF = false;
     };
     ZIRK_RESULT readFrames(Frames &frames, uint8_t *buffer, uint32_t size);
-    ZIRK_RESULT passFrame(Frames &frames, uint32_t size);
+    ZIRK_RESULT skipFrame(Frames &frames, uint32_t size);
     ZIRK_RESULT addFrame(const char *name, const uint8_t *data, uint32_t size);
 
     ZIRK_RESULT readAt(uint32_t position, void *buffer, uint32_t size);

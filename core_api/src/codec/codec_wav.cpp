@@ -99,7 +99,7 @@ ZIRK_RESULT CodecWav::readInternal(void *buffer, unsigned int samples, unsigned 
     const ZIRK_RESULT result = isCompressed() ? readBlock(static_cast<int16_t *>(buffer), samples, samplesRead)
                                               : readPCM(*this, !has(POOLED), buffer, samples, samplesRead);
     if (waveformat->format == ZIRK_SOUND_FORMAT_PCMFLOAT)
-        keepToSound(static_cast<float *>(buffer), size_t(*samplesRead) * uint32_t(waveformat->channels));
+        sanitiseSamples(static_cast<float *>(buffer), size_t(*samplesRead) * uint32_t(waveformat->channels));
     mPosition += *samplesRead;
     return result;
 }

@@ -35,16 +35,17 @@ struct History
 static void decodeGroup(const uint8_t *data, int16_t *output, uint32_t predictor, uint32_t shift, History *history,
                         int channelCount)
 {
-    static constexpr uint8_t kOfLast[] = {0, 60, 122, 115, 98, 0, 0, 0}; // weight of the last sample, in 64ths
-    static constexpr uint8_t kOfBefore[] = {0, 0, 60, 52, 55, 0, 0, 0}; // weight of the one before, which is subtracted
-    const int32_t ofLast = kOfLast[predictor];
-    const int32_t ofBefore = kOfBefore[predictor];
+    // Weights of the last sample and of the one before, which is subtracted, in 64ths.
+    static constexpr uint8_t kLastWeights[] = {0, 60, 122, 115, 98, 0, 0, 0};
+    static constexpr uint8_t kBeforeWeights[] = {0, 0, 60, 52, 55, 0, 0, 0};
+    const int32_t lastWeight = kLastWeights[predictor];
+    const int32_t beforeWeight = kBeforeWeights[predictor];
     int32_t last = history->last;
     int32_t before = history->before;
     for (int i = 0; i < kGroupSamples; ++i)
     {
         const int32_t code = int8_t(i % 2 ? data[i / 2] : data[i / 2] << 4) >> 4;
-        const int32_t sample = (code * (64 << shift) - before * ofBefore + last * ofLast) >> 6;
+        const int32_t sample = (code * (64 << shift) - before * beforeWeight + last * lastWeight) >> 6;
         before = last;
         last = std::clamp(sample, INT16_MIN, INT16_MAX);
         *output = int16_t(last);

@@ -35,7 +35,7 @@ ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit)
     return codec.mFile->seek(int64_t(offset), SEEK_FROM_START);
 }
 
-void keepToSound(float *samples, size_t count)
+void sanitiseSamples(float *samples, size_t count)
 {
     constexpr float kLoudest = 8; // more than any mix has above full scale
     for (size_t i = 0; i < count; ++i)

@@ -11,4 +11,4 @@ ZIRK_RESULT seekPCM(Codec &codec, uint32_t position, ZIRK_TIMEUNIT unit);
 
 // Makes the float samples of damaged files harmless: NaN becomes 0, and all others are limited to 8 times full scale. A
 // NaN would silence everything that passes through the same units, and huge values would drown it at any volume.
-void keepToSound(float *samples, size_t count);
+void sanitiseSamples(float *samples, size_t count);

@@ -280,7 +280,7 @@ ZIRK_CODEC_WAVEFORMAT QPK5CacheEntry::getWaveFormat(int index) const
 std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
 {
     std::span<const uint8_t> found;
-    const auto look = [&](uint32_t type, const uint8_t *data, uint32_t length)
+    const auto findCodecData = [&](uint32_t type, const uint8_t *data, uint32_t length)
     {
         const bool isCodecData = type == CHUNK_SWAPPED_CODEC_DATA || type == CHUNK_CODEC_DATA ||
                                  type == CHUNK_VORBIS_DATA || type == CHUNK_CODEC_WORDS;
@@ -288,7 +288,7 @@ std::span<const uint8_t> QPK5CacheEntry::getCodecData(int index) const
             found = {data, length};
         return !isCodecData;
     };
-    forEachChunk(index, look);
+    forEachChunk(index, findCodecData);
     return found;
 }
 

@@ -12,7 +12,7 @@ ZIRK_RESULT RateConverter::start(int channels, int fromRate, int toRate)
     mFromRate = fromRate;
     mStep = positionOf(uint32_t(fromRate)) / uint32_t(toRate);
     std::fill_n(mFrames.get(), size_t(channels) * kRoom, 0.0f);
-    mHeld = 0;
+    mNumNew = 0;
     mPosition = positionOf(kHistory - 1); // so that the first frame stays as it is
     return ZIRK_OK;
 }

@@ -25,22 +25,22 @@ public:
         for (int channel = 0; channel < mChannels; ++channel)
         {
             float *const held = &mFrames[size_t(channel) * kRoom];
-            std::copy_n(held + mHeld, kHistory, held);
+            std::copy_n(held + mNumNew, kHistory, held);
             fill(channel, held + kHistory);
         }
-        mPosition -= positionOf(mHeld);
-        mHeld = frames;
+        mPosition -= positionOf(mNumNew);
+        mNumNew = frames;
     }
     // Gives up to `frames` converted frames, with values from -1 to 1. `out(channel, index, value)` stores them.
     template <class Store> uint32_t take(uint32_t frames, Store out)
     {
         uint32_t done = 0;
-        for (; mFromRate && done < frames && frameOf(mPosition) < mHeld; ++done, mPosition += mStep)
+        for (; mFromRate && done < frames && frameOf(mPosition) < mNumNew; ++done, mPosition += mStep)
         {
             const uint32_t first = frameOf(mPosition);
             const float part = float(uint32_t(mPosition)) * 0x1p-32f;
             for (int channel = 0; channel < mChannels; ++channel)
-                out(channel, done, curve(&mFrames[size_t(channel) * kRoom + first], part));
+                out(channel, done, interpolate(&mFrames[size_t(channel) * kRoom + first], part));
         }
         return done;
     }
@@ -51,7 +51,7 @@ private:
 
     // The value between the second and the third of four frames, at the fraction `part`. The slope at each is that
     // between its neighbours.
-    static float curve(const float *y, float part)
+    static float interpolate(const float *y, float part)
     {
         const float slope = 0.5f * (y[2] - y[0]), nextSlope = 0.5f * (y[3] - y[1]), rise = y[2] - y[1];
         const float a = slope + nextSlope - 2 * rise, b = rise - slope - a;
@@ -61,7 +61,7 @@ private:
     OwnedArray<float> mFrames; // for each channel the last kHistory frames, then the new ones
     int mChannels = 0;
     int mFromRate = 0;
-    uint32_t mHeld = 0;     // number of new frames
+    uint32_t mNumNew = 0;   // number of new frames
     uint64_t mPosition = 0; // 32.32 fixed point: the first of the four frames around the next result
     uint64_t mStep = 0;
 };

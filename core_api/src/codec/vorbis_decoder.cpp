@@ -24,10 +24,10 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
     if (!reader.read(1))
         return false;
 
-    int told[kVorbisLargestPosts];
+    int stored[kVorbisLargestPosts];
     int post = 0;
     while (post < 2)
-        told[post++] = int(reader.read(vorbisLog(uint32_t(range) - 1)));
+        stored[post++] = int(reader.read(vorbisLog(uint32_t(range) - 1)));
     for (int i = 0; i < floor.partitions; ++i)
     {
         const VorbisFloor1::Class &c = floor.classes[floor.partitionClass[i]];
@@ -35,21 +35,21 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         for (int k = 0; k < c.dimensions; ++k, subclasses >>= c.subclassBits)
         {
             const int book = c.books[subclasses & ((1u << c.subclassBits) - 1)];
-            told[post++] = book == kVorbisNone ? 0 : int(setup.codebooks[book].decode(reader));
+            stored[post++] = book == kVorbisNone ? 0 : int(setup.codebooks[book].decode(reader));
         }
     }
     if (reader.isPastEnd())
         return false;
 
     const auto levelOf = [&](int i) { return y[i] < 0 ? ~y[i] : y[i]; };
-    y[0] = int16_t(std::min(told[0], range - 1));
-    y[1] = int16_t(std::min(told[1], range - 1));
+    y[0] = int16_t(std::min(stored[0], range - 1));
+    y[1] = int16_t(std::min(stored[1], range - 1));
     for (int i = 2; i < floor.posts; ++i)
     {
         const int low = floor.low[i];
         const int high = floor.high[i];
         const int expected = pointOnLine(floor.x[low], levelOf(low), floor.x[high], levelOf(high), floor.x[i]);
-        if (!told[i])
+        if (!stored[i])
         {
             y[i] = int16_t(~expected);
             continue;
@@ -57,9 +57,9 @@ static bool readFloor(const VorbisFloor1 &floor, const VorbisSetup &setup, Vorbi
         // Distances alternate between up and down, until there is no more room on one side.
         const int above = range - expected;
         const int room = 2 * std::min(above, expected);
-        const int distance = told[i] >= room ? (above > expected ? told[i] - expected : above - 1 - told[i])
-                             : told[i] % 2   ? -(told[i] + 1) / 2
-                                             : told[i] / 2;
+        const int distance = stored[i] >= room ? (above > expected ? stored[i] - expected : above - 1 - stored[i])
+                             : stored[i] % 2   ? -(stored[i] + 1) / 2
+                                               : stored[i] / 2;
         y[i] = int16_t(std::clamp(expected + distance, 0, range - 1));
         y[low] = int16_t(levelOf(low));
         y[high] = int16_t(levelOf(high));
@@ -171,11 +171,11 @@ static bool addPartition(const VorbisResidue &residue, const VorbisCodebook &boo
 static void decodeResidue(const VorbisResidue &residue, const VorbisSetup &setup, VorbisBitReader &reader,
                           float *const *channels, const bool *areUsed, int count, uint32_t size)
 {
-    const bool takesTurns = residue.type == 2;
-    const int vectors = takesTurns ? 1 : count;
+    const bool isInterleaved = residue.type == 2;
+    const int vectors = isInterleaved ? 1 : count;
     const bool anyUsed = std::find(areUsed, areUsed + count, true) != areUsed + count;
-    const auto isUsed = [&](int vector) { return takesTurns || areUsed[vector]; };
-    const uint32_t end = std::min(residue.end, takesTurns ? size * uint32_t(count) : size);
+    const auto isUsed = [&](int vector) { return isInterleaved || areUsed[vector]; };
+    const uint32_t end = std::min(residue.end, isInterleaved ? size * uint32_t(count) : size);
     const uint32_t partitions = end > residue.begin ? (end - residue.begin) / residue.partitionSize : 0;
     if (!anyUsed || !partitions)
         return;
@@ -264,7 +264,7 @@ void VorbisDecoder::begin(bool longBlock)
     mStarted = true;
 }
 
-void VorbisDecoder::pass(uint32_t blockSize)
+void VorbisDecoder::skip(uint32_t blockSize)
 {
     begin(blockSize == kVorbisLargestBlock);
 }

@@ -25,7 +25,7 @@ public:
     bool decode(const void *packet, uint32_t length);
     // Skips a packet whose block has this size, without decoding it. The samples that it gives, and those of the next
     // packet, must not be used.
-    void pass(uint32_t blockSize);
+    void skip(uint32_t blockSize);
     // The number of samples in the packet's block; 0 when it holds no audio. Its first 4 bytes are enough.
     static uint32_t blockSize(const VorbisSetup &setup, const void *packet, uint32_t length);
 

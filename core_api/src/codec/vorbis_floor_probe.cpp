@@ -41,7 +41,7 @@ void VorbisFloorProbe::feed(const void *bytes, size_t size)
 }
 
 // Skips a codebook. False when it is damaged.
-static bool passCodebook(oggpack_buffer &bits)
+static bool skipCodebook(oggpack_buffer &bits)
 {
     if (oggpack_read(&bits, 24) != kVorbisCodebookSync)
         return false;
@@ -85,7 +85,7 @@ static bool usesFloor0(const ogg_packet &setup)
     oggpack_buffer bits;
     oggpack_readinit(&bits, setup.packet + kVorbisPrefixBytes, int(setup.bytes - kVorbisPrefixBytes));
     for (long books = oggpack_read(&bits, 8) + 1; books > 0; --books)
-        if (!passCodebook(bits))
+        if (!skipCodebook(bits))
             return false;
     for (long transforms = oggpack_read(&bits, 6) + 1; transforms > 0; --transforms)
         oggpack_read(&bits, 16);
