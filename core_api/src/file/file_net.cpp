@@ -120,7 +120,7 @@ ZIRK_RESULT FileNet::openAsHTTP(uint32_t startOffset, HttpHead &head)
         case 206:
             // A server that ignores the range sends the whole file, which would play from the wrong position.
             ZIRK_REQUIRE(!startOffset || head.status == 206, ZIRK_ERR_SEEK_FAILED);
-            mTitleInterval = mUntilTitles = head.titleInterval;
+            mTitleInterval = mBytesToTitles = head.titleInterval;
             mChunked = head.isChunked;
             mChunkLeft = 0;
             mPosition = startOffset;
@@ -186,7 +186,8 @@ ZIRK_RESULT FileNet::sendRequest(uint32_t startOffset, const char *userAgent)
     int timeoutMs = 0;
     ZIRK_Net_GetTimeout(&timeoutMs);
     const NetServer &peer = usesProxy ? proxy : mTarget;
-    const ZIRK_RESULT result = ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mCut, &mSocket);
+    const ZIRK_RESULT result =
+        ZIRK_OS_Net_Connect(peer.host, peer.port, true, uint32_t(timeoutMs), &mReadCancelled, &mSocket);
     ZIRK_TRY(result);
     uint32_t written = 0;
     // The send buffer of a new socket takes the whole request at once.
@@ -198,7 +199,7 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
 {
     OwnedArray<char> line = makeArray<char>(kLineSize);
     ZIRK_REQUIRE(line, ZIRK_ERR_NO_MEMORY);
-    const NetWait wait(&mCut);
+    const NetWait wait(&mReadCancelled);
     ZIRK_TRY(ZIRK_Net_ReadLine(mSocket, line.get(), kLineSize, wait));
     ZIRK_TRY(head.readStatus(line.get()));
     for (int i = 0; i < kMostHeaders; ++i)
@@ -211,29 +212,29 @@ ZIRK_RESULT FileNet::readHead(HttpHead &head)
     }
     if (head.isChunked)
         head.length = kUnknownLength; // a chunked body has no known length, even if a header states one
-    return mCut ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
+    return mReadCancelled ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
 }
 
 // --- Reading
 
 ZIRK_RESULT FileNet::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
-    forgetCut();
-    return mKeepsAll ? readKept(buffer, size, read) : readNew(buffer, size, read);
+    resetCancel();
+    return mKeepsAll ? readKept(buffer, size, read) : download(buffer, size, read);
 }
 
 // Clears the cancel of an earlier read, unless the file still refuses all reads.
-void FileNet::forgetCut()
+void FileNet::resetCancel()
 {
-    mCut = false;
+    mReadCancelled = false;
     if (isRefused())
-        mCut = true;
+        mReadCancelled = true;
 }
 
 // Reads from mKept, after downloading everything up to the end of the wanted part.
 ZIRK_RESULT FileNet::readKept(void *buffer, uint32_t size, uint32_t *read)
 {
-    const uint64_t wanted = std::min<uint64_t>(uint64_t(mPlace) + size, mSize);
+    const uint64_t wanted = std::min<uint64_t>(uint64_t(mKeptPosition) + size, mSize);
     ZIRK_RESULT result = ZIRK_OK;
     while (result == ZIRK_OK && uint64_t(mKept.count()) < wanted)
     {
@@ -241,29 +242,29 @@ ZIRK_RESULT FileNet::readKept(void *buffer, uint32_t size, uint32_t *read)
         uint32_t got = 0;
         ZIRK_TRY(mKept.ensureCapacity(known + int(kMostAtOnce)));
         ZIRK_TRY(mKept.resize(known + int(kMostAtOnce)));
-        result = readNew(&mKept[known], kMostAtOnce, &got);
+        result = download(&mKept[known], kMostAtOnce, &got);
         ZIRK_TRY(mKept.resize(known + int(got)));
     }
     const uint32_t known = uint32_t(mKept.count());
-    *read = std::min(size, known - std::min(mPlace, known));
-    std::copy_n(mKept.data() + mPlace, *read, static_cast<uint8_t *>(buffer));
-    mPlace += *read;
+    *read = std::min(size, known - std::min(mKeptPosition, known));
+    std::copy_n(mKept.data() + mKeptPosition, *read, static_cast<uint8_t *>(buffer));
+    mKeptPosition += *read;
     return *read ? ZIRK_OK : result == ZIRK_OK ? ZIRK_ERR_FILE_EOF : result;
 }
 
-ZIRK_RESULT FileNet::readNew(void *buffer, uint32_t size, uint32_t *read)
+ZIRK_RESULT FileNet::download(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
     const uint64_t end = mSize == kUnknownLength ? UINT64_MAX : mSize; // a station may play for days
-    if (mPosition < end && !mCut)
+    if (mPosition < end && !mReadCancelled)
     {
         size = uint32_t(std::min<uint64_t>({size, end - mPosition, kMostAtOnce}));
         if (mSocket != ZIRK_OS_NO_SOCKET)
             result = readAudio(buffer, size, read);
-        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mCut)
-            result = *read ? ZIRK_OK : readOn(buffer, size, read);
+        if (result == ZIRK_ERR_FILE_EOF && mSize != kUnknownLength && !mReadCancelled)
+            result = *read ? ZIRK_OK : reconnect(buffer, size, read);
     }
-    if (!mCut)
+    if (!mReadCancelled)
         return result;
     mCancelled = true; // this is not the end of the stream
     if (mHasRanges && mSize != kUnknownLength)
@@ -273,7 +274,7 @@ ZIRK_RESULT FileNet::readNew(void *buffer, uint32_t size, uint32_t *read)
 
 // Reconnects at the present position, because the server has closed the connection before the length that it stated,
 // perhaps after a long pause.
-ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
+ZIRK_RESULT FileNet::reconnect(void *buffer, uint32_t size, uint32_t *read)
 {
     ZIRK_RESULT result = ZIRK_ERR_FILE_EOF;
     if (mHasRanges)
@@ -285,28 +286,28 @@ ZIRK_RESULT FileNet::readOn(void *buffer, uint32_t size, uint32_t *read)
         if (*read)
             return ZIRK_OK;
     }
-    return result == ZIRK_ERR_FILE_EOF && !mCut ? ZIRK_ERR_NET_SOCKET_FAULT : result;
+    return result == ZIRK_ERR_FILE_EOF && !mReadCancelled ? ZIRK_ERR_NET_SOCKET_FAULT : result;
 }
 
 ZIRK_RESULT FileNet::readAudio(void *buffer, uint32_t size, uint32_t *read)
 {
-    if (mTitleInterval && !mUntilTitles)
+    if (mTitleInterval && !mBytesToTitles)
     {
         ZIRK_REQUIRE_OK(readTitles());
-        mUntilTitles = mTitleInterval;
+        mBytesToTitles = mTitleInterval;
     }
     if (mTitleInterval)
-        size = std::min(size, mUntilTitles);
+        size = std::min(size, mBytesToTitles);
     const ZIRK_RESULT result = readBody(buffer, size, read);
     mPosition += *read;
-    mUntilTitles -= mTitleInterval ? *read : 0;
+    mBytesToTitles -= mTitleInterval ? *read : 0;
     return result;
 }
 
 // Reads from the body of the answer, without the framing of a chunked transfer.
 ZIRK_RESULT FileNet::readBody(void *buffer, uint32_t size, uint32_t *read)
 {
-    const NetWait wait(&mCut);
+    const NetWait wait(&mReadCancelled);
     if (!mChunked)
         return ZIRK_Net_ReadTimeout(mSocket, buffer, size, read, wait);
     *read = 0;
@@ -358,9 +359,9 @@ ZIRK_RESULT FileNet::getMetadata(Metadata **tags)
 
 ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 {
-    forgetCut();
-    ZIRK_REQUIRE(!mCut, ZIRK_ERR_FILE_EOF);
-    mPlace = position;
+    resetCancel();
+    ZIRK_REQUIRE(!mReadCancelled, ZIRK_ERR_FILE_EOF);
+    mKeptPosition = position;
     if (mKeepsAll)
         return ZIRK_OK;
     HttpHead head; // ignored: it repeats what the first answer said, tags included
@@ -369,6 +370,6 @@ ZIRK_RESULT FileNet::reallySeek(uint32_t position)
 
 ZIRK_RESULT FileNet::reallyCancel(ZIRK_ASYNCREADINFO *)
 {
-    mCut = true;
+    mReadCancelled = true;
     return ZIRK_OK;
 }

@@ -33,27 +33,27 @@ private:
     ZIRK_RESULT sendRequest(uint32_t startOffset, const char *userAgent);
     ZIRK_RESULT readHead(HttpHead &head);
     ZIRK_RESULT readKept(void *buffer, uint32_t size, uint32_t *read);
-    ZIRK_RESULT readNew(void *buffer, uint32_t size, uint32_t *read);
-    ZIRK_RESULT readOn(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT download(void *buffer, uint32_t size, uint32_t *read);
+    ZIRK_RESULT reconnect(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readAudio(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readBody(void *buffer, uint32_t size, uint32_t *read);
     ZIRK_RESULT readTitles();
-    void forgetCut();
+    void resetCancel();
     void disconnect();
 
     URL mURL;    // the address that the host gave
     URL mTarget; // the address after all redirects
     ZIRK_OS_SOCKET mSocket = ZIRK_OS_NO_SOCKET;
-    std::atomic<bool> mCut = false; // set by another thread to cancel the read under way
-    uint64_t mPosition = 0;         // bytes of audio received, from the start of the file
+    std::atomic<bool> mReadCancelled = false; // set by another thread to cancel the read under way
+    uint64_t mPosition = 0;                   // bytes of audio received, from the start of the file
     uint32_t mSize = kUnknownLength;
     uint32_t mTitleInterval = 0;
-    uint32_t mUntilTitles = 0;
+    uint32_t mBytesToTitles = 0;
     bool mChunked = false;
     uint64_t mChunkLeft = 0;
     bool mHasRanges = false;
     bool mKeepsAll = false;
     DynamicArray<uint8_t> mKept;
-    uint32_t mPlace = 0;   // the reader's position in mKept
-    Owned<Metadata> mTags; // tags that the codec has not taken yet; guarded by CRIT_NET_METADATA
+    uint32_t mKeptPosition = 0; // the reader's position in mKept
+    Owned<Metadata> mTags;      // tags that the codec has not taken yet; guarded by CRIT_NET_METADATA
 };
