@@ -503,7 +503,7 @@ TEST(FileNet, GoesOnWhereAStopHasCutIt)
         return !file->has(File::BUSY);
     };
     EXPECT_TRUE(happens(isCut));
-    file->goOn();
+    file->resumeReads();
     ASSERT_EQ(file->seek(0, SEEK_FROM_START), ZIRK_OK);
     EXPECT_TRUE(file.readAll() == bytes);
     EXPECT_EQ(server.numRequests(), 2);

@@ -456,7 +456,7 @@ TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
         EXPECT_EQ(file.seek(place, SEEK_FROM_START), ZIRK_OK);
         EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
         EXPECT_TRUE(file.isCancelled()) << place;
-        file.goOn();
+        file.resumeReads();
         EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_OK);
     }
     EXPECT_EQ(file.close(), ZIRK_OK);
@@ -513,7 +513,7 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
         waits = !host.asked.empty();
     }
     EXPECT_EQ(file.cancel(), ZIRK_OK);
-    file.goOn();
+    file.resumeReads();
     goesOn = true;
     goesOn.notify_all();
     reader.join();

@@ -115,7 +115,7 @@ ZIRK_RESULT ChannelStream::stop()
     {
         StreamCrit update(mSystem, mUpdating.get(), waits);
         if (file)
-            file->goOn();
+            file->resumeReads();
         SystemCrit lock(mSystem, CRIT_STREAM_CHANNEL);
         mHold = Hold::None;
         mSupply = Supply::Flows;

@@ -357,7 +357,7 @@ ZIRK_RESULT ChannelStream::replaceConsumed(Stream &stream, SystemCrit &lock)
             if (filledTo > mPlace + std::max<uint64_t>(ringLength / 8, kLooksInReserve * pace))
                 return ZIRK_OK; // the ring still lasts for some rounds
             lock.leave();
-            const bool comes = file->isAboutToCome(bytes);
+            const bool comes = file->waitBriefly(bytes);
             lock.enter();
             if (!comes || !mDriven || mPlay != play)
                 return ZIRK_OK;
@@ -470,5 +470,5 @@ bool ChannelStream::isHeldUpBySeek() const
     if (!stream || has(kVoicePaused) || stream->openState() != ZIRK_OPENSTATE_SETPOSITION)
         return false;
     const File *const file = stream->mCodec->mFile;
-    return file ? file->isOwn() : stream->mCodec->has(Codec::IN_MEMORY);
+    return file ? file->isLocal() : stream->mCodec->has(Codec::IN_MEMORY);
 }

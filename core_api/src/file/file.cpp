@@ -8,14 +8,14 @@
 #include <algorithm>
 #include <cstring>
 
-constexpr uint64_t kNowhere = UINT64_MAX; // mFilePosition when a failure has left the source's position unknown
+constexpr uint64_t kUnknownPosition = UINT64_MAX; // mFilePosition when a failure has left the source's position unknown
 constexpr uint32_t kLargestBlock = 0x40000000;
 constexpr uint32_t kLongestRead = 0x100000;
-constexpr int kTurnMs = 1;
-constexpr uint32_t kPatienceMs = 3;
+constexpr int kPollMs = 1;
+constexpr uint32_t kBriefWaitMs = 3;
 
 // The results after which reading may continue.
-static bool isHarmless(ZIRK_RESULT result)
+static bool canContinue(ZIRK_RESULT result)
 {
     return result == ZIRK_OK || result == ZIRK_ERR_FILE_EOF || result == ZIRK_ERR_MEDIA_EJECTED;
 }
@@ -104,9 +104,9 @@ ZIRK_RESULT File::close()
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "handle %p\n", static_cast<void *>(this));
     giveUp();
     waitForFills();
-    FileThread::leave(this);
+    FileThread::removeFile(this);
     const ZIRK_RESULT result = reallyClose();
-    mGivenUp = mHeld = false;
+    mGivenUp = mReadsPaused = false;
     if (mObserver.close)
     {
         ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "File", __func__, "calling rider callback\n");
@@ -120,7 +120,7 @@ ZIRK_RESULT File::close()
 
 ZIRK_RESULT File::cancel()
 {
-    mHeld = mCancelled = true;
+    mReadsPaused = mCancelled = true;
     return reallyCancel(&mRequest);
 }
 
@@ -229,7 +229,7 @@ ZIRK_RESULT File::readDirect(uint8_t *out, uint32_t bytes, uint32_t *read)
     ZIRK_TRY(moveSource(mCurrentPosition));
     bytes = std::min(bytes, std::max(kLongestRead, mBlockSize));
     const ZIRK_RESULT result = transfer(out, mBlockSize ? bytes / mBlockSize * mBlockSize : bytes, read, true);
-    if (isHarmless(result))
+    if (canContinue(result))
         mFillResult = result;
     return result;
 }
@@ -239,49 +239,50 @@ ZIRK_RESULT File::readBuffered(uint8_t *out, uint32_t bytes, uint32_t *read)
     const ZIRK_RESULT result = checkBufferedStatus();
     if (result != ZIRK_OK)
         return result;
-    const uint64_t here = mCurrentPosition;
-    *read = std::min(bytes, heldFrom(here));
-    std::memcpy(out, mBuffer + here % mBufferSize, *read);
+    const uint64_t position = mCurrentPosition;
+    *read = std::min(bytes, bufferedFrom(position));
+    std::memcpy(out, mBuffer + position % mBufferSize, *read);
     return ZIRK_OK;
 }
 
 // Makes sure that the buffer holds the byte at the reader's position, and requests a fill of the block behind it.
 ZIRK_RESULT File::checkBufferedStatus()
 {
-    const uint64_t here = mCurrentPosition;
-    if (!isHarmless(mFillResult))
+    const uint64_t position = mCurrentPosition;
+    if (!canContinue(mFillResult))
         return mFillResult;
-    // Data from the network arrives piece by piece: the byte at `here` may be there long before its block is full. A
-    // fill that started in the same block or the one before is left to reach `here`; any other is cancelled.
+    // Data from the network arrives piece by piece: the byte at `position` may be there long before its block is full.
+    // A fill that started in the same block or the one before is left to reach `position`; any other is cancelled.
     const bool comesInPieces = isDoubleBuffered() && isFromNetwork();
     const auto waitForPiece = [&]
     {
-        while (mPendingFills.load(std::memory_order_acquire) && !heldFrom(here))
+        while (mPendingFills.load(std::memory_order_acquire) && !bufferedFrom(position))
         {
             set(STARVING);
-            if (has(SEEKABLE) && (here < mFillBegin || here / mBlockSize > mFillBegin / mBlockSize + 1))
+            if (has(SEEKABLE) && (position < mFillBegin || position / mBlockSize > mFillBegin / mBlockSize + 1))
                 reallyCancel(&mRequest);
-            ZIRK_OS_Time_Sleep(kTurnMs);
+            ZIRK_OS_Time_Sleep(kPollMs);
         }
         unset(STARVING);
     };
-    if (!heldFrom(here))
+    if (!bufferedFrom(position))
         comesInPieces ? waitForPiece() : waitForFills();
-    while (!heldFrom(here))
+    while (!bufferedFrom(position))
     {
-        const uint64_t blockStart = here - here % mBlockSize;
+        const uint64_t blockStart = position - position % mBlockSize;
         const bool continues =
-            mFilePosition > blockStart && mFilePosition <= here && slotOf(mFilePosition).end == mFilePosition;
+            mFilePosition > blockStart && mFilePosition <= position && slotOf(mFilePosition).end == mFilePosition;
         if (has(SEEKABLE) && !continues)
-            ZIRK_TRY(moveSource(comesInPieces ? std::max(blockStart, here - here % kMinimumBlock) : blockStart));
-        ZIRK_REQUIRE(mFilePosition <= here, ZIRK_ERR_SEEK_FAILED);
+            ZIRK_TRY(
+                moveSource(comesInPieces ? std::max(blockStart, position - position % kMinimumBlock) : blockStart));
+        ZIRK_REQUIRE(mFilePosition <= position, ZIRK_ERR_SEEK_FAILED);
         if (comesInPieces)
         {
             requestFill(mFilePosition);
             waitForPiece();
         }
         const ZIRK_RESULT result = comesInPieces ? fillResult() : flip(true);
-        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && heldFrom(here)))
+        if (result != ZIRK_OK && !(result == ZIRK_ERR_FILE_EOF && bufferedFrom(position)))
             return result;
     }
 
@@ -289,10 +290,10 @@ ZIRK_RESULT File::checkBufferedStatus()
     {
         // `next` is the first byte missing in this block and the next one: an earlier fill may have been cancelled
         // halfway.
-        uint64_t next = here + heldFrom(here);
+        uint64_t next = position + bufferedFrom(position);
         if (next % mBlockSize == 0)
-            next += heldFrom(next);
-        if (next < windowEnd() && next <= lastPosition() && next / mBlockSize <= here / mBlockSize + 1)
+            next += bufferedFrom(next);
+        if (next < windowEnd() && next <= lastPosition() && next / mBlockSize <= position / mBlockSize + 1)
             requestFill(next);
     }
     return ZIRK_OK;
@@ -317,7 +318,7 @@ bool File::isStarving(uint32_t bytes)
     // Without a device that sets the pace, the mixer can afford to wait for local files.
     if (!isDoubleBuffered() || (mKind != FILE_KIND_NET && mSystem->mMixesInUpdate))
         return false;
-    if (!mPendingFills.load(std::memory_order_acquire) || holdsNext(bytes))
+    if (!mPendingFills.load(std::memory_order_acquire) || hasBuffered(bytes))
     {
         unset(STARVING);
         return false;
@@ -325,17 +326,17 @@ bool File::isStarving(uint32_t bytes)
     if (mKind == FILE_KIND_NET)
         set(STARVING);
     else if (has(FILL_REQUESTED))
-        mFileThread->getHelp();
+        mFileThread->wakeHelper();
     return true;
 }
 
-bool File::isAboutToCome(uint32_t bytes)
+bool File::waitBriefly(uint32_t bytes)
 {
     for (const uint32_t start = nowMs(); !has(STARVING);)
     {
         if (!isStarving(bytes))
             return true;
-        if (nowMs() - start > kPatienceMs || mFileThread->isHeldUp())
+        if (nowMs() - start > kBriefWaitMs || mFileThread->isStalled())
             set(STARVING);
         ZIRK_OS_Time_Sleep(0); // yields the processor
     }
@@ -344,18 +345,18 @@ bool File::isAboutToCome(uint32_t bytes)
 
 void File::waitForFills()
 {
-    if (!mPendingFills.load(std::memory_order_acquire) || takeFillBack())
+    if (!mPendingFills.load(std::memory_order_acquire) || withdrawFill())
         return;
     set(STARVING);
     const DiskLoan loan;
     while (mPendingFills.load(std::memory_order_acquire))
-        ZIRK_OS_Time_Sleep(kTurnMs);
+        ZIRK_OS_Time_Sleep(kPollMs);
     unset(STARVING);
 }
 
 // Withdraws the request for a fill that no file thread has begun. The reader then fills the block itself, which is
 // faster than waiting for the thread. Not for network files, and not while the host still works on a read.
-bool File::takeFillBack()
+bool File::withdrawFill()
 {
     if (mKind == FILE_KIND_NET || !claimFill())
         return false;
@@ -447,9 +448,9 @@ ZIRK_RESULT File::transfer(void *buffer, uint32_t size, uint32_t *read, bool blo
     uint32_t seen = *read; // a copy, because the observer may write to it
     if (mObserver.read)
         mObserver.read(mHandle, buffer, seen, &seen, mUserData);
-    mFilePosition = isHarmless(result) ? mFilePosition + *read : kNowhere;
-    const bool hasPlace = mFilePosition && mFilePosition <= kLastPosition;
-    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && hasPlace)
+    mFilePosition = canContinue(result) ? mFilePosition + *read : kUnknownPosition;
+    const bool isKnown = mFilePosition && mFilePosition <= kLastPosition;
+    if (result == ZIRK_ERR_FILE_EOF && !mCancelled && mLength == kUnknownLength && isKnown)
     {
         // At the end of a source without a length, its length becomes known.
         mFileSize = uint32_t(mFilePosition);
@@ -466,7 +467,7 @@ ZIRK_RESULT File::moveSource(uint64_t position)
     ZIRK_REQUIRE(has(SEEKABLE) && position <= kLastPosition, ZIRK_ERR_SEEK_FAILED);
     mCancelled = isRefused();
     ZIRK_REQUIRE(!mCancelled, ZIRK_ERR_FILE_EOF);
-    mFilePosition = kNowhere;
+    mFilePosition = kUnknownPosition;
     const ZIRK_RESULT result = reallySeek(uint32_t(position));
     if (mObserver.seek)
         mObserver.seek(mHandle, uint32_t(position), mUserData);
@@ -520,8 +521,8 @@ ZIRK_RESULT File::goTo(uint64_t position)
 ZIRK_RESULT File::tell(uint32_t *position)
 {
     ZIRK_REQUIRE(position, ZIRK_ERR_BAD_ARGUMENT);
-    const uint64_t here = mCurrentPosition;
-    *position = uint32_t(std::min<uint64_t>(here - std::min<uint64_t>(here, mStartOffset), kLastPosition));
+    const uint64_t current = mCurrentPosition;
+    *position = uint32_t(std::min<uint64_t>(current - std::min<uint64_t>(current, mStartOffset), kLastPosition));
     return ZIRK_OK;
 }
 
@@ -592,7 +593,7 @@ ZIRK_RESULT File::enableDoubleBuffer(uint32_t size)
     mBufferMemory = std::move(memory);
     mBuffer = mBufferMemory.get();
 
-    ZIRK_TRY(FileThread::join(this));
+    ZIRK_TRY(FileThread::addFile(this));
     const ZIRK_RESULT result = checkBufferedStatus();
     return result == ZIRK_ERR_FILE_EOF ? ZIRK_OK : result;
 }

@@ -75,9 +75,9 @@ public:
     ZIRK_RESULT open(const char *name, uint32_t length, uint32_t startOffset, const char *key);
     // Waits until a buffer fill that is under way has ended.
     ZIRK_RESULT close();
-    // Aborts a read that another thread waits for, and refuses further reads until goOn().
+    // Aborts a read that another thread waits for, and refuses further reads until resumeReads().
     ZIRK_RESULT cancel();
-    void goOn() { mHeld = false; }
+    void resumeReads() { mReadsPaused = false; }
     // Like cancel(), but for good: the file is about to be closed.
     ZIRK_RESULT giveUp();
     // Refuses further reads without cancelling the present one, since a host's cancel callback may take long.
@@ -90,7 +90,7 @@ public:
     // Reads from the network are slow, and each seek may cost a new request.
     bool isFromNetwork() const { return mKind == FILE_KIND_NET; }
     // True for disk files and memory: their reads never wait for a server or a callback of the host.
-    bool isOwn() const { return mKind == FILE_KIND_DISK || mKind == FILE_KIND_MEMORY; }
+    bool isLocal() const { return mKind == FILE_KIND_DISK || mKind == FILE_KIND_MEMORY; }
     // True when the last read or seek was cancelled. Its ZIRK_ERR_FILE_EOF is then not the real end of the file.
     bool isCancelled() const { return mCancelled; }
 
@@ -139,7 +139,7 @@ public:
     bool isStarving(uint32_t bytes);
     // Waits a few milliseconds for the next `bytes`; true when they have come. A file that was too slow once is not
     // waited for again until its data is there.
-    bool isAboutToCome(uint32_t bytes);
+    bool waitBriefly(uint32_t bytes);
     // Lends the file a buffer that holds two blocks, until allocateBuffer() gives it one of its own.
     void useTemporaryBuffer(void *buffer);
     // Gives the file its own buffer, with the contents of the temporary one. Does nothing when it has its own already.
@@ -170,7 +170,7 @@ protected:
     virtual ZIRK_RESULT reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *read, bool blocking);
 
     bool isEnciphered() const { return mKeyLength; }
-    bool isRefused() const { return mHeld || mGivenUp; }
+    bool isRefused() const { return mReadsPaused || mGivenUp; }
     uint64_t bytesLeft() const { return windowEnd() > mCurrentPosition ? windowEnd() - mCurrentPosition : 0; }
 
     const FileKind mKind;
@@ -179,7 +179,7 @@ protected:
     uint32_t mStartOffset = 0;
     Relaxed<uint64_t> mCurrentPosition = 0; // the reader's position in the source
     std::atomic<bool> mCancelled = false;
-    std::atomic<bool> mHeld = false; // true from cancel() to goOn()
+    std::atomic<bool> mReadsPaused = false; // true from cancel() to resumeReads()
     std::atomic<bool> mGivenUp = false;
     struct Request : ZIRK_ASYNCREADINFO
     {
@@ -208,7 +208,7 @@ private:
     }
     // How many bytes the buffer holds from `position` to the end of its block. In a block that is being filled, the
     // bytes that have arrived count: a slow source delivers a block piece by piece.
-    uint32_t heldFrom(uint64_t position) const
+    uint32_t bufferedFrom(uint64_t position) const
     {
         const uint32_t index = slotIndex(position);
         const bool filling = mPendingFills.load(std::memory_order_acquire) && index == mFillSlot;
@@ -216,11 +216,11 @@ private:
         return slot.holds(position) ? uint32_t(slot.end - position) : 0;
     }
     // True when the buffer holds the next `bytes`, also where they begin in one block and end in the next.
-    bool holdsNext(uint32_t bytes) const
+    bool hasBuffered(uint32_t bytes) const
     {
-        const uint64_t here = mCurrentPosition;
-        const uint32_t held = heldFrom(here);
-        return held >= bytes || (held && held + heldFrom(here + held) >= bytes);
+        const uint64_t position = mCurrentPosition;
+        const uint32_t held = bufferedFrom(position);
+        return held >= bytes || (held && held + bufferedFrom(position + held) >= bytes);
     }
 
     uint64_t windowEnd() const
@@ -240,7 +240,7 @@ private:
     void waitForFills();
     // Takes over the requested fill. Of several threads only one gets true, and has to do the fill.
     bool claimFill() { return mFlags.fetch_and(~uint32_t(FILL_REQUESTED), std::memory_order_acq_rel) & FILL_REQUESTED; }
-    bool takeFillBack();
+    bool withdrawFill();
     void decipher(uint8_t *bytes, uint32_t count);
 
     // The host's callbacks that watch the file: see System::attachFileSystem.

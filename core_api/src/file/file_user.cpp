@@ -70,18 +70,18 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 // The host calls this from any thread when it has completed the request. After a cancel the call has no effect.
 void UserFile::done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result)
 {
-    static_cast<UserFile *>(static_cast<Request *>(request)->file)->answer(result);
+    static_cast<UserFile *>(static_cast<Request *>(request)->file)->completeRequest(result);
 }
 
 // Sets the result of the request. Only the first call counts.
-void UserFile::answer(ZIRK_RESULT result)
+void UserFile::completeRequest(ZIRK_RESULT result)
 {
     ZIRK_RESULT none = ZIRK_ERR_NOT_YET_READY;
     if (mAnswer.compare_exchange_strong(none, result))
-        letGoOfRequest();
+        releaseRequest();
 }
 
-void UserFile::letGoOfRequest()
+void UserFile::releaseRequest()
 {
     if (--mRequestHolders)
         return;
@@ -98,8 +98,8 @@ ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
         return ZIRK_OK;
     const ZIRK_RESULT result = mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : missing(__func__);
     mCancelled = true; // again, as the reader may have reset it in the meantime
-    answer(ZIRK_ERR_FILE_EOF);
-    letGoOfRequest();
+    completeRequest(ZIRK_ERR_FILE_EOF);
+    releaseRequest();
     return result;
 }
 
@@ -115,8 +115,8 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     mRequestHolders = 2;
     const ZIRK_RESULT started = callHost(mCallbacks.asyncread, request);
     if (started != ZIRK_OK)
-        answer(started); // ignored if the host has already completed the request with a more precise result
-    letGoOfRequest();
+        completeRequest(started); // ignored if the host has already completed the request with a more precise result
+    releaseRequest();
     if (mCancelled || isRefused())
         reallyCancel(request);
     if (blocking)

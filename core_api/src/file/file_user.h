@@ -21,8 +21,8 @@ protected:
 private:
     template <class Callback, class... Args> ZIRK_RESULT callHost(Callback callback, Args... args);
     static void done(ZIRK_ASYNCREADINFO *request, ZIRK_RESULT result);
-    void answer(ZIRK_RESULT result);
-    void letGoOfRequest();
+    void completeRequest(ZIRK_RESULT result);
+    void releaseRequest();
 
     FileCallbacks mCallbacks;
     bool mAsynchronous;

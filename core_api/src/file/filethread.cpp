@@ -4,13 +4,13 @@
 #include "runtime/memory_tracking.h"
 #include "runtime/startup.h"
 
-constexpr uint32_t kAskAgainMs = 10; // before a file is tried again whose host has not answered or keeps the disk busy
-constexpr uint32_t kHeldUpMs = 20;
+constexpr uint32_t kRetryMs = 10; // before a file is tried again whose host has not answered or keeps the disk busy
+constexpr uint32_t kStalledMs = 20;
 
 // Serves all local files. Guarded by gGlobal.mAsyncCrit.
 static FileThread *gSharedFileThread = nullptr;
 
-ZIRK_RESULT FileThread::join(File *file)
+ZIRK_RESULT FileThread::addFile(File *file)
 {
     FileThread *thread = nullptr;
     ZIRK_TRY(getFileThread(file, &thread));
@@ -19,7 +19,7 @@ ZIRK_RESULT FileThread::join(File *file)
     return thread->mFiles.pushBack(file);
 }
 
-void FileThread::leave(File *file)
+void FileThread::removeFile(File *file)
 {
     FileThread *const thread = file->mFileThread;
     if (!thread)
@@ -73,13 +73,13 @@ ZIRK_RESULT FileThread::end(FileThread *thread)
     return ZIRK_OK;
 }
 
-bool FileThread::isHeldUp() const
+bool FileThread::isStalled() const
 {
     const uint32_t since = mFillsSinceMs;
-    return since && nowMs() - since > kHeldUpMs;
+    return since && nowMs() - since > kStalledMs;
 }
 
-ZIRK_RESULT FileThread::getHelp()
+ZIRK_RESULT FileThread::wakeHelper()
 {
     if (mOwnThread || !mFillsSinceMs)
         return ZIRK_OK;
@@ -90,7 +90,7 @@ ZIRK_RESULT FileThread::getHelp()
         if (!helper)
         {
             ZIRK_TRY(create(nullptr, &helper));
-            helper->mServes = this;
+            helper->mServed = this;
             gGlobal.mFileThreadId[i + 1] = helper->id();
         }
         if (!helper->mFillsSinceMs)
@@ -99,16 +99,16 @@ ZIRK_RESULT FileThread::getHelp()
     return ZIRK_OK;
 }
 
-// Finds a file that has requested a fill and got none in this `pass` or a later one. Sets `someWait` when a file has to
-// wait because the host keeps the disk to itself. The caller holds mCrit.
-File *FileThread::nextToFill(uint64_t pass, bool *someWait)
+// Finds a file that has requested a fill and got none in this `pass` or a later one. Sets `mustRetry` when a file has
+// to wait because the host keeps the disk to itself. The caller holds mCrit.
+File *FileThread::nextToFill(uint64_t pass, bool *mustRetry)
 {
     for (File *file : mFiles)
     {
         if (file->mPass >= pass || !file->has(File::FILL_REQUESTED))
             continue;
         if (file->mKind == FILE_KIND_DISK && isDiskWithheld())
-            *someWait = true;
+            *mustRetry = true;
         else if (file->claimFill())
         {
             file->mPass = pass;
@@ -122,24 +122,24 @@ File *FileThread::nextToFill(uint64_t pass, bool *someWait)
 // leaves the list, so the search starts anew after each fill.
 ZIRK_RESULT FileThread::threadFunction()
 {
-    FileThread &owner = *mServes;
+    FileThread &owner = *mServed;
     CritScope scope(owner.mCrit);
     const uint64_t pass = ++owner.mPass;
     scope.leave();
-    for (bool someWait = false;;)
+    for (bool mustRetry = false;;)
     {
         CritScope search(owner.mCrit);
-        File *const file = owner.nextToFill(pass, &someWait);
+        File *const file = owner.nextToFill(pass, &mustRetry);
         search.leave();
         if (!file)
         {
-            if (!someWait)
+            if (!mustRetry)
                 return ZIRK_OK;
-            ZIRK_OS_Time_Sleep(kAskAgainMs);
+            ZIRK_OS_Time_Sleep(kRetryMs);
             return wakeupThread();
         }
         mFillsSinceMs = nowMs();
-        someWait |= file->flip(false) == ZIRK_ERR_NOT_YET_READY;
+        mustRetry |= file->flip(false) == ZIRK_ERR_NOT_YET_READY;
         mFillsSinceMs = 0;
     }
 }

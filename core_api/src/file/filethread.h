@@ -11,14 +11,14 @@ class FileThread final : public Thread
 {
 public:
     // Assigns a file thread to the file, and takes the file away from its thread again.
-    static ZIRK_RESULT join(File *file);
-    static void leave(File *file);
+    static ZIRK_RESULT addFile(File *file);
+    static void removeFile(File *file);
 
     // True when the present fill has taken unusually long already.
-    bool isHeldUp() const;
+    bool isStalled() const;
     // Wakes a helper thread if this thread is busy with a fill. For readers that wait for another file; they may call
     // it repeatedly.
-    ZIRK_RESULT getHelp();
+    ZIRK_RESULT wakeHelper();
 
 private:
     friend ZIRK_RESULT shutDownFileThreads();
@@ -27,13 +27,13 @@ private:
     static ZIRK_RESULT create(ThreadOwner *owner, FileThread **thread);
     static ZIRK_RESULT end(FileThread *thread);
     ZIRK_RESULT threadFunction() override;
-    File *nextToFill(uint64_t pass, bool *someWait);
+    File *nextToFill(uint64_t pass, bool *mustRetry);
 
     OwnedCrit mCrit;
     IntrusiveList<File> mFiles; // guarded by mCrit
     uint64_t mPass = 0;         // guarded by mCrit; counts the rounds through mFiles
     bool mOwnThread = false;    // serves one network stream alone
-    FileThread *mServes = this; // the thread whose files this one fills: itself, or the shared thread for a helper
+    FileThread *mServed = this; // the thread whose files this one fills: itself, or the shared thread for a helper
     FileThread *mHelper[kFileThreads - 1] = {}; // guarded by mCrit
     std::atomic<uint32_t> mFillsSinceMs = 0;    // when the present fill began; 0 between two fills
 };
