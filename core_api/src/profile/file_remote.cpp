@@ -9,14 +9,14 @@ RemoteFile::RemoteFile(Profile *profile)
                       : nullptr)
 {
     if (mModule)
-        mModule->hold();
+        mModule->addRef();
 }
 
 RemoteFile::~RemoteFile()
 {
     close();
     if (mModule)
-        mModule->letGo();
+        mModule->releaseRef();
 }
 
 bool RemoteFile::isRemoteName(const char *name)

@@ -5,7 +5,7 @@
 constexpr uint32_t kListenPauseMs = 5000; // before listening is tried again after a failure
 
 // A failure in the link to a tool is only logged: it must not stop the game.
-static void tolerate(ZIRK_RESULT result, int line = __builtin_LINE())
+static void logFailure(ZIRK_RESULT result, int line = __builtin_LINE())
 {
     if (result != ZIRK_OK)
         trace(result, __FILE__, line);
@@ -31,7 +31,7 @@ ZIRK_RESULT Profile::release()
     while (ProfileModule *module = mModules.first())
     {
         mModules.unlink(module);
-        tolerate(module->release());
+        logFailure(module->release());
     }
     Owned<Profile>{this};
     return ZIRK_Net_Shutdown();
@@ -138,7 +138,7 @@ void Profile::acceptClient()
     ZIRK_OS_SOCKET socket;
     const ZIRK_RESULT result = ZIRK_OS_Net_Accept(mSocket, false, &socket);
     if (result == ZIRK_OK)
-        tolerate(addClient(socket));
+        logFailure(addClient(socket));
     else if (result != ZIRK_ERR_NET_PENDING)
         ZIRK_OS_Net_Close(std::exchange(mSocket, ZIRK_OS_NO_SOCKET));
 }
@@ -157,14 +157,14 @@ ZIRK_RESULT Profile::addClient(ZIRK_OS_SOCKET socket)
         client->markDead();
     lock.leave();
     for (ProfileModule *module : mModules)
-        tolerate(module->clientConnected(client));
+        logFailure(module->clientConnected(client));
     return ZIRK_OK;
 }
 
 void Profile::removeClient(ProfileClient *client)
 {
     for (ProfileModule *module : mModules)
-        tolerate(module->clientDisconnected(client));
+        logFailure(module->clientDisconnected(client));
     {
         CritScope lock(mLock);
         mClients.unlink(client);
@@ -180,7 +180,7 @@ void Profile::writePackets(ProfileModule &module)
         const ZIRK_RESULT result = module.writePackets(writer);
         if (result == ZIRK_ERR_NET_PENDING)
             return;
-        tolerate(result);
+        logFailure(result);
         if (result != ZIRK_OK || writer.mWriteCount == 0 || !module.hasQueue())
             return;
     }

@@ -224,7 +224,7 @@ void ProfileDsp::finishPicture()
         for (int channel = 0; channel < node.numChannels; ++channel)
             node.peakDb[channel] =
                 int8_t(std::clamp(linearToDecibels(detail.peaks[channel]), kSilenceDb, float(kLoudestDb)));
-        if (!mShowsWindows)
+        if (!mShowsDelays)
             continue;
         char name[sizeof Node::name];
         memcpy(name, node.name, sizeof name);
@@ -263,9 +263,9 @@ ZIRK_RESULT ProfileDsp::readPacket(const ProfilePacketHeader *packet, ProfileCli
         char text[16] = {};
         memcpy(text, payload, std::min<uint32_t>(size, sizeof text - 1));
         if (ZIRK_stricmp(text, "Show Delays") == 0)
-            mShowsWindows = true;
+            mShowsDelays = true;
         else if (ZIRK_stricmp(text, "Show None") == 0)
-            mShowsWindows = false;
+            mShowsDelays = false;
         return ZIRK_OK;
     }
     uint64_t handle;

@@ -59,6 +59,6 @@ private:
     uint32_t mCount = 0;
     uint32_t mNumber = 0;   // number of the present picture
     uint32_t mLastTick = 0; // mixer block after which the last picture was taken
-    bool mShowsWindows = false;
+    bool mShowsDelays = false;
     bool mIsFinished = false; // finishPicture() was called for this picture
 };

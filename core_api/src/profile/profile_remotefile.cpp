@@ -36,13 +36,13 @@ ZIRK_RESULT ProfileRemoteFile::release()
         CritScope lock(mLinkLock);
         mProfile = nullptr;
     }
-    letGo();
+    releaseRef();
     return ZIRK_OK;
 }
 
-void ProfileRemoteFile::letGo()
+void ProfileRemoteFile::releaseRef()
 {
-    if (--mHolders == 0)
+    if (--mRefCount == 0)
         Owned<ProfileRemoteFile>{this};
 }
 
@@ -68,7 +68,7 @@ ZIRK_RESULT ProfileRemoteFile::clientStopRequestingDataAsync(ProfileClient *clie
     mPeers.remove(client);
     for (RemoteFileEntry *entry : mFiles)
     {
-        if (entry->mServer != client && !entry->mAsked.contains(client))
+        if (entry->mServer != client && !entry->mPendingPeers.contains(client))
             continue;
         if (entry->mServer == client)
         {
@@ -77,7 +77,7 @@ ZIRK_RESULT ProfileRemoteFile::clientStopRequestingDataAsync(ProfileClient *clie
             entry->mServer = nullptr;
         }
         else
-            entry->mAsked.remove(client);
+            entry->mPendingPeers.remove(client);
         entry->mResult = ZIRK_PROFILE_REMOTEFILE_RESULT_ERR_CONNECTION;
         entry->wake();
     }
@@ -157,7 +157,7 @@ template <class IsDone> void ProfileRemoteFile::wait(RemoteFileEntry &entry, IsD
         const uint32_t seen = entry.mChanges;
         {
             CritScope lock(mLock);
-            if (entry.isCalledOff() || isDone())
+            if (entry.isWaitCancelled() || isDone())
                 return;
         }
         entry.mChanges.wait(seen);
@@ -176,7 +176,7 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
         CritScope lock(mLock);
         ZIRK_REQUIRE(!mPeers.isEmpty(), ZIRK_ERR_FILE_MISSING);
         ZIRK_TRY(peers.copy(mPeers));
-        ZIRK_TRY(entry.mAsked.copy(mPeers));
+        ZIRK_TRY(entry.mPendingPeers.copy(mPeers));
         entry.mFileIndex = request.index = mNextIndex++;
         entry.mServer = nullptr;
         entry.mIsOpening = true;
@@ -185,7 +185,7 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
     }
     for (ProfileClient *peer : peers)
         send(request.header, peer);
-    wait(entry, [&] { return entry.mServer || entry.mAsked.isEmpty(); });
+    wait(entry, [&] { return entry.mServer || entry.mPendingPeers.isEmpty(); });
 
     CritScope lock(mLock);
     entry.mIsOpening = false;
@@ -193,7 +193,7 @@ ZIRK_RESULT ProfileRemoteFile::fileOpen(const char *name, RemoteFileEntry &entry
     if (entry.mServer)
         return ZIRK_OK;
     mFiles.unlink(&entry);
-    ZIRK_REQUIRE(!entry.isCalledOff(), ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(!entry.isWaitCancelled(), ZIRK_ERR_FILE_EOF);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Remote file '%s' failed to open (%s)\n",
              entry.mPath, resultText(entry.mResult));
     return ZIRK_ERR_FILE_MISSING;
@@ -206,12 +206,12 @@ void ProfileRemoteFile::opened(const RemoteOpenResponse &response, ProfileClient
     {
         CritScope lock(mLock);
         RemoteFileEntry *const entry = find(response.index);
-        if (!entry || !entry->mAsked.contains(client))
+        if (!entry || !entry->mPendingPeers.contains(client))
             ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__,
                      "Received unknown file %d open response\n", int(response.index));
         else
         {
-            entry->mAsked.remove(client);
+            entry->mPendingPeers.remove(client);
             if (entry->mIsOpening && !entry->mServer)
             {
                 entry->mServer = isOpen ? client : nullptr;
@@ -253,7 +253,7 @@ ZIRK_RESULT ProfileRemoteFile::fileRead(RemoteFileEntry &entry, void *buffer, ui
         *read = entry.mRead.received;
         return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
     }
-    ZIRK_REQUIRE(!entry.isCalledOff(), ZIRK_ERR_FILE_EOF);
+    ZIRK_REQUIRE(!entry.isWaitCancelled(), ZIRK_ERR_FILE_EOF);
     ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "ProfileRemoteFile", __func__, "Remote file '%s' could not be read (%s)\n",
              entry.mPath, resultText(entry.mResult));
     return ZIRK_ERR_FILE_LOAD;

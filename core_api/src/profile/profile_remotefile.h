@@ -9,8 +9,8 @@ class RemoteFileEntry : public ListNode<RemoteFileEntry>
 public:
     virtual ~RemoteFileEntry() = default;
     // True when the call that waits for the peer was cancelled.
-    virtual bool isCalledOff() const = 0;
-    // Wakes the waiting thread. Must be called after each change of isCalledOff().
+    virtual bool isWaitCancelled() const = 0;
+    // Wakes the waiting thread. Must be called after each change of isWaitCancelled().
     void wake();
 
 private:
@@ -20,8 +20,8 @@ private:
     uint32_t mFileIndex = 0;
     char mPath[kRemotePathSize];
     bool mIsOpening = false;
-    LocalArray<ProfileClient *, 8> mAsked; // peers that have not answered the request to open the file
-    ProfileClient *mServer = nullptr;      // the peer that serves the file; null when there is none
+    LocalArray<ProfileClient *, 8> mPendingPeers; // peers that have not answered the request to open the file
+    ProfileClient *mServer = nullptr;             // the peer that serves the file; null when there is none
     uint32_t mFileSize = 0;
     uint32_t mResult = ZIRK_PROFILE_REMOTEFILE_RESULT_OK; // the result in the peer's last answer
     struct
@@ -34,7 +34,7 @@ private:
     std::atomic<uint32_t> mChanges = 0; // raised at each change, which wakes the waiting thread
 };
 
-// Lives until the link has ended and the last file has called letGo().
+// Lives until the link has ended and the last file has called releaseRef().
 class ProfileRemoteFile final : public ProfileModule
 {
 public:
@@ -53,8 +53,8 @@ public:
 
     // --- For files, on any thread. Each call waits until the peer answers or disconnects, or the file cancels the
     // call.
-    void hold() { ++mHolders; }
-    void letGo();
+    void addRef() { ++mRefCount; }
+    void releaseRef();
     // Asks all peers for the file, and uses the first one that has it.
     ZIRK_RESULT fileOpen(const char *name, RemoteFileEntry &entry, uint32_t *size);
     // `size` is at most MAX_READ_CHUNK_SIZE. ZIRK_ERR_FILE_EOF when fewer bytes came.
@@ -69,7 +69,7 @@ private:
     RemoteFileEntry *find(uint32_t index);
     template <class IsDone> void wait(RemoteFileEntry &entry, IsDone isDone);
 
-    std::atomic<int> mHolders = 1;
+    std::atomic<int> mRefCount = 1;
     OwnedCrit mLinkLock; // taken before the link's own locks
     Profile *mProfile;   // null when the link has ended; guarded by mLinkLock
 
