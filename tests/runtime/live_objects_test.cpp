@@ -15,18 +15,18 @@ struct Thing
         *thing = static_cast<Thing *>(const_cast<void *>(handle));
         return gLiveObjects<Thing>.contains(handle) ? ZIRK_OK : ZIRK_ERR_BAD_HANDLE;
     }
-    const uint64_t mBirth = ++gBirths;
+    const uint64_t mSerial = ++gLastSerial;
 };
 } // namespace
 
-TEST(Remembered, TellsAnObjectFromALaterOneInItsPlace)
+TEST(WeakRef, TellsAnObjectFromALaterOneInItsPlace)
 {
     std::optional<Thing> place(std::in_place);
-    const Remembered thing(&*place);
+    const WeakRef thing(&*place);
     EXPECT_FALSE(thing.isGone());
     place.reset();
     EXPECT_TRUE(thing.isGone());
     place.emplace();
     EXPECT_TRUE(thing.isGone());
-    EXPECT_FALSE(Remembered<Thing>(nullptr).isGone());
+    EXPECT_FALSE(WeakRef<Thing>(nullptr).isGone());
 }

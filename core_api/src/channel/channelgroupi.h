@@ -73,7 +73,7 @@ public:
     ZIRK_RESULT queueForUpdate() override;
     ZIRK_RESULT checkUpdateQueue() override;
 
-    const uint64_t mBirth = ++gBirths;
+    const uint64_t mSerial = ++gLastSerial;
     IntrusiveList<ChannelGroupI, InParent> mGroups; // in the order of adding
     IntrusiveList<ChannelI, InGroup> mChannels;     // the newest first
     int mNumChannels = 0;

@@ -46,8 +46,8 @@ struct LateEnds::End : ListNode<End>
     const float mPitch;
     const int mPriority;
     const uint32_t mMode;
-    const Remembered<SoundI> mSound;
-    const Remembered<DSPI> mUnit;
+    const WeakRef<SoundI> mSound;
+    const WeakRef<DSPI> mUnit;
     const ZIRK_CHANNELCONTROL_CALLBACK mCallback;
     void *const mUserData;
 };

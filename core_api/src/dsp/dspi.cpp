@@ -82,7 +82,7 @@ ZIRK_RESULT DSPI::release()
     if (!mSystem)
         return ZIRK_OK;
     ZIRK_REQUIRE(!mJob.is(DSP_SYSTEM_OWNED), ZIRK_ERR_DSP_SYSTEM_OWNED);
-    const Remembered self(this);
+    const WeakRef self(this);
     // A pool may release its units on a thread that opens sounds, which must not touch the channels: none plays them.
     if (!mJob.is(DSP_IN_CHAIN) && !mJob.is(DSP_OWNER_FREES))
         ZIRK_TRY(mSystem->stopDSP(this)); // a callback may release the unit, or put it into a chain

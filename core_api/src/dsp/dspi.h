@@ -394,7 +394,7 @@ public:
     Relaxed<int> mChannels;                       // of input and output, as set by the host; 0 follows the input
     ZIRK_DSP_PROCESS_CALLBACK mProcess = nullptr; // null passes the input on
     void *mMemory = nullptr;                      // the block that holds the unit
-    const uint64_t mBirth = ++gBirths;
+    const uint64_t mSerial = ++gLastSerial;
 
     // During a block: the mixed inputs, then the output.
     DSPBufferHandle mOutputBuffer;

@@ -86,27 +86,27 @@ private:
 template <class Object> constinit inline LiveObjects gLiveObjects;
 
 // Serial number of the newest object that a host can release inside a callback. Each such object keeps its own in
-// mBirth.
-inline std::atomic<uint64_t> gBirths;
+// mSerial.
+inline std::atomic<uint64_t> gLastSerial;
 
 // Remembers an object during a callback, in which the host may release it. Notices that even when a new object has
 // taken the same address.
-template <class Object> class Remembered
+template <class Object> class WeakRef
 {
 public:
-    explicit Remembered(const Object *object = nullptr) : mObject(object), mBirth(object ? object->mBirth : 0) {}
+    explicit WeakRef(const Object *object = nullptr) : mObject(object), mSerial(object ? object->mSerial : 0) {}
 
     // Null when the object was released.
     Object *get() const
     {
         Object *found = nullptr;
-        return mObject && Object::validate(mObject, &found, nullptr) == ZIRK_OK && found->mBirth == mBirth ? found
-                                                                                                           : nullptr;
+        return mObject && Object::validate(mObject, &found, nullptr) == ZIRK_OK && found->mSerial == mSerial ? found
+                                                                                                             : nullptr;
     }
     // Always false when a null object was remembered.
     bool isGone() const { return mObject && !get(); }
 
 private:
     const Object *const mObject;
-    const uint64_t mBirth;
+    const uint64_t mSerial;
 };

@@ -144,13 +144,13 @@ ZIRK_RESULT SoundGroupI::stop()
 {
     // Stops the sounds from a copy of the list, starting at its end: the end callbacks may release sounds, and the
     // group.
-    LocalArray<Remembered<SoundI>, 64> sounds;
+    LocalArray<WeakRef<SoundI>, 64> sounds;
     {
         const SystemCrit lock = lockGroups(mSystem);
         for (const SoundI *sound : mSounds)
-            ZIRK_TRY(sounds.pushBack(Remembered(sound)));
+            ZIRK_TRY(sounds.pushBack(WeakRef(sound)));
     }
-    const Remembered self(this);
+    const WeakRef self(this);
     for (int i = sounds.count(); i-- > 0 && !self.isGone();)
         if (SoundI *sound = sounds[i].get(); sound && sound->mSoundGroup == this)
             ZIRK_TRY(mSystem->stopSound(sound));

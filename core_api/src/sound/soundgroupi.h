@@ -48,7 +48,7 @@ public:
     // The number of channels that play any of the sounds.
     ZIRK_RESULT getNumPlaying(int &count);
 
-    const uint64_t mBirth = ++gBirths;
+    const uint64_t mSerial = ++gLastSerial;
     SystemCore *mSystem;
     IntrusiveList<SoundI> mSounds;              // CRIT_SOUNDGROUP guards this list and the next
     IntrusiveList<SoundGroupChannel> mChannels; // the channels that play the sounds

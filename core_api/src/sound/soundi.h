@@ -167,7 +167,7 @@ public:
     ZIRK_SOUND *handle() { return reinterpret_cast<ZIRK_SOUND *>(this); }
     uint32_t bytesPerFrame() const { return bytesPerSample(mFormat) * uint32_t(mChannels); }
 
-    const uint64_t mBirth = ++gBirths;
+    const uint64_t mSerial = ++gLastSerial;
     SystemCore *mSystem = nullptr;
     ZIRK_SOUND_TYPE mType = ZIRK_SOUND_TYPE_UNKNOWN;
     std::atomic<uint32_t> mFlags = 0; // SoundFlag

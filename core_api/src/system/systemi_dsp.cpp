@@ -31,7 +31,7 @@ ZIRK_RESULT SystemI::stopDSP(DSPI *unit)
     if (mEndingChannel && mEndingChannel->isStopped() && mEndingChannel->mRealChannel &&
         mEndingChannel->mRealChannel->mDSP == unit)
         mEndingChannel->releaseVoice();
-    const Remembered stopped(unit);
+    const WeakRef stopped(unit);
     uint32_t options = STOP_ALL;
     for (ChannelI *channel = player(); channel; channel = stopped.isGone() ? nullptr : player())
         ZIRK_TRY(channel->stopEx(std::exchange(options, STOP_CLOSE)));

@@ -97,8 +97,8 @@ ZIRK_RESULT SystemI::playSound(SoundI *sound, ChannelGroupI *channelgroup, bool 
     ZIRK_REQUIRE(sound->mType != ZIRK_SOUND_TYPE_PLAYLIST, ZIRK_ERR_FORMAT);
 
     // Channels may be stopped for this play, and their end callbacks may release the sound or the group.
-    const Remembered played(sound);
-    const Remembered group(channelgroup);
+    const WeakRef played(sound);
+    const WeakRef group(channelgroup);
     int index = -1;
     bool startMuted = false;
     ZIRK_TRY(applySoundGroupLimit(*sound, &index, &startMuted));
@@ -116,8 +116,8 @@ ZIRK_RESULT SystemI::playDSP(DSPI *dsp, ChannelGroupI *channelgroup, bool paused
 {
     give(channel, nullptr);
     ZIRK_REQUIRE(dsp, ZIRK_ERR_BAD_ARGUMENT);
-    const Remembered played(dsp);
-    const Remembered group(channelgroup);
+    const WeakRef played(dsp);
+    const WeakRef group(channelgroup);
     ZIRK_TRY(stopDSP(dsp));
     ZIRK_TRY(makeRoom(-1));
     ZIRK_REQUIRE(!played.isGone() && !group.isGone(), ZIRK_ERR_BAD_HANDLE);

@@ -218,7 +218,7 @@ ZIRK_RESULT SystemI::stopSound(SoundI *sound)
     // The end callback may stop and start other channels, so the search starts again after each stop. Only the first
     // stop of a stream invokes this callback. If the host plays the stream again in there, that channel is stopped
     // without a callback.
-    const Remembered stopped(sound);
+    const WeakRef stopped(sound);
     uint32_t options = sound->isStream() ? STOP_ALL : STOP_CLOSE;
     for (bool found = true; found;)
     {
