@@ -35,28 +35,28 @@ struct AllocationList
 };
 
 // Guarded by gCrit, which is entered before the locks of all pools.
-struct Books
+struct Tables
 {
-    ~Books() { gEnabled = false; } // a host that exits without closing the engine still allocates after this
+    ~Tables() { gEnabled = false; } // a host that exits without closing the engine still allocates after this
 
     Map<uint64_t, AllocationRecord *, false> allocations; // by address
     Map<uint64_t, AllocationList *, false> owners;
     FreeList<AllocationRecord> recordMemory;
     FreeList<AllocationList> listMemory;
-} gBooks;
+} gTables;
 
 constinit ZIRK_OS_CRITICALSECTION *gCrit = nullptr;
 constinit thread_local ThreadState gThreadState;
 
 AllocationList *getAllocationList(Owner owner, bool create)
 {
-    AllocationList *list = gBooks.owners.get(owner);
+    AllocationList *list = gTables.owners.get(owner);
     if (list || !create)
         return list;
-    list = gBooks.listMemory.alloc(owner);
-    if (list && gBooks.owners.insert(owner, list) != ZIRK_OK)
+    list = gTables.listMemory.alloc(owner);
+    if (list && gTables.owners.insert(owner, list) != ZIRK_OK)
     {
-        gBooks.listMemory.free(list);
+        gTables.listMemory.free(list);
         list = nullptr;
     }
     return list;
@@ -80,8 +80,8 @@ void unlink(AllocationRecord *record)
     record->list = nullptr;
     if (!list->records.isEmpty())
         return;
-    gBooks.owners.remove(list->owner);
-    gBooks.listMemory.free(list);
+    gTables.owners.remove(list->owner);
+    gTables.listMemory.free(list);
 }
 } // namespace
 
@@ -97,8 +97,8 @@ ZIRK_RESULT init()
     CritScope lock(gCrit);
     if (isEnabled())
         return ZIRK_OK;
-    ZIRK_TRY(gBooks.recordMemory.init(512, 64));
-    ZIRK_TRY(gBooks.listMemory.init(128, 16));
+    ZIRK_TRY(gTables.recordMemory.init(512, 64));
+    ZIRK_TRY(gTables.listMemory.init(128, 16));
     gEnabled = true;
     return ZIRK_OK;
 }
@@ -106,10 +106,10 @@ ZIRK_RESULT init()
 void release()
 {
     gEnabled = false;
-    gBooks.allocations.clear();
-    gBooks.owners.clear();
-    gBooks.recordMemory.releaseAll();
-    gBooks.listMemory.releaseAll();
+    gTables.allocations.clear();
+    gTables.owners.clear();
+    gTables.recordMemory.releaseAll();
+    gTables.listMemory.releaseAll();
     if (gCrit)
         ZIRK_OS_CriticalSection_Free(gCrit, false);
     gCrit = nullptr;
@@ -120,22 +120,22 @@ void logAllocation(const void *address, uint32_t bytes)
     if (!isEnabled())
         return;
     CritScope lock(gCrit);
-    AllocationRecord *record = gBooks.recordMemory.alloc(uint64_t(uintptr_t(address)), bytes);
+    AllocationRecord *record = gTables.recordMemory.alloc(uint64_t(uintptr_t(address)), bytes);
     if (!record)
         return; // no memory: the block goes unrecorded
     AllocationList *allocationList = getAllocationList(getCurrentOwner(), true);
     if (!allocationList)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Failed to create allocation list.\n");
-        gBooks.recordMemory.free(record);
+        gTables.recordMemory.free(record);
         return;
     }
     link(record, allocationList);
-    const ZIRK_RESULT result = gBooks.allocations.insert(record->address, record);
+    const ZIRK_RESULT result = gTables.allocations.insert(record->address, record);
     if (ZIRK_CHECK(result == ZIRK_OK))
         return;
     unlink(record);
-    gBooks.recordMemory.free(record);
+    gTables.recordMemory.free(record);
 }
 
 void logFree(const void *address, uint32_t bytes)
@@ -144,11 +144,11 @@ void logFree(const void *address, uint32_t bytes)
         return;
     CritScope lock(gCrit);
     const uint64_t key = uintptr_t(address);
-    if (AllocationRecord *record = gBooks.allocations.get(key); record && record->bytes == bytes)
+    if (AllocationRecord *record = gTables.allocations.get(key); record && record->bytes == bytes)
     {
         unlink(record);
-        gBooks.allocations.remove(key);
-        gBooks.recordMemory.free(record);
+        gTables.allocations.remove(key);
+        gTables.recordMemory.free(record);
     }
 
     // The block may itself have been an owner. Then its remaining allocations pass to the owner that is charged now.
@@ -173,7 +173,7 @@ void setAllocationOwner(const void *address, Owner owner)
     if (!isEnabled())
         return;
     CritScope lock(gCrit);
-    AllocationRecord *record = gBooks.allocations.get(uintptr_t(address));
+    AllocationRecord *record = gTables.allocations.get(uintptr_t(address));
     if (!record)
     {
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "MemoryTracking", __func__, "Allocation %p was not tracked.\n", address);
@@ -219,7 +219,7 @@ Owner getCurrentOwner()
         if (isEnabled())
         {
             CritScope lock(gCrit);
-            record = gBooks.allocations.get(owner);
+            record = gTables.allocations.get(owner);
             owner = record && record->list ? record->list->owner : 0;
         }
         else

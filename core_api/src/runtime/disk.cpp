@@ -8,12 +8,12 @@ constexpr int kPauseMs = 1;
 static std::atomic<uint32_t> gReads = 0; // disk reads of the engine's threads that are under way
 static std::atomic<uint32_t> gLoans = 0;
 
-static bool isMine()
+static bool isReservedByThisThread()
 {
-    bool mine = false;
+    bool isLocked = false;
     if (gGlobal.mDiskCrit)
-        ZIRK_OS_CriticalSection_IsLocked(gGlobal.mDiskCrit, &mine);
-    return mine;
+        ZIRK_OS_CriticalSection_IsLocked(gGlobal.mDiskCrit, &isLocked);
+    return isLocked;
 }
 
 // Reserves the disk for the calling thread, or releases it. Waits for another thread that has reserved it, and then for
@@ -31,7 +31,7 @@ ZIRK_API ZIRK_RESULT ZIRK_File_SetDiskBusy(int busy)
             gReads.wait(reads);
         return ZIRK_OK;
     }
-    if (!isMine())
+    if (!isReservedByThisThread())
         return ZIRK_OK;
     gGlobal.mDiskBusy = 0;
     return ZIRK_OS_CriticalSection_Leave(crit);
@@ -74,7 +74,7 @@ DiskRead::~DiskRead()
         gReads.notify_all();
 }
 
-DiskLoan::DiskLoan() : mLends(gGlobal.mDiskBusy && isMine())
+DiskLoan::DiskLoan() : mLends(gGlobal.mDiskBusy && isReservedByThisThread())
 {
     if (mLends)
         ++gLoans;

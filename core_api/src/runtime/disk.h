@@ -6,10 +6,10 @@
 class DiskRead
 {
 public:
-    // Stops waiting when `isCalledOff()` returns true. Then mayRead() is false.
-    template <class IsCalledOff> explicit DiskRead(IsCalledOff isCalledOff)
+    // Stops waiting when `isCancelled()` returns true. Then mayRead() is false.
+    template <class IsCancelled> explicit DiskRead(IsCancelled isCancelled)
     {
-        while (!begin() && !isCalledOff())
+        while (!begin() && !isCancelled())
             pause();
     }
     ~DiskRead();

@@ -48,8 +48,8 @@ struct Global
     std::atomic<uint32_t> mDebugLastTime = 0;
 
     std::atomic<SystemI *> mSystem[ZIRK_SYSTEMI_MAX] = {};
-    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {}; // reserved from before a system exists until it has gone
-    std::atomic<int> mVisitors[ZIRK_SYSTEMI_MAX] = {}; // threads inside a VisitScope
+    std::atomic<bool> mIsTaken[ZIRK_SYSTEMI_MAX] = {};    // reserved from before a system exists until it has gone
+    std::atomic<int> mSystemUsers[ZIRK_SYSTEMI_MAX] = {}; // threads inside a SystemUseScope
     MemPool *mMemPool = nullptr;
 };
 
@@ -57,16 +57,16 @@ extern Global gGlobal;
 
 // Keeps a system alive for the length of a scope. For code that reaches a system on its own account, while the host may
 // release it. The scope must begin before the code reads mSystem[slot].
-class VisitScope
+class SystemUseScope
 {
 public:
-    explicit VisitScope(uint32_t slot) : mVisitors(gGlobal.mVisitors[slot]) { ++mVisitors; }
-    ~VisitScope() { --mVisitors; }
-    VisitScope(const VisitScope &) = delete;
-    VisitScope &operator=(const VisitScope &) = delete;
+    explicit SystemUseScope(uint32_t slot) : mSystemUsers(gGlobal.mSystemUsers[slot]) { ++mSystemUsers; }
+    ~SystemUseScope() { --mSystemUsers; }
+    SystemUseScope(const SystemUseScope &) = delete;
+    SystemUseScope &operator=(const SystemUseScope &) = delete;
 
 private:
-    std::atomic<int> &mVisitors;
+    std::atomic<int> &mSystemUsers;
 };
 
 namespace ZIRK

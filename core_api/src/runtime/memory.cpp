@@ -52,7 +52,8 @@ uint32_t MemPool::accountedSize(const void *block) const
     return mSpace ? uint32_t(mspace_chunksize(block)) : (static_cast<const BlockHeader *>(block) - 1)->size;
 }
 
-// The size of a block with its header, if it needs one. The sum can't overflow; obtain() refuses sizes beyond 32 bits.
+// The size of a block with its header, if it needs one. The sum can't overflow; allocateRaw() refuses sizes beyond 32
+// bits.
 uint64_t MemPool::wantedSize(uint64_t size) const
 {
     return mSpace ? size : size + std::min<uint64_t>(sizeof(BlockHeader), UINT64_MAX - size);
@@ -60,7 +61,7 @@ uint64_t MemPool::wantedSize(uint64_t size) const
 
 // --- Where the memory comes from. The caller holds the lock, if the pool has one.
 
-void *MemPool::obtain(uint64_t wanted, uint32_t type, const char *file, int line)
+void *MemPool::allocateRaw(uint64_t wanted, uint32_t type, const char *file, int line)
 {
     if (wanted > UINT32_MAX)
         return nullptr;
@@ -83,7 +84,7 @@ void *MemPool::writeHeader(void *memory, uint64_t wanted, uint32_t type)
     return header + 1;
 }
 
-void MemPool::giveBack(void *block, const char *file, int line)
+void MemPool::freeRaw(void *block, const char *file, int line)
 {
     if (mSpace)
         return mspace_free(mSpace, block);
@@ -104,11 +105,11 @@ void *MemPool::resize(void *block, uint64_t wanted, const char *file, int line)
     const uint32_t type = visibleType(header->type);
     if (mAlloc && !mRealloc)
     {
-        void *moved = obtain(wanted, type, file, line);
+        void *moved = allocateRaw(wanted, type, file, line);
         if (!moved)
             return nullptr;
         std::memcpy(moved, block, std::min<uint64_t>(header->size, wanted) - sizeof(BlockHeader));
-        giveBack(block, file, line);
+        freeRaw(block, file, line);
         return moved;
     }
     void *memory =
@@ -144,7 +145,7 @@ void *MemPool::allocateLocked(uint64_t size, const char *file, int line, uint32_
     const MemoryTracking::LockScope tracker(watched);
     const uint64_t wanted = wantedSize(size);
     CritScope lock(mCrit);
-    void *const block = obtain(wanted, visibleType(type), file, line);
+    void *const block = allocateRaw(wanted, visibleType(type), file, line);
     if (!block) [[unlikely]]
     {
         reportFailure("alloc", wanted, file, line, lock);
@@ -190,7 +191,7 @@ void MemPool::releaseLocked(void *block, const char *file, int line, bool watche
         MemoryTracking::logFree(block, bytes);
         ZIRK_LOG(ZIRK_DEBUG_TYPE_MEMORY, "MemPool", "free", "%6d bytes (%p) %s(%d)\n", int(bytes), block, file, line);
     }
-    giveBack(block, file, line);
+    freeRaw(block, file, line);
 }
 
 void *MemPool::realloc(void *block, uint64_t size, uint32_t type, const char *file, int line)

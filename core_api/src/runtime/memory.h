@@ -100,9 +100,9 @@ private:
     void *allocateLocked(uint64_t size, const char *file, int line, uint32_t type, bool clear, bool watched);
     void releaseLocked(void *block, const char *file, int line, bool watched);
 
-    void *obtain(uint64_t wanted, uint32_t type, const char *file, int line);
+    void *allocateRaw(uint64_t wanted, uint32_t type, const char *file, int line);
     void *resize(void *block, uint64_t wanted, const char *file, int line);
-    void giveBack(void *block, const char *file, int line);
+    void freeRaw(void *block, const char *file, int line);
     static void *writeHeader(void *memory, uint64_t wanted, uint32_t type);
     static void *morecore(intptr_t size, void *pool);
     uint64_t wantedSize(uint64_t size) const;

@@ -125,7 +125,7 @@ public:
         return grow(size);
     }
 
-    bool handedOut(void *memory)
+    bool isAllocated(void *memory)
     {
         if (static_cast<char *>(memory) < mLowest || uintptr_t(memory) % kAlign)
             return false;
@@ -389,7 +389,7 @@ void *mspace_malloc(mspace space, size_t bytes)
 
 void mspace_free(mspace space, void *memory)
 {
-    if (memory && static_cast<Space *>(space)->handedOut(memory))
+    if (memory && static_cast<Space *>(space)->isAllocated(memory))
         static_cast<Space *>(space)->free(Chunk::of(memory));
 }
 
@@ -397,7 +397,7 @@ void *mspace_realloc(mspace space, void *memory, size_t bytes)
 {
     if (!memory)
         return mspace_malloc(space, bytes);
-    if (!static_cast<Space *>(space)->handedOut(memory))
+    if (!static_cast<Space *>(space)->isAllocated(memory))
         return nullptr;
     return static_cast<Space *>(space)->reallocate(Chunk::of(memory), bytes);
 }

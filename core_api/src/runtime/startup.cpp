@@ -64,20 +64,20 @@ static ZIRK_RESULT startUp(Global &global)
 }
 
 // Lets one thread at a time start or end what all systems share, as systems may be created and released on any thread.
-class LifeScope
+class StartStopLock
 {
 public:
-    LifeScope()
+    StartStopLock()
     {
         while (sIsTaken.exchange(true))
             sIsTaken.wait(true);
     }
-    ~LifeScope()
+    ~StartStopLock()
     {
         sIsTaken = false;
         sIsTaken.notify_one();
     }
-    LifeScope(const LifeScope &) = delete;
+    StartStopLock(const StartStopLock &) = delete;
 
 private:
     static constinit inline std::atomic<bool> sIsTaken = false;
@@ -85,7 +85,7 @@ private:
 
 ZIRK_RESULT Global::incRef()
 {
-    const LifeScope one;
+    const StartStopLock lock;
     ZIRK_CHECK(gSystemInitCount >= 0);
     if (gSystemInitCount == 0)
         if (const ZIRK_RESULT result = startUp(*this); result != ZIRK_OK)
@@ -101,7 +101,7 @@ ZIRK_RESULT Global::incRef()
 
 ZIRK_RESULT Global::decRef()
 {
-    const LifeScope one;
+    const StartStopLock lock;
     ZIRK_CHECK(gSystemInitCount > 0);
     if (--gSystemInitCount != 0)
         return ZIRK_OK;

@@ -98,7 +98,7 @@ ZIRK_RESULT Thread::callback(void *thread)
     return ZIRK_OK;
 }
 
-[[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gWorksFor = nullptr;
+[[gnu::tls_model("initial-exec")]] static constinit thread_local const ThreadOwner *gCurrentOwner = nullptr;
 
 void Thread::run()
 {
@@ -108,8 +108,8 @@ void Thread::run()
     MemoryTracking::setThreadSystem(mOwner);
     // The update thread of the event runtime counts as a host thread: it makes the calls of a host, and must not wait
     // for files either.
-    const bool callsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
-    gWorksFor = callsAsHost ? nullptr : mOwner;
+    const bool countsAsHost = mType < 0 || mType == ZIRK_THREAD_TYPE_QUORIN_UPDATE;
+    gCurrentOwner = countsAsHost ? nullptr : mOwner;
     mRunning = true;
     mRunning.notify_one();
 
@@ -168,7 +168,7 @@ void Thread::notifyHost(ZIRK_SYSTEM_CALLBACK_TYPE type)
 
 bool isInternalThread(const ThreadOwner &owner)
 {
-    if (gWorksFor == &owner)
+    if (gCurrentOwner == &owner)
         return true;
     uint64_t current;
     ZIRK_OS_Thread_GetCurrentID(&current);

@@ -429,7 +429,7 @@ ZIRK_RESULT SystemI::release()
     gGlobal.mHostCallbacks.remove(mSystemIndex);
     gGlobal.mSystem[mSystemIndex] = nullptr;
     const uint32_t slot = mSystemIndex;
-    while (gGlobal.mVisitors[slot])
+    while (gGlobal.mSystemUsers[slot])
         ZIRK_OS_Time_Sleep(1);
     PoolDelete()(this);
     gGlobal.mIsTaken[slot] = false;

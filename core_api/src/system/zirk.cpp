@@ -77,7 +77,7 @@ ZIRK_API ZIRK_RESULT ZIRK_Memory_Initialize(void *poolmem, int poollen, ZIRK_MEM
 // don't include them. A system that another thread is closing is skipped.
 static ZIRK_RESULT releaseWaiting(uint32_t slot)
 {
-    const VisitScope visit(slot);
+    const SystemUseScope use(slot);
     SystemI *const system = gGlobal.mSystem[slot];
     if (!system || !system->mInitialized)
         return ZIRK_OK;
