@@ -305,7 +305,7 @@ TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
 // On a device the line tests run in the background, some updates late.
 TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
 {
-    OfflineEngine engine({.hasPace = true});
+    OfflineEngine engine({.isRealTime = true});
     ZIRK::Geometry *geometry = nullptr;
     ASSERT_EQ(engine->createGeometry(1, 4, &geometry), ZIRK_OK);
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);

@@ -251,7 +251,7 @@ TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
 // later.
 TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
 {
-    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.hasPace = true});
+    EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.isRealTime = true});
     set(rig, room(2, 40000));
     Signal sound = {constant(0.1f, 512 * 100 * 2), 2};
     sound.samples.resize(512 * 600 * 2);

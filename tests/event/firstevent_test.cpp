@@ -95,7 +95,7 @@ TEST(FirstEvent, LeavesNothingBehind)
 
 TEST(FirstEvent, PlaysWithTheRuntimesOwnThreads)
 {
-    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL, {.hasPace = true});
+    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL, {.isRealTime = true});
     ZIRK::Quorin::Bank *bank = runtime.load(bankWithTone());
     ASSERT_TRUE(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);

@@ -599,7 +599,7 @@ TEST(Instruments, ALineThatStillOpensGoesBackWithoutErrors)
     url = server.url("/line.wav");
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 24000}};
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.hasPace = true});
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.isRealTime = true});
     rig.play(runtime);
     static ZIRK::System *engine;
     ASSERT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);

@@ -365,7 +365,7 @@ TEST_F(RandomEvents, BreakNothingBetweenThreads)
             std::vector<std::thread> hosts;
             std::atomic<bool> isOver = false;
             {
-                EventRuntime runtime(mode, {.hasPace = true});
+                EventRuntime runtime(mode, {.isRealTime = true});
                 begin(runtime, uint32_t(seed));
                 for (int i = 0; i < 8; ++i)
                     hosts.emplace_back(

@@ -102,7 +102,7 @@ struct Stage
     std::array<Told, kEvents> told = {};
 
     Stage(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength)
-        : runtime(flags, {.blockLength = blockLength, .hasPace = !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE)})
+        : runtime(flags, {.blockLength = blockLength, .isRealTime = !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE)})
     {
         EventBank bank;
         const uint32_t all = bank.groupBus("bus:/All"), some = bank.groupBus("bus:/All/Some", {.output = all});

@@ -90,7 +90,7 @@ private:
 
 // An output in real time, which doesn't wait for the disk.
 constexpr ZIRK_QUORIN_INITFLAGS kStreamFlags = ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE;
-const EngineSetup kStreamDevice = {.hasPace = true};
+const EngineSetup kStreamDevice = {.isRealTime = true};
 constexpr int kStreamWaits = 8192; // in samples; events with streams begin so much later, to give the disk time
 
 // Updates until a stream is open and plays on a channel.

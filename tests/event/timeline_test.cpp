@@ -1301,7 +1301,7 @@ TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
     EventItem event{.number = 100};
     event.timeLocked = {{bank.instrument(bank.waveform(constant(0.25f, 48000)), event), kStart, 48000}};
     bank.add(event);
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.hasPace = true});
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE, {.isRealTime = true});
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULEDELAY, 0), ZIRK_OK);

@@ -147,7 +147,7 @@ TEST(Banks, GoWhileTheirSoundsBeginToLoad)
     other.triggered = {{busy.instrument(busy.waveform(constant(0.5f, 4800)), other)}};
     busy.add(other);
     const HostBank files[] = {HostBank(own.bytes()), HostBank(half.bytes()), HostBank(busy.bytes())};
-    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL, {.hasPace = true});
+    EventRuntime runtime(ZIRK_QUORIN_INIT_NORMAL, {.isRealTime = true});
     ZIRK::Quorin::Bank *banks[3] = {};
     for (int i = 0; i < 3; ++i)
         ASSERT_EQ(files[i].load(runtime.system(), 3, ZIRK_QUORIN_LOAD_BANK_NORMAL, &banks[i]), ZIRK_OK);

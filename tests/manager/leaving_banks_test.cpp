@@ -333,7 +333,7 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
     for (const bool isStream : {false, true})
     {
         SCOPED_TRACE(isStream);
-        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.hasPace = true});
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.isRealTime = true});
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
         EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
@@ -371,7 +371,7 @@ TEST(LeavingBank, IsReadNoFurtherWhenItStillLoads)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         return HostFile::read(handle, buffer, size, bytesRead, data);
     };
-    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.hasPace = true});
+    EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.isRealTime = true});
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
     EXPECT_EQ(engine->setFileSystem(open, HostFile::close, read, HostFile::seek, nullptr, nullptr, -1), ZIRK_OK);
@@ -470,7 +470,7 @@ TEST(LeavingBank, LeavesAStreamThatHasJustBegunToOneThatHasItToo)
     bank.add(river);
     for (int round = 0; round < 8; ++round)
     {
-        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE, {.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         bank.bankID = 1;
         Quorin::Bank *leaving = runtime.load(bank);
         bank.bankID = 2;

@@ -228,13 +228,13 @@ TEST_F(SoundDevice, HasItsMicrophonesOnceABusyServerAnswers)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
-    audio.isLate = true;
+    audio.inputsTimeOut = true;
     init();
     waitForNews();
     int count = -1;
     EXPECT_EQ(system->getRecordNumDrivers(&count, nullptr), ZIRK_OK);
     EXPECT_EQ(count, 0);
-    audio.isLate = false;
+    audio.inputsTimeOut = false;
     EXPECT_TRUE(happens(
         [&]
         {

@@ -189,7 +189,7 @@ TEST(BusyDisk, HoldsUpNoCallOfItsHost)
     for (const Case &c : cases)
     {
         SCOPED_TRACE(c.name);
-        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         ZIRK::Sound *streams[8], *loading = nullptr;
         ZIRK::Channel *channel = nullptr;
         for (ZIRK::Sound *&stream : streams)

@@ -166,7 +166,7 @@ TEST(LateStream, HoldsUpNoOther)
     {
         SCOPED_TRACE(reason);
         SleepyFile late[2] = {SleepyFile(0.25f), SleepyFile(0.125f)}, healthy(0.5f);
-        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         ZIRK::Sound *streams[3];
         const bool asynchronous = std::string(reason).ends_with("late");
         for (int i = 0; i < 3; ++i)
@@ -214,7 +214,7 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
         SCOPED_TRACE(reason);
         const bool ejected = strstr(reason, "ejected"), coded = strstr(reason, "coded");
         SleepyFile file(coded ? makeFlac(integers, {.channels = 3, .rate = kRate}) : makeWav(noise, kRate));
-        OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+        OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         ZIRK_CREATESOUNDEXINFO info = file.info(false);
         ZIRK::Sound *sound = nullptr;
         ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -267,7 +267,7 @@ TEST(LateStream, IsOpenAfterFewReads)
     for (int i = 0; i < 4 * kRate; ++i)
         noise.push_back(int(random() % 4096) - 2048);
     SleepyFile file(makeFlac(noise, {.channels = 4, .rate = kRate}));
-    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK_CREATESOUNDEXINFO info = file.info(false);
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
@@ -317,7 +317,7 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
             opposite[side].push_back(-noise[side].back());
         }
     SleepyFile healthy(stereo(noise[0], none)), slow(stereo(none, noise[1]));
-    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *streams[2];
     for (SleepyFile *file : {&healthy, &slow})
     {
@@ -364,7 +364,7 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
 TEST(LateStream, EndsInTime)
 {
     SleepyFile file(0.25f, 2);
-    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *stream = nullptr;
     ZIRK_CREATESOUNDEXINFO info = file.info(false);
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &stream), ZIRK_OK);
@@ -395,7 +395,7 @@ TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
     const std::string path = testing::TempDir() + "late.wav";
     std::ofstream(path, std::ios::binary) << SleepyFile(0.25f).bytes;
     SleepyFile healthy(0.5f);
-    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK::Sound *fromDisk = nullptr, *fromHost = nullptr;
     ZIRK_CREATESOUNDEXINFO info = healthy.info(false);
     ASSERT_EQ(engine->createSound(path.c_str(), ZIRK_CREATESTREAM, nullptr, &fromDisk), ZIRK_OK);
@@ -451,7 +451,7 @@ TEST(LateStream, IsNotWhatWaitsForALoad)
 TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
 {
     SleepyFile file(0.25f);
-    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     SystemI *system = nullptr;
     ASSERT_EQ(SystemI::validate(engine.system(), &system, nullptr), ZIRK_OK);
     ZIRK_CREATESOUNDEXINFO info = file.info(false);
@@ -531,7 +531,7 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
 TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
 {
     SleepyFile file(0.25f);
-    OfflineEngine engine({.hasPace = true});
+    OfflineEngine engine({.isRealTime = true});
     ZIRK_CREATESOUNDEXINFO info = file.info(false);
     ZIRK::Sound *stream = nullptr;
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL, &info, &stream),

@@ -535,7 +535,7 @@ TEST(SlowServer, LosesNoSound)
                 client.pause(300);
             }
         });
-    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     ZIRK_CREATESOUNDEXINFO exinfo = info();
     exinfo.pcmreadcallback = [](ZIRK_SOUND *, void *, unsigned int)
     {
@@ -581,7 +581,7 @@ TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
                 client.pause(5);
             serve(client);
         });
-    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .hasPace = true, .flags = ZIRK_INIT_VOL0_VIRTUAL});
+    OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_MONO, .isRealTime = true, .flags = ZIRK_INIT_VOL0_VIRTUAL});
     ZIRK::Sound *sound = nullptr;
     ASSERT_EQ(engine->createSound(server.url("/song.wav").c_str(), ZIRK_CREATESTREAM, nullptr, &sound), ZIRK_OK);
     ZIRK::Channel *const channel = engine.play(sound);

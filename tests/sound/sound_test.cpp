@@ -387,7 +387,7 @@ TEST(StreamThread, AsksAHostThatKnowsTheSoundUntilItsReleaseReturns)
         std::atomic<int> refused = 0;
     };
     static Voice voice;
-    OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
+    OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_NONBLOCKING})
     {
         auto exinfo = info(48000 * sizeof(float));

@@ -62,7 +62,7 @@ Signal EventRuntime::renderBlocks(int count)
 
 Samples EventRuntime::rendered(size_t without)
 {
-    const std::lock_guard lock(mOutput.isRendering);
+    const std::lock_guard lock(mOutput.renderedMutex);
     const Samples &all = mOutput.rendered.samples;
     return {all.begin() + long(without), all.end()};
 }

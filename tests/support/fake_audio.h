@@ -95,12 +95,12 @@ public:
         change();
     }
 
-    ZIRK::System *engine = nullptr;         // the one that plays on these devices
-    std::atomic<bool> answers = true;       // false: the list of devices is empty
-    std::atomic<bool> keepsWaiting = false; // asking for the list of devices blocks
-    std::atomic<bool> isLate = false;       // asking for the list of inputs times out
-    std::atomic<bool> opensSlowly = false;  // opening a device blocks
-    std::atomic<int> opening = 0;           // number of threads that are opening a device
+    ZIRK::System *engine = nullptr;          // the one that plays on these devices
+    std::atomic<bool> answers = true;        // false: the list of devices is empty
+    std::atomic<bool> keepsWaiting = false;  // asking for the list of devices blocks
+    std::atomic<bool> inputsTimeOut = false; // asking for the list of inputs times out
+    std::atomic<bool> opensSlowly = false;   // opening a device blocks
+    std::atomic<int> opening = 0;            // number of threads that are opening a device
 
 private:
     struct Stream final : AudioStream
@@ -119,7 +119,7 @@ private:
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
         EXPECT_TRUE(happens([&] { return !keepsWaiting; }));
-        if (inputs && isLate)
+        if (inputs && inputsTimeOut)
             return -1;
         if (!answers)
             return 0;

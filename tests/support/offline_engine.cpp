@@ -36,7 +36,7 @@ ZIRK_RESULT update(ZIRK_OUTPUT_STATE *state)
     OfflineOutput &output = *static_cast<OfflineOutput *>(state->plugindata);
     Samples block(size_t(output.blockLength) * output.rendered.channels);
     const ZIRK_RESULT result = state->readfrommixer(state, block.data(), output.blockLength);
-    const std::lock_guard lock(output.isRendering);
+    const std::lock_guard lock(output.renderedMutex);
     output.rendered.samples.insert(output.rendered.samples.end(), block.begin(), block.end());
     return result;
 }
@@ -57,7 +57,7 @@ void OfflineOutput::select(ZIRK::System *system)
     description.init = init;
     description.close = close;
     description.update = update;
-    if (setup.hasPace)
+    if (setup.isRealTime)
         description.start = [](ZIRK_OUTPUT_STATE *) { return ZIRK_OK; };
     unsigned int handle = 0;
     EXPECT_EQ(system->registerOutput(&description, &handle), ZIRK_OK);

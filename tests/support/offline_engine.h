@@ -24,7 +24,7 @@ struct EngineSetup
     int resamplerMethod = 2;    // of ZIRK_ADVANCEDSETTINGS
     int convolutionThreads = 0; // 0: the default
     int profilePort = 0;        // 0: the default
-    bool hasPace = false;       // as with a device, the mixer does not wait for its helper threads
+    bool isRealTime = false;    // as with a device, the mixer does not wait for its helper threads
     ZIRK_INITFLAGS flags = ZIRK_INIT_STREAM_FROM_UPDATE; // so that nothing depends on the speed of other threads
 };
 
@@ -39,7 +39,7 @@ struct OfflineOutput
 
     EngineSetup setup = {};
     Signal rendered = {};
-    std::mutex isRendering = {}; // guards `rendered` if a thread of the library calls update
+    std::mutex renderedMutex = {}; // guards `rendered` if a thread of the library calls update
     int blockLength = 0;
 };
 

@@ -114,9 +114,9 @@ ZIRK_RESULT keepMixer(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, vo
 // With an output that mixes in update the main thread is the mixer. Otherwise that thread also tries to lock the mixer.
 TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
 {
-    for (const bool hasPace : {false, true})
+    for (const bool isRealTime : {false, true})
     {
-        OfflineEngine engine{{.hasPace = hasPace}};
+        OfflineEngine engine{{.isRealTime = isRealTime}};
         EXPECT_EQ(engine->setCallback(keepMixer, ZIRK_SYSTEM_CALLBACK_PREUPDATE), ZIRK_OK);
         ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 48000))));
         std::atomic<bool> keeps = false;

@@ -36,7 +36,6 @@ struct BankBytes
             if (version < 60 && std::string(name) == "EFIS")
                 body += list("SUBS");
         }
-        std::string offsets; // known once all that stands before them is
         const std::string tail =
             chunk("STDT", names.empty() ? paths : pathTree(names)) + (version >= 45 ? chunk("STBL", soundTable) : "") +
             (version >= 89 ? chunk("HASH", hashes) : "") + (version >= 93 ? chunk("DEL ", updated(deleted)) : "") +
