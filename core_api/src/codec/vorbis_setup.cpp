@@ -51,7 +51,7 @@ public:
 private:
     bool read(VorbisSetup *setup);
     // Temporary memory, while a codebook is read.
-    template <class T> OwnedArray<T> borrow(uint32_t count)
+    template <class T> OwnedArray<T> makeScratch(uint32_t count)
     {
         OwnedArray<T> memory = makeArray<T>(count);
         mLacksMemory |= !memory;
@@ -129,28 +129,28 @@ bool SetupReader::readLengths(uint32_t entries, uint8_t *lengths)
 static bool assignCodewords(const uint8_t *lengths, uint32_t entries, uint32_t used, uint64_t *sorted)
 {
     uint32_t node[kLongestCodeword + 1] = {};
-    uint64_t isFree = 1; // a bit for each depth; at first only the root is free
+    uint64_t freeDepths = 1; // a bit for each depth; at first only the root is free
     for (uint32_t i = 0; i < entries; ++i)
     {
         const uint32_t length = lengths[i];
         if (!length)
             continue;
-        const uint64_t above = isFree & ((uint64_t(2) << length) - 1);
+        const uint64_t above = freeDepths & ((uint64_t(2) << length) - 1);
         if (!above)
             return false; // more codewords than the tree has room for
         uint32_t depth = uint32_t(std::bit_width(above)) - 1;
         const uint32_t codeword = node[depth];
-        isFree &= ~(uint64_t(1) << depth);
+        freeDepths &= ~(uint64_t(1) << depth);
         while (depth < length)
         {
             ++depth;
             node[depth] = codeword | 1u << (kLongestCodeword - depth);
-            isFree |= uint64_t(1) << depth;
+            freeDepths |= uint64_t(1) << depth;
         }
         *sorted++ = uint64_t(codeword) << 32 | i;
     }
     std::sort(sorted - used, sorted);
-    return !isFree || used == 1;
+    return !freeDepths || used == 1;
 }
 
 // Packs the values of an entry into one number, valueBits for each.
@@ -191,7 +191,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     const uint32_t entries = mBits.read(24);
     if (!book.dimensions || !entries || entries > kMostEntries)
         return false;
-    const OwnedArray<uint8_t> lengths = borrow<uint8_t>(entries);
+    const OwnedArray<uint8_t> lengths = makeScratch<uint8_t>(entries);
     if (!lengths || !readLengths(entries, lengths.get()) || mBits.isPastEnd())
         return false;
     book.usedEntries = uint32_t(entries - std::count(lengths.get(), lengths.get() + entries, 0));
@@ -210,7 +210,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
         if (isSequence || book.dimensions > 16 || book.dimensions * book.valueBits > 16)
             return false;
         steps = vorbisGridSteps(entries, book.dimensions);
-        multiplicands = borrow<uint16_t>(steps);
+        multiplicands = makeScratch<uint16_t>(steps);
         if (!multiplicands)
             return false;
         std::generate_n(multiplicands.get(), steps, [&] { return uint16_t(mBits.read(book.valueBits)); });
@@ -226,7 +226,7 @@ bool SetupReader::readCodebook(VorbisCodebook &book)
     if (!fast)
         return true;
 
-    const OwnedArray<uint64_t> sorted = borrow<uint64_t>(book.usedEntries);
+    const OwnedArray<uint64_t> sorted = makeScratch<uint64_t>(book.usedEntries);
     if (!sorted || !assignCodewords(lengths.get(), entries, book.usedEntries, sorted.get()))
         return false;
     for (uint32_t rank = 0; rank < book.usedEntries; ++rank)
