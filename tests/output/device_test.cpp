@@ -181,7 +181,7 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
     ASSERT_EQ(system->close(), ZIRK_OK);
 
-    audio.plug({.id = "busy", .format = {48000, 2}, .answer = ZIRK_ERR_DEVICE_IN_USE});
+    audio.plug({.id = "busy", .format = {48000, 2}, .openResult = ZIRK_ERR_DEVICE_IN_USE});
     EXPECT_EQ(system->init(16, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE) << "the device is tried again";
 }
 
@@ -189,12 +189,12 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
 TEST_F(SoundDevice, ThatAnswersLateIsFoundWithoutNews)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
-    audio.answers = false;
+    audio.listsDevices = false;
     init();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
     waitForNews();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
-    audio.answers = true;
+    audio.listsDevices = true;
     EXPECT_TRUE(movesTo(speakers));
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
 
@@ -210,13 +210,13 @@ TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
     play(stereo(constant(0.25f, 480), constant(0.5f, 480)));
-    audio.keepsWaiting = true;
+    audio.listingBlocks = true;
     ZIRK_OS_DeviceListChanged();
     waitForNews(); // a search for devices on the host's thread would hang here
     audio.run(3000);
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK) << "nor does the host wait until somebody does";
-    audio.keepsWaiting = false;
+    audio.listingBlocks = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForNews();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
@@ -270,11 +270,11 @@ TEST_F(SoundDevice, ReturnsFromSilenceThoughTheHostIsToldOfDevices)
     waitForNews();
     EXPECT_EQ(told, 2);
 
-    audio.keepsWaiting = true;
+    audio.listingBlocks = true;
     audio.plug({.id = "headset", .format = {48000, 2}});
     waitForNews();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
-    audio.keepsWaiting = false;
+    audio.listingBlocks = false;
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_AUTODETECT), ZIRK_OK);
     waitForNews();
     EXPECT_EQ(told, 3) << "though the host chose another output before anybody knew the news";
@@ -378,11 +378,11 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
     for (const auto &[what, call] : cases)
     {
         SCOPED_TRACE(what);
-        audio.keepsWaiting = true;
+        audio.listingBlocks = true;
         std::thread caller([&, call = call] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(150);
         EXPECT_EQ(system->update(), ZIRK_OK);
-        audio.keepsWaiting = false;
+        audio.listingBlocks = false;
         caller.join();
         EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
         EXPECT_TRUE(movesTo(speakers));
@@ -412,13 +412,13 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
     for (const auto &[meanwhile, call, answer] : cases)
     {
         SCOPED_TRACE(meanwhile);
-        audio.opensSlowly = true;
+        audio.openingBlocks = true;
         std::thread chooser([&, answer = answer] { EXPECT_EQ(system->setDriver(1), answer); });
         EXPECT_TRUE(happens([&] { return audio.opening > 0; }));
         EXPECT_NE(speakers.stream, nullptr) << "they play on";
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
-        audio.opensSlowly = false;
+        audio.openingBlocks = false;
         caller.join();
         chooser.join();
         EXPECT_EQ(headset.stream != nullptr, answer == ZIRK_OK);
@@ -456,12 +456,12 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToRecord)
     {
         SCOPED_TRACE(what);
         target = makeSound(system, mono(silence(48000)), ZIRK_LOOP_NORMAL);
-        audio.opensSlowly = true;
+        audio.openingBlocks = true;
         std::thread starter([&, sound = target] { EXPECT_EQ(system->recordStart(0, sound, true), ZIRK_OK); });
         EXPECT_TRUE(happens([&] { return audio.opening > 0; }));
         std::thread caller([&] { EXPECT_EQ(call(), ZIRK_OK); });
         ZIRK_OS_Time_Sleep(50);
-        audio.opensSlowly = false;
+        audio.openingBlocks = false;
         caller.join();
         starter.join();
         EXPECT_EQ(microphone.stream != nullptr, records);
@@ -558,11 +558,11 @@ TEST_F(SoundDevice, RecordsOnWhenTheSpeakersArePulledOut)
     ASSERT_EQ(system->recordStart(1, sound(mono(silence(48000))), false), ZIRK_OK);
     for (int i = 0; i < 10; ++i)
         audio.run(480);
-    audio.keepsWaiting = true;
+    audio.listingBlocks = true;
     audio.unplug(headset);
     for (int i = 0; i < 20; ++i, ZIRK_OS_Time_Sleep(10))
         EXPECT_EQ(system->update(), ZIRK_OK);
-    audio.keepsWaiting = false;
+    audio.listingBlocks = false;
     EXPECT_TRUE(movesTo(screen));
     for (int i = 0; i < 10; ++i)
         audio.run(480);

@@ -357,7 +357,7 @@ private:
         switch (below(8))
         {
         case 0:
-            mAudio.change([&] { device.answer = pick({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
+            mAudio.change([&] { device.openResult = pick({ZIRK_ERR_DEVICE_IN_USE, ZIRK_ERR_NO_DEVICE}); });
             break;
         case 1:
             mAudio.unplug(device);
@@ -370,7 +370,7 @@ private:
             mAudio.change(
                 [&]
                 {
-                    device.answer = ZIRK_OK;
+                    device.openResult = ZIRK_OK;
                     device.format = {pick({48000, 48000, 44100, 96000}), pick({2, 2, 1, 4, 6, 8})};
                 });
             mAudio.plugAgain(device);

@@ -23,8 +23,8 @@ struct FakeDevice
     std::string id;
     AudioFormat format;
     bool input = false;
-    Signal signal;                 // what the device has played; of an input what it records, in a loop
-    ZIRK_RESULT answer = ZIRK_OK;  // the result of opening the device
+    Signal signal; // what the device has played; of an input what it records, in a loop
+    ZIRK_RESULT openResult = ZIRK_OK;
     AudioRequest request = {};     // with which the device was last opened
     AudioStream *stream = nullptr; // null unless the device is open
     int position = 0;              // of an input, in `signal`
@@ -96,10 +96,10 @@ public:
     }
 
     ZIRK::System *engine = nullptr;          // the one that plays on these devices
-    std::atomic<bool> answers = true;        // false: the list of devices is empty
-    std::atomic<bool> keepsWaiting = false;  // asking for the list of devices blocks
+    std::atomic<bool> listsDevices = true;   // false: the list of devices is empty
+    std::atomic<bool> listingBlocks = false; // asking for the list of devices blocks
     std::atomic<bool> inputsTimeOut = false; // asking for the list of inputs times out
-    std::atomic<bool> opensSlowly = false;   // opening a device blocks
+    std::atomic<bool> openingBlocks = false; // opening a device blocks
     std::atomic<int> opening = 0;            // number of threads that are opening a device
 
 private:
@@ -118,10 +118,10 @@ private:
 
     int list(bool inputs, AudioEndpoint *endpoints, int capacity) override
     {
-        EXPECT_TRUE(happens([&] { return !keepsWaiting; }));
+        EXPECT_TRUE(happens([&] { return !listingBlocks; }));
         if (inputs && inputsTimeOut)
             return -1;
-        if (!answers)
+        if (!listsDevices)
             return 0;
         std::lock_guard lock(mMutex);
         int count = 0;
@@ -141,7 +141,7 @@ private:
                      AudioStream **opened) override
     {
         ++opening;
-        EXPECT_TRUE(happens([&] { return !opensSlowly; }));
+        EXPECT_TRUE(happens([&] { return !openingBlocks; }));
         --opening;
         std::lock_guard lock(mMutex);
         for (FakeDevice *device : mDevices)
@@ -149,8 +149,8 @@ private:
             if (device->id != endpoint.id || device->input != input)
                 continue;
             device->request = request;
-            if (device->answer != ZIRK_OK)
-                return device->answer;
+            if (device->openResult != ZIRK_OK)
+                return device->openResult;
             if (device->stream) // as hardware without a sound server
                 return ZIRK_ERR_DEVICE_IN_USE;
             auto *stream = make<Stream>(this, device).release();
