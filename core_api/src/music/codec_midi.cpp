@@ -366,13 +366,13 @@ ZIRK_RESULT CodecMIDI::readInternal(void *buffer, unsigned int samples, unsigned
 
 ZIRK_RESULT CodecMIDI::resetInternal()
 {
-    mTail.cut();
+    mTail.announceJump();
     return ZIRK_OK;
 }
 
 ZIRK_RESULT CodecMIDI::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT)
 {
-    const bool isLoop = mTail.endForSeek();
+    const bool isLoop = mTail.endAtSeek();
     if (mAppliedSpeed != mSpeed)
         calculateTiming();
     if (position == mPosition)

@@ -25,7 +25,7 @@ ZIRK_RESULT DLSBank::findOrCreate(SystemCore *system, const char *name, DLSBank 
     made->mSystem = system;
     made->mName.reset(ZIRK_strdup(name));
     ZIRK_REQUIRE(made->mName, ZIRK_ERR_NO_MEMORY);
-    ZIRK_TRY(made->mLoading.create());
+    ZIRK_TRY(made->mLoadLock.create());
     ZIRK_TRY(system->mDLSBanks.pushBack(made.get()));
     made->mUsers = 1;
     *found = made.release();
@@ -74,7 +74,7 @@ DLSBank::~DLSBank()
 ZIRK_RESULT DLSBank::openOnce(bool ignoreFileSystem)
 {
     const DiskLoan loan; // another thread may hold the lock while it reads
-    const CritScope loading(mLoading);
+    const CritScope loading(mLoadLock);
     if (!std::exchange(mTriedToOpen, true))
         mResult = open(ignoreFileSystem);
     return mResult;
@@ -107,7 +107,7 @@ void DLSBank::loadWaves(const bool *needed)
 {
     const MemoryTracking::ThreadOwnerScope shared(nullptr);
     const DiskLoan loan;
-    const CritScope loading(mLoading);
+    const CritScope loading(mLoadLock);
     for (int i = 0; i < waves().count(); ++i)
         if (needed[i] && !mSamples[i])
             mSamples[i] = loadWave(i).release();

@@ -35,8 +35,8 @@ private:
 
     SystemCore *mSystem = nullptr;
     OwnedArray<char> mName;
-    int mUsers = 0;     // guarded by CRIT_SAMPLEBANK, like the system's list
-    OwnedCrit mLoading; // guards the codec, its file, and the loading of waves
+    int mUsers = 0;      // guarded by CRIT_SAMPLEBANK, like the system's list
+    OwnedCrit mLoadLock; // guards the codec, its file, and the loading of waves
     bool mTriedToOpen = false;
     ZIRK_RESULT mResult = ZIRK_OK; // of open
     CodecDLS *mCodec = nullptr;

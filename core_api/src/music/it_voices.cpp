@@ -295,9 +295,9 @@ void CodecIT::startSource(ITChannel &channel, ITVoice &voice, const ITInstrument
         return;
     if (voice.isBackwards)
         voice.source->setPositionInternal(positionOf(voice.sample->mLength - 1));
-    const int ofChannel = mChannelSlot[channel.index];
+    const int channelSlot = mChannelSlot[channel.index];
     Output &output = outputOf(voice) = {};
-    output.slot = mSlots.input(ofChannel ? ofChannel - 1 : instrument ? instrument->effectSlot : -1);
+    output.slot = mSlots.input(channelSlot ? channelSlot - 1 : instrument ? instrument->effectSlot : -1);
 }
 
 void CodecIT::setLevel(ITChannel &channel, ITVoice &voice, const ITInstrument *instrument)

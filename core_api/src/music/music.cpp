@@ -510,7 +510,7 @@ void MusicSong::loopFromOrder()
 
 ZIRK_RESULT MusicSong::resetInternal()
 {
-    mTail.cut();
+    mTail.announceJump();
     return ZIRK_OK;
 }
 
@@ -518,7 +518,7 @@ ZIRK_RESULT MusicSong::resetInternal()
 // notes that began before the target are not heard then.
 ZIRK_RESULT MusicSong::setPositionInternal(int, unsigned int position, ZIRK_TIMEUNIT unit)
 {
-    const bool isLoop = mTail.endForSeek();
+    const bool isLoop = mTail.endAtSeek();
     if (unit == ZIRK_TIMEUNIT_ORDER)
     {
         ZIRK_REQUIRE(position < uint32_t(mNumOrders), ZIRK_ERR_BAD_POSITION);

@@ -78,12 +78,12 @@ public:
         return mFrames;
     }
     // Called before a seek that is not a loop: no tail may be heard after it.
-    void cut() { mIsCut = true; }
-    // Called at each seek: discards the last tail. True if the seek is a loop, as cut() was not called before.
-    bool endForSeek()
+    void announceJump() { mIsJump = true; }
+    // Called at each seek: discards the last tail. True if the seek is a loop, as announceJump() was not called before.
+    bool endAtSeek()
     {
         mLeft = 0;
-        return !std::exchange(mIsCut, false);
+        return !std::exchange(mIsJump, false);
     }
     void addTo(float *mix, uint32_t frames)
     {
@@ -97,5 +97,5 @@ public:
 private:
     float mFrames[2 * kFrames];
     uint32_t mLeft = 0;
-    bool mIsCut = false;
+    bool mIsJump = false;
 };
