@@ -18,7 +18,7 @@ UserFile::UserFile(const FileCallbacks &own, const FileCallbacks &systems, void 
 }
 
 // Stands in for a callback that the host has not set: succeeds, without data.
-static ZIRK_RESULT missing(const char *operation)
+static ZIRK_RESULT logMissing(const char *operation)
 {
     ZIRK_LOG(ZIRK_DEBUG_TYPE_FILE, "UserFile", operation, "FAILED\n");
     return ZIRK_OK;
@@ -35,7 +35,7 @@ ZIRK_RESULT UserFile::reallyOpen(const char *name, uint32_t *size)
     if (mCallbacks.open)
         ZIRK_REQUIRE_OK(callHost(mCallbacks.open, name, size, &mUserHandle));
     if (!mUserHandle)
-        missing(__func__);
+        logMissing(__func__);
     const ZIRK_RESULT result = reallySeek(0);
     if (result == ZIRK_ERR_SEEK_FAILED)
         unset(SEEKABLE);
@@ -49,12 +49,12 @@ ZIRK_RESULT UserFile::reallyOpen(const char *name, uint32_t *size)
 
 ZIRK_RESULT UserFile::reallyClose()
 {
-    return mCallbacks.close ? callHost(mCallbacks.close, mUserHandle) : missing(__func__);
+    return mCallbacks.close ? callHost(mCallbacks.close, mUserHandle) : logMissing(__func__);
 }
 
 ZIRK_RESULT UserFile::reallyRead(void *buffer, uint32_t size, uint32_t *read)
 {
-    ZIRK_REQUIRE(mCallbacks.read, missing(__func__));
+    ZIRK_REQUIRE(mCallbacks.read, logMissing(__func__));
     return callHost(mCallbacks.read, mUserHandle, buffer, size, read);
 }
 
@@ -63,7 +63,7 @@ ZIRK_RESULT UserFile::reallySeek(uint32_t position)
 {
     if (mAsynchronous)
         return ZIRK_OK;
-    ZIRK_REQUIRE(mCallbacks.seek, missing(__func__));
+    ZIRK_REQUIRE(mCallbacks.seek, logMissing(__func__));
     return callHost(mCallbacks.seek, mUserHandle, position);
 }
 
@@ -96,7 +96,8 @@ ZIRK_RESULT UserFile::reallyCancel(ZIRK_ASYNCREADINFO *request)
     int theHost = 1;
     if (!mRequestHolders.compare_exchange_strong(theHost, 2))
         return ZIRK_OK;
-    const ZIRK_RESULT result = mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : missing(__func__);
+    const ZIRK_RESULT result =
+        mCallbacks.asynccancel ? callHost(mCallbacks.asynccancel, request) : logMissing(__func__);
     mCancelled = true; // again, as the reader may have reset it in the meantime
     completeRequest(ZIRK_ERR_FILE_EOF);
     releaseRequest();
@@ -108,7 +109,7 @@ ZIRK_RESULT UserFile::reallyAsyncRead(ZIRK_ASYNCREADINFO *request, uint32_t *rea
     request->handle = mUserHandle;
     if (!mAsynchronous)
         return reallyRead(request->buffer, request->sizebytes, read);
-    ZIRK_REQUIRE(mCallbacks.asyncread, missing(__func__));
+    ZIRK_REQUIRE(mCallbacks.asyncread, logMissing(__func__));
 
     request->done = done;
     mRequestResult = mAnswer = ZIRK_ERR_NOT_YET_READY;

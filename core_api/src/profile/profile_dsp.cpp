@@ -96,11 +96,11 @@ void ProfileDsp::prepareGraph(DSPI *head)
         return;
     const uint32_t tick = uint32_t(mSystem->mMixerClock);
     const uint64_t frames = uint64_t(tick - mLastTick) * mSystem->mDSPBlockSize;
-    if (mNumber && frames * kPicturesPerSecond < uint32_t(mSystem->mDSPSampleRate))
+    if (mPictureNumber && frames * kPicturesPerSecond < uint32_t(mSystem->mDSPSampleRate))
         return;
     mCount = 0;
     mIsFinished = false;
-    ++mNumber;
+    ++mPictureNumber;
     bool isWhole;
     {
         SystemCrit levels(mSystem, CRIT_METERING);
@@ -119,7 +119,7 @@ bool ProfileDsp::walk(DSPI *head)
     uint32_t depth = 0;
     const auto enter = [&](DSPI *unit)
     {
-        unit->mShownIn = mNumber;
+        unit->mShownIn = mPictureNumber;
         mPath[depth++] = {unit, unit->mJob.mInputs.first(), false};
     };
     if (!addNode(head, nullptr, tick))
@@ -143,7 +143,7 @@ bool ProfileDsp::walk(DSPI *head)
         DSPI *const unit = connection->mInputUnit;
         if (!addNode(unit, connection, tick))
             return false;
-        if (unit->mShownIn != mNumber)
+        if (unit->mShownIn != mPictureNumber)
             enter(unit);
     }
     return true;

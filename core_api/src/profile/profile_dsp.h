@@ -57,7 +57,7 @@ private:
     OwnedArray<Step> mPath;
     uint32_t mCapacity = 0;
     uint32_t mCount = 0;
-    uint32_t mNumber = 0;   // number of the present picture
+    uint32_t mPictureNumber = 0;
     uint32_t mLastTick = 0; // mixer block after which the last picture was taken
     bool mShowsDelays = false;
     bool mIsFinished = false; // finishPicture() was called for this picture
