@@ -318,7 +318,7 @@ TEST(Callbacks, MayCallTheEngineAtAnyMoment)
     EXPECT_FALSE(quiet.contains("node->count()")); // no node may stand in two lists
 }
 
-TEST(Callbacks, SoundTheSameEachTime)
+TEST(Callbacks, TheSameCallsGiveTheSameSamples)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(10))

@@ -75,7 +75,7 @@ struct Frames : testing::Test
 };
 } // namespace
 
-TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
+TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
 {
     struct Call
     {
@@ -120,7 +120,7 @@ TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
 }
 
 // A sound that is silent in these groups must stay silent.
-TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
+TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     for (const int silent : {1, 2})
@@ -135,7 +135,7 @@ TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
 }
 
 // The level must rise steadily to its new value.
-TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
+TEST_F(Frames, LeavingASofterGroupRaisesTheLevelSteadily)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ways[] = {[&] { move(0, 3); }, [&] { move(1, 3); }, [&] { groups[2]->release(); }};
@@ -156,7 +156,7 @@ TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
 }
 
 // If both levels were ramped at the same time, the sound would be heard for a moment.
-TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
+TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ups[] = {[&] { set(2, 1); }, [&] { move(0, 3); }, [&] { move(1, 3); }};
@@ -179,7 +179,7 @@ TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
 }
 
 // The volume of the sound was 0 for so long that its group has no sound from before to ramp.
-TEST_F(Frames, InWhichTwoLevelsComeUpLeaveNoClick)
+TEST_F(Frames, RaisingTwoLevelsLeavesNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ups[] = {[&] { set(1, 1); }, [&] { move(0, 3); }};

@@ -48,7 +48,7 @@ TEST_F(Walls, OccludeWhatIsBehindThem)
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // occlusion of two walls multiplies: 1 - 0.5 * 0.5
 }
 
-TEST_F(Walls, OfOneSideOccludeOnlyFromTheirFront)
+TEST_F(Walls, AOneSidedWallOccludesOnlyFromItsFront)
 {
     const ZIRK_VECTOR turned[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
     int index = 0;
@@ -82,7 +82,7 @@ TEST_F(Walls, MoveTurnAndGrowWithTheirObject)
     EXPECT_EQ(occlusion({10, 0, 0}), 0);
 }
 
-TEST_F(Walls, ThatAreNoneOccludeNothing)
+TEST_F(Walls, InvalidWallsOccludeNothing)
 {
     const ZIRK_VECTOR line[3] = {{0, 0, 5}, {1, 0, 5}, {2, 0, 5}};
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 3, line, nullptr), ZIRK_OK);
@@ -93,7 +93,7 @@ TEST_F(Walls, ThatAreNoneOccludeNothing)
     EXPECT_EQ(geometry->setPolygonAttributes(0, 0, INFINITY, true), ZIRK_ERR_BAD_FLOAT);
 }
 
-TEST_F(Walls, ComeBackFromTheirSavedBlock)
+TEST_F(Walls, SavedGeometryLoadsUnchanged)
 {
     std::vector<ZIRK_VECTOR> round;
     for (int i = 0; i < 80; ++i)
@@ -129,7 +129,7 @@ TEST_F(Walls, ComeBackFromTheirSavedBlock)
     }
 }
 
-TEST_F(Walls, QuietenAChannelAndGiveItBack)
+TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
 {
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
     const ZIRK_VECTOR position = {0, 0, 10};
@@ -148,7 +148,7 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
 
 // Walls fade in for a sound that is heard already. For a sound that starts behind a wall they must count from its first
 // sample on, also if the host places the sound or its group after the start.
-TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
+TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     const auto place = [](ZIRK::ChannelControl *control, float z)
@@ -189,7 +189,7 @@ TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
 }
 
 // Hosts may edit geometry on other threads, at any moment of an update.
-TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
+TEST_F(Walls, AWallMayMoveDuringAnUpdate)
 {
     static ZIRK::Geometry *moved;
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
@@ -229,7 +229,7 @@ ZIRK_RESULT halve(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
     return ZIRK_OK;
 }
 
-TEST_F(Walls, AskTheHostOfAChannelOrGroup)
+TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupDecides)
 {
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
     const ZIRK_VECTOR behind = {0, 0, 10};
@@ -253,7 +253,7 @@ TEST_F(Walls, AskTheHostOfAChannelOrGroup)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(Walls, TakeAnyNumberFromTheHost)
+TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
 {
     static float answer;
     const auto tell =
@@ -279,7 +279,7 @@ TEST_F(Walls, TakeAnyNumberFromTheHost)
     }
 }
 
-TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
+TEST_F(Walls, AGroupThatIs2DOrIgnoresGeometryIsNotOccluded)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0.5f, true, 4, kSquare, nullptr), ZIRK_OK);
     ZIRK::ChannelGroup *group = nullptr;
@@ -303,7 +303,7 @@ TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
 }
 
 // On a device the line tests run in the background, some updates late.
-TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
+TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
 {
     OfflineEngine engine({.hasPace = true});
     ZIRK::Geometry *geometry = nullptr;
@@ -369,7 +369,7 @@ TEST(ReverbZones, BlendWithTheHostsOwnSetting)
     EXPECT_LT(tail(0), inside / 1000) << "without a zone";
 }
 
-TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
+TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};

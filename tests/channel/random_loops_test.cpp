@@ -68,7 +68,7 @@ ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CH
 }
 } // namespace
 
-TEST(RandomLoops, AreWalkedFrameByFrame)
+TEST(RandomLoops, FramesAndSyncPointsMatchASimpleWalk)
 {
     for (const int seed : Seeds(60))
     {

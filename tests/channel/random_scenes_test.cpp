@@ -151,7 +151,7 @@ Signal play(const std::vector<Voice> &voices, const Way &way)
 }
 } // namespace
 
-TEST(RandomScenes, SoundTheSameInOtherWays)
+TEST(RandomScenes, SoundTheSameInEquivalentSetups)
 {
     constexpr Way kWays[] = {{.name = "in short blocks", .blockLength = 256},
                              {.name = "in long blocks", .blockLength = 1024},

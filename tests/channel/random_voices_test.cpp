@@ -49,7 +49,7 @@ float levelOf(std::vector<Sound> sounds, int blocks, float favour)
 }
 } // namespace
 
-TEST(RandomVoices, AreThoseOfTheSoundsThatMatterMost)
+TEST(RandomVoices, TheMostImportantSoundsAreHeard)
 {
     for (const int seed : Seeds(20))
     {

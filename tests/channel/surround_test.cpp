@@ -150,7 +150,7 @@ TEST(SurroundScene, LevelsMoveWithoutAStep)
 }
 
 // The position of the group alone decides where its sounds come from.
-TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
+TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfASoundThatMovesAroundTheListener)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const Place &place : kPlaces)
@@ -171,7 +171,7 @@ TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
 }
 
 // Reverb sends go past the group. When the group becomes 3D, it takes its sounds in another number of channels.
-TEST(SurroundScene, AGroupBecomes3DWithoutAStepInWhatItsSoundsSend)
+TEST(SurroundScene, ReverbSendsHaveNoStepWhenTheirGroupBecomes3D)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const int width : kWidths)
