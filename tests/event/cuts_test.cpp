@@ -108,7 +108,7 @@ void expectShortFade(uint32_t event, const Cut &cut)
 }
 } // namespace
 
-TEST(Cuts, AreHeardAsShortFades)
+TEST(Cuts, ARestartStopOrUnloadEndsInAShortFade)
 {
     const Cut cuts[] = {
         {"start again", [](Stage &stage) { return stage.instance->start(); }, false},
@@ -134,7 +134,7 @@ TEST(Cuts, AreHeardAsShortFades)
             expectShortFade(event, cut);
 }
 
-TEST(Cuts, FadeBehindTheVolumeOfTheBusAbove)
+TEST(Cuts, ASoundOfAnUnloadedBankFadesOutAtTheVolumeOfItsBus)
 {
     EventBank mixer, level;
     level.section("level");
@@ -154,7 +154,7 @@ TEST(Cuts, FadeBehindTheVolumeOfTheBusAbove)
     EXPECT_LE(*std::max_element(after.begin(), after.end()), before);
 }
 
-TEST(Cuts, LetTheReverbOfABusFadeWithIt)
+TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
 {
     EventBank bank;
     constexpr uint32_t kReverb = 19;
@@ -181,7 +181,7 @@ TEST(Cuts, LetTheReverbOfABusFadeWithIt)
 }
 
 // The inner event has no end of its own, and is cut off where its place on the timeline ends.
-TEST(Cuts, AreShortFadesWhereAPlaceEnds)
+TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
 {
     struct
     {
@@ -242,7 +242,7 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
 }
 
 // The clock of a slow playlist counts less time until the cut than the clock of the event around it.
-TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
+TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 {
     for (const float pitch : {0.0f, -3.0f, -24.0f})
     {
@@ -271,7 +271,7 @@ TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
 }
 
 // A new volume takes effect at the start of a block, which may lie in the middle of the fade-out.
-TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
+TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
 {
     constexpr uint32_t kGain = 4, kProduct = 4, kFall = 240;
     for (const uint32_t beyond : {8, 32, 56}) // samples from the start of a block to the end of the sound
@@ -298,7 +298,7 @@ TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
 
 // The release of this engine sound lowers only its pitch, so that the sound still has its full level when the release
 // ends.
-TEST(Cuts, AreShortFadesWhereAReleaseEnds)
+TEST(Cuts, ASoundEndsInAShortFadeAfterItsRelease)
 {
     constexpr uint32_t kPitch = 1;
     EventBank bank;
@@ -318,7 +318,7 @@ TEST(Cuts, AreShortFadesWhereAReleaseEnds)
 }
 
 // The end of the playlist's place is scheduled while its clock still runs at another speed.
-TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
+TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
 {
     for (uint32_t length = 12000; length < 36000; length += 2000)
     {
@@ -342,7 +342,7 @@ TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
 }
 
 // The next entry is scheduled for where the current one would end at its old pitch.
-TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
+TEST(Cuts, AnEntryWhosePitchChangesLeadsToTheNextWithoutAClick)
 {
     for (int length = 9000; length < 17000; length += 1000)
     {
@@ -365,7 +365,7 @@ TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
 }
 
 // The end of a short sound is scheduled together with its start. The shortest ones are over before a whole fade-out.
-TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
+TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)
 {
     for (const int length : {4000, 60, 16})
     {
@@ -385,7 +385,7 @@ TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
     }
 }
 
-TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
+TEST(Cuts, ASoundWhoseWholePlacePassesInAHangIsNotHeard)
 {
     for (const bool isPlaylist : {false, true})
     {
@@ -409,7 +409,7 @@ TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
 
 // The end of the loop's place passes while the game hangs. The loop is silent only at its own ends, so it must play on
 // to the next of them.
-TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
+TEST(Cuts, ALoopWhosePlaceEndsInAHangPlaysToItsNextEnd)
 {
     constexpr int kPass = 9000;
     Samples swell(kPass);
@@ -434,7 +434,7 @@ TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
     }
 }
 
-TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
+TEST(Cuts, AnInnerEventOfAFadedOutPlaylistStaysSilent)
 {
     EventBank bank;
     EventItem drone{.number = 200}, scene{.number = 100};
@@ -458,7 +458,7 @@ TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
 
 // These sounds bypass the point where the mixer fades out what leaves a bus, so that their instruments must fade them
 // out.
-TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
+TEST(Cuts, ObjectsAndTransmittedSoundsEndInAShortFade)
 {
     for (const uint32_t event : {kObject, kTransmitted})
         expectShortFade(event, kStop);

@@ -263,7 +263,7 @@ class HostileBanks : public testing::TestWithParam<uint32_t>
 };
 } // namespace
 
-TEST_P(HostileBanks, PlayOnTimeAndInNumbers)
+TEST_P(HostileBanks, UpdatesEndSoonAndTheOutputIsFinite)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     const uint32_t seed =

@@ -131,7 +131,7 @@ constexpr Call kNeedless[] = {
 };
 } // namespace
 
-TEST(NeedlessCalls, OfEventsAreNotHeard)
+TEST(NeedlessCalls, OnEventsAreNotHeard)
 {
     struct Step
     {
@@ -176,7 +176,7 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
 
 // The event restarts and then stands still at pitch 0. What was heard of it must fade out once, also through an added
 // unit.
-TEST(NeedlessCalls, OfUnitsLeaveTheFadeOfAnEventAsItIs)
+TEST(NeedlessCalls, AddingAUnitKeepsTheFadeOutOfAnEvent)
 {
     for (unsigned place = 0; place < 3; ++place)
     {

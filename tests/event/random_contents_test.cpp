@@ -796,7 +796,7 @@ bool playPiece(int seed)
 }
 } // namespace
 
-TEST(RandomContents, AreHeardWhereTheyAreComputed)
+TEST(RandomContents, SoundAsTheModelComputes)
 {
     int all = 0, sure = 0;
     for (const int seed : Seeds(100))

@@ -88,7 +88,7 @@ long countOthers(const Samples &heard, const Samples &wanted, size_t shift)
 }
 } // namespace
 
-TEST(RandomLayers, AreWhereTheyWouldBeHoweverLateTheyAreEntered)
+TEST(RandomLayers, StartWhereTheyWouldBeHoweverLateTheyAreEntered)
 {
     constexpr long kBorders = 2000;
     for (const int seed : Seeds(40))
@@ -100,7 +100,7 @@ TEST(RandomLayers, AreWhereTheyWouldBeHoweverLateTheyAreEntered)
     }
 }
 
-TEST(RandomLayers, TakeNoPlaceFromThemselves)
+TEST(RandomLayers, DoNotFailAtTheirOwnInstanceLimit)
 {
     for (const int seed : Seeds(40))
     {

@@ -162,7 +162,7 @@ struct Game
 };
 } // namespace
 
-TEST(RandomLimits, LetThoseBeHeardWhoMatterMost)
+TEST(RandomLimits, KeepTheEventsThatTheModelKeeps)
 {
     for (const int seed : Seeds(40))
     {

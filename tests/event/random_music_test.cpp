@@ -489,7 +489,7 @@ Verdict playSong(int seed)
 } // namespace
 
 // More of them with ZIRK_SONGS=1000, or from another one on with ZIRK_FIRST_SONG.
-TEST(RandomMusic, IsHeardWhereItIsComputed)
+TEST(RandomMusic, EachNoteIsHeardWhereTheModelComputesIt)
 {
     const auto setting = [](const char *name, int usual)
     {
@@ -508,7 +508,7 @@ TEST(RandomMusic, IsHeardWhereItIsComputed)
 }
 
 // A seek leaves nothing of the old place, and plays on as if the song had begun at the new one.
-TEST(RandomMusic, SeeksToWhatAStartWouldPlay)
+TEST(RandomMusic, ASeekSoundsLikeAStartAtThatPosition)
 {
     for (int seed = 0; seed < 40; ++seed)
     {

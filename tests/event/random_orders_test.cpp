@@ -202,7 +202,7 @@ class RandomOrders : public testing::TestWithParam<std::pair<ZIRK_QUORIN_INITFLA
 {
 };
 
-TEST_P(RandomOrders, SoundAsTheHostMeans)
+TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
 {
     const auto [flags, blockLength] = GetParam();
     const bool isSynchronous = flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;

@@ -129,7 +129,7 @@ Samples play(uint32_t seed, const Way &way)
 }
 } // namespace
 
-TEST(RandomPairs, SoundTheSameInAnotherWay)
+TEST(RandomPairs, SoundTheSameInEquivalentSetups)
 {
     const Way ways[] = {
         {.name = "later", .idleBlocks = 5},

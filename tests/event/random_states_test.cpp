@@ -161,7 +161,7 @@ struct Game
 };
 } // namespace
 
-TEST(RandomStates, FitTheCallbacksAndTheLimits)
+TEST(RandomStates, AgreeWithTheCallbacksAndTheLimits)
 {
     for (const int seed : Seeds(50))
     {
