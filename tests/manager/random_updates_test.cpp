@@ -179,7 +179,7 @@ float perform(const EventBank &bank, const std::vector<Step> &steps, bool isUpda
 }
 } // namespace
 
-TEST(RandomUpdates, LeadToWhatTheLastBankSoundsLike)
+TEST(RandomUpdates, EndWithTheSoundOfTheLastBank)
 {
     for (const int seed : Seeds(40))
     {
