@@ -7,7 +7,7 @@
 
 using AsyncSoundTest = SoundTest;
 
-TEST_F(AsyncSoundTest, OpensAndTellsTheHost)
+TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
 {
     static std::atomic<int> told;
     told = -1;
@@ -76,7 +76,7 @@ TEST_F(AsyncSoundTest, CanBeReleasedAtAnyMomentOfItsOpening)
 
 // The channel's end callback comes inside the release, and tries to play and seek the sound again. The background
 // thread must not start another seek.
-TEST_F(AsyncSoundTest, SeeksNoMoreOnceItIsReleased)
+TEST_F(AsyncSoundTest, AReleasedSoundStartsNoSeek)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     static ZIRK::Sound *released;

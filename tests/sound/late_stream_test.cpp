@@ -160,7 +160,7 @@ std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int block
 }
 } // namespace
 
-TEST(LateStream, HoldsUpNoOther)
+TEST(LateStream, DoesNotInterruptOtherStreams)
 {
     for (const char *reason : {"its host answers late", "its host's read is slow"})
     {
@@ -198,7 +198,7 @@ TEST(LateStream, HoldsUpNoOther)
 
 // A stream and an inverted sample cancel each other as long as they are in step. The file's blocks don't end with whole
 // frames.
-TEST(LateStream, GoesOnWhereItWouldHaveBeen)
+TEST(LateStream, ResumesWhereItWouldHaveBeen)
 {
     std::mt19937 random(1);
     Signal noise{{}, 3}, opposite{{}, 3};
@@ -260,7 +260,7 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
 
 // Each read may take long, whatever its size. Decoders that need a few bytes at a time must get them from a file
 // buffer.
-TEST(LateStream, IsOpenAfterFewReads)
+TEST(LateStream, OpensWithFewReads)
 {
     std::mt19937 random(1);
     std::vector<int32_t> noise;
@@ -276,7 +276,7 @@ TEST(LateStream, IsOpenAfterFewReads)
 }
 
 // The stream must refill its whole ring buffer when the data is back, while the game has no free memory.
-TEST(LateStream, NeedsNoMemoryToGoOn)
+TEST(LateStream, ResumesWithoutFreeMemory)
 {
     static std::atomic<bool> isScarce;
     isScarce = false;
@@ -361,7 +361,7 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
         EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-TEST(LateStream, EndsInTime)
+TEST(LateStream, EndsOnTime)
 {
     SleepyFile file(0.25f, 2);
     OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
@@ -390,7 +390,7 @@ TEST(LateStream, EndsInTime)
 }
 
 // While the disk is busy, all streams from disk are late.
-TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
+TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
 {
     const std::string path = testing::TempDir() + "late.wav";
     std::ofstream(path, std::ios::binary) << SleepyFile(0.25f).bytes;
@@ -415,7 +415,7 @@ TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
     std::filesystem::remove(path);
 }
 
-TEST(LateStream, IsNotWhatWaitsForALoad)
+TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
 {
     SleepyFile late(0.25f), healthy(0.5f);
     OfflineEngine engine;
@@ -448,7 +448,7 @@ TEST(LateStream, IsNotWhatWaitsForALoad)
 }
 
 // The update thread of the event runtime makes these calls as a host does.
-TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
+TEST(LateStream, DoesNotBlockEventsThatSeekIt)
 {
     SleepyFile file(0.25f);
     OfflineEngine engine({.hasPace = true, .flags = ZIRK_INIT_NORMAL});
@@ -489,7 +489,7 @@ TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
 
 // With an offline output the host's thread refills the streams. It must not touch the file while another thread seeks
 // in it.
-TEST(LateStream, TakesANewLoopWhileItSeeks)
+TEST(LateStream, TakesANewLoopDuringASeek)
 {
     std::mt19937 random(1);
     Samples noise, opposite;
@@ -528,7 +528,7 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
 }
 
 // The host's update waits for the thread that refills the stream, and that thread waits for the host's file.
-TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
+TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
 {
     SleepyFile file(0.25f);
     OfflineEngine engine({.hasPace = true});
@@ -559,7 +559,7 @@ TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
 
 // The refill for the first loop is still running when the second loop is set. The sound is louder behind the end of the
 // second loop.
-TEST(LateStream, TakesANewLoopWhileItIsRefilled)
+TEST(LateStream, TakesANewLoopDuringARefill)
 {
     constexpr unsigned int kEnd = kRate;
     Samples levels(4 * kRate, 0.25f);
@@ -620,7 +620,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 }
 
 // Two layers of a song, one the inverse of the other: what is heard shows how far they are apart.
-TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
+TEST(LateStream, LayersSoughtTogetherStayInSync)
 {
     std::mt19937 random(1);
     Samples noise, opposite;
@@ -773,7 +773,7 @@ TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
+TEST(LateStream, ReadingOneByHandDoesNotBlockUpdates)
 {
     SleepyFile slow(0.25f), healthy(0.5f);
     OfflineEngine engine;
@@ -808,7 +808,7 @@ TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
     EXPECT_EQ(played->release(), ZIRK_OK);
 }
 
-TEST(LateStream, OrSampleIsNotReadToTheEndWhenItIsReleased)
+TEST(LateStream, StopsReadingWhenReleased)
 {
     SleepyFile slow(0.25f, 100);
     slow.slowness = 100;

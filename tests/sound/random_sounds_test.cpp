@@ -583,12 +583,12 @@ static void tryHosts(bool scarce)
     }
 }
 
-TEST(RandomSounds, GoInAnyOrder)
+TEST(RandomSounds, SurviveCallsInAnyOrder)
 {
     tryHosts(false);
 }
 
-TEST(RandomSounds, MayFindNoMemory)
+TEST(RandomSounds, SurviveFailedAllocations)
 {
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, 0xFFFFFFFF), ZIRK_OK);
     tryHosts(true);
