@@ -96,7 +96,7 @@ TEST_F(Object3DTest, ADeviceWithoutObjectsPlaysThemAllOnTheSpeakers)
     EXPECT_EQ(device.played.left(1024), constant(0.875f, 512));
 }
 
-TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
+TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
 {
     LogCapture log;
     device.maxObjects = 3;
@@ -113,7 +113,7 @@ TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
 
 // One read may cover several blocks, with the end of one sound and the start of the next. A sound that breaks off fades
 // out.
-TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
+TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     device.framesPerRead = 1536;
