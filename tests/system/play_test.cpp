@@ -31,7 +31,7 @@ TEST(Playing, StartsOnTheFirstSampleAndEndsWithTheSound)
     EXPECT_FALSE(isPlaying(channel));
 }
 
-TEST(Playing, TheLeastImportantChannelGivesWay)
+TEST(Playing, TheLeastImportantChannelIsStolen)
 {
     OfflineEngine engine({.maxChannels = 2});
     ZIRK::Sound *sound = engine.sound(mono(silence(48000)));
@@ -49,7 +49,7 @@ TEST(Playing, TheLeastImportantChannelGivesWay)
     EXPECT_EQ(playing, 2);
 }
 
-TEST(Playing, WhatNobodyHearsGivesWayToTheFaintest)
+TEST(Playing, ASilentChannelIsStolenBeforeAFaintOne)
 {
     OfflineEngine engine({.maxChannels = 2});
     ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
@@ -62,7 +62,7 @@ TEST(Playing, WhatNobodyHearsGivesWayToTheFaintest)
     EXPECT_FALSE(isPlaying(silent));
 }
 
-TEST(Playing, AChannelIsAsAudibleAsItsNewSound)
+TEST(Playing, AReusedChannelTakesTheAudibilityOfItsNewSound)
 {
     OfflineEngine engine({.maxChannels = 1});
     ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
@@ -122,7 +122,7 @@ ZIRK_RESULT playEncore(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHA
     return first ? gSystem->playSound(gEncore, nullptr, false, nullptr) : ZIRK_OK;
 }
 
-TEST(Playing, AnEndCallbackMayPlayInTheStolenSlot)
+TEST(Playing, AnEndCallbackMayPlayOnTheStolenChannel)
 {
     OfflineEngine engine({.maxChannels = 1});
     gSystem = engine.system();
@@ -176,7 +176,7 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
 }
 
 // A sound that has ended must free its place at once, not only with the next update.
-TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
+TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
 {
     constexpr int kBlock = 512;
     for (const ZIRK_SOUNDGROUP_BEHAVIOR behavior :
@@ -199,7 +199,7 @@ TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
     }
 }
 
-TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
+TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
 {
     constexpr int kBlock = 512, kWait = 8 * kBlock;
     OfflineEngine engine;
@@ -222,7 +222,7 @@ TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
 }
 
 // One channel plays and another one waits for its start. Changes of the sound group must reach both, in any order.
-TEST(Playing, ASoundGroupHoldsForAllThatPlayItsSounds)
+TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
 {
     using Act = void (*)(ZIRK::SoundGroup *);
     const Act limit = [](ZIRK::SoundGroup *group)
@@ -278,7 +278,7 @@ TEST(Playing, AUnitPlaysOnOneChannelAtMost)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST(Playing, AMixerUnitPlaysWhatFeedsIt)
+TEST(Playing, APlayedMixerUnitPlaysItsInputs)
 {
     OfflineEngine engine;
     ZIRK::DSP *mixer = nullptr, *tones[2] = {};
@@ -325,7 +325,7 @@ ZIRK_RESULT tellEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK
     return ZIRK_OK;
 }
 
-TEST(Playing, TellsOfEndsThatComeAboutInACallback)
+TEST(Playing, EndsCausedByACallbackAreReported)
 {
     OfflineEngine engine({.maxChannels = 4});
     ZIRK::Sound *sounds[4] = {}, *next = engine.sound(mono(silence(48000)));
@@ -397,7 +397,7 @@ TEST(Playing, TellsOfEndsThatComeAboutInACallback)
     expectAll("one by one");
 }
 
-TEST(Playing, AHandleFromBeforeACloseFitsNothing)
+TEST(Playing, AHandleFromBeforeACloseStaysInvalid)
 {
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);

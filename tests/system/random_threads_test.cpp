@@ -463,7 +463,7 @@ void clearWorld(World &world)
     releaseAll(world.zones);
 }
 
-TEST(RandomThreads, OfOneHostAndTheMixerLiveTogether)
+TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(5))

@@ -112,7 +112,7 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
     EXPECT_TRUE(comesToRest());
 }
 
-TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
+TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
 {
     LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     OfflineEngine engine;
@@ -145,7 +145,7 @@ TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
 }
 
 // The mixer removes a connection and frees it some time after the call.
-TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
+TEST(Threads, AConnectionMayBeUsedWhileTheMixerRemovesIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     ZIRK::System *system = nullptr;
@@ -176,7 +176,7 @@ TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
 }
 
 // A host may free what its callback uses as soon as setCallback(nullptr) has returned.
-TEST(Threads, ACallbackHasEndedWhenItIsTakenBack)
+TEST(Threads, RemovingACallbackWaitsUntilItHasReturned)
 {
     static std::atomic<bool> runs, mayEnd;
     runs = mayEnd = false;
@@ -205,7 +205,7 @@ TEST(Threads, ACallbackHasEndedWhenItIsTakenBack)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
+TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     const int before = memoryInUse();

@@ -17,7 +17,7 @@ ZIRK_RESULT remember(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void
     return ZIRK_OK;
 }
 
-TEST(Update, TellsTheHostWhatItAskedForAroundEachPassAndBlock)
+TEST(Update, CallbacksComeBeforeAndAfterEachUpdateAndBlock)
 {
     OfflineEngine engine;
     EXPECT_EQ(engine->setUserData(&gCalls), ZIRK_OK);
@@ -33,7 +33,7 @@ TEST(Update, TellsTheHostWhatItAskedForAroundEachPassAndBlock)
 }
 
 // Without a stream thread the updates read the streams. A long stream must play in full.
-TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
+TEST(Update, RefillsStreamsWithoutAStreamThread)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE});
     const Samples samples = sine(300, 48000, 3 * 48000, 0.5f);
