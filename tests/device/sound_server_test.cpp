@@ -117,7 +117,7 @@ int firstSound(const Samples &samples)
 }
 } // namespace
 
-TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
+TEST(SoundServer, GetsTenSecondsOfAToneWithoutAGap)
 {
     SoundServer server;
     LogCapture log;
@@ -136,7 +136,7 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
 }
 
 // Each wake-up costs battery power. A block needs two: one thread mixes it, another one sends it to the server.
-TEST(SoundServer, WakesAGameTwiceForEachBlock)
+TEST(SoundServer, PlaybackWakesTheProcessOnlyTwicePerBlock)
 {
     SoundServer server;
     LogCapture log;
@@ -149,7 +149,7 @@ TEST(SoundServer, WakesAGameTwiceForEachBlock)
 }
 
 // The sound rises steadily, so that each sample shows its position.
-TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
+TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
 {
     constexpr float kStep = 1e-5f;
     SoundServer server;
@@ -193,7 +193,7 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
 }
 
 // Without a server nothing converts to the sample rate of a sound card. Here the device has a fixed rate of 44100 Hz.
-TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
+TEST(SoundServer, ADeviceWithItsOwnRateKeepsThePitch)
 {
     SoundServer server;
     const std::string configuration = testing::TempDir() + "asound.conf";
@@ -213,7 +213,7 @@ TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
     EXPECT_EQ(peak(recorded.right()), 0);
 }
 
-TEST(SoundServer, HearsObjectsFromTheirSide)
+TEST(SoundServer, ObjectsAreHeardFromTheirSide)
 {
     SoundServer server;
     LogCapture log;
@@ -239,7 +239,7 @@ TEST(SoundServer, HearsObjectsFromTheirSide)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST(SoundServer, IsRecordedWhileItPlays)
+TEST(SoundServer, ItsOutputCanBeRecorded)
 {
     SoundServer server;
     LogCapture log;
@@ -323,7 +323,7 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
     target->unlock(data, none, length, noLength);
 }
 
-TEST(SoundServer, PlaysAndRecordsWhereTheUsersOwnChoiceHasGone)
+TEST(SoundServer, TheDefaultDevicesReplaceAMissingChoiceOfTheUser)
 {
     SoundServer server;
     server.plugMicrophone();
@@ -409,7 +409,7 @@ TEST(SoundServer, MayBeTooSlowForInit)
 }
 
 // Reading the configuration may hang, too: it may name a server on a machine that is off, or be stored on one.
-TEST(SoundServer, MayKeepItsConfigurationBack)
+TEST(SoundServer, AConfigurationThatCannotBeReadDoesNotBlockTheHost)
 {
     const std::string configuration = testing::TempDir() + "asound.pipe";
     std::filesystem::remove(configuration);
@@ -433,7 +433,7 @@ TEST(SoundServer, MayKeepItsConfigurationBack)
 }
 
 // On a machine without sound the default device may be a "null" device, which accepts any amount of samples at once.
-TEST(SystemSound, KeepsTimeThoughItTakesEverythingAtOnce)
+TEST(SystemSound, KeepsTimeOnADeviceThatAcceptsAnyAmountAtOnce)
 {
     const std::filesystem::path home =
         std::filesystem::temp_directory_path() / ("zirk_null_" + std::to_string(getpid()));
