@@ -46,7 +46,7 @@ TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
     }
 }
 
-TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
+TEST(FFTUnit, MeasuresOnlyItsBandAndChannel)
 {
     const Samples low = sine(375, 48000, 4096, 0.25f), high = sine(6000, 48000, 4096, 0.5f);
     const struct
@@ -70,7 +70,7 @@ TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
     }
 }
 
-TEST(FFTUnit, AnswersOneBlockLaterUnlessItIsImmediate)
+TEST(FFTUnit, ReportsOneBlockLaterUnlessInImmediateMode)
 {
     for (bool immediate : {false, true})
     {
@@ -85,7 +85,7 @@ TEST(FFTUnit, AnswersOneBlockLaterUnlessItIsImmediate)
     }
 }
 
-TEST(FFTUnit, KeepsItsSizeWhenAnotherIsNoPowerOfTwo)
+TEST(FFTUnit, RefusesASizeThatIsNoPowerOfTwo)
 {
     EffectRig rig(ZIRK_DSP_TYPE_FFT);
     EXPECT_EQ(rig->setParameterInt(ZIRK_DSP_FFT_SIZE, 3000), ZIRK_ERR_BAD_ARGUMENT);
@@ -210,7 +210,7 @@ TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
 }
 
 // When the group's sound ends or the group is paused, the analysers must show silence, at once and later.
-TEST(Analysers, ShowSilence)
+TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
 {
     for (const bool paused : {false, true})
     {
@@ -273,7 +273,7 @@ TEST(Analysers, ShowSilence)
 
 // A sound that continues after a pause is shown as if the pause had not been. Otherwise whatever follows the spectrum's
 // centroid would jump.
-TEST(Spectrum, GoesOnBehindAPause)
+TEST(Spectrum, ContinuesAfterAPause)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -330,7 +330,7 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
     }
 }
 
-TEST(LoudnessMeter, PausesResetsAndWeighs)
+TEST(LoudnessMeter, CanBePausedResetAndWeighted)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);

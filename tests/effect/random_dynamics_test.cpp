@@ -96,7 +96,7 @@ struct Chances
 constexpr int kFrames = 512 * 50;
 } // namespace
 
-TEST(RandomDynamics, FollowTheirFormula)
+TEST(RandomDynamics, MatchTheFormula)
 {
     for (const int seed : Seeds(30))
     {
