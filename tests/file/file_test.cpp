@@ -158,7 +158,7 @@ Bytes readAll(File &file, uint32_t atOnce)
 } // namespace
 
 // Random seeks and reads against the bytes themselves, through every buffer.
-TEST(File, GivesTheSourcesBytesWhereverItIsRead)
+TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
 {
     const Bytes bytes = noise(100001);
     const std::string path = writeTemporary(bytes);
@@ -222,7 +222,7 @@ TEST(File, GivesTheSourcesBytesWhereverItIsRead)
     }
 }
 
-TEST(File, KeepsToItsWindow)
+TEST(File, StaysWithinItsOffsetAndLength)
 {
     const Bytes bytes = noise(120);
     struct Case
@@ -350,7 +350,7 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
 }
 
 // A radio station that plays for days. The data of each read begin with their position in the stream.
-TEST(File, GoesOnBehindFourGigabytesOfAStation)
+TEST(File, AStationPlaysOnBeyondFourGigabytes)
 {
     constexpr uint32_t kBlock = 1 << 26;
     uint64_t position = 0;
@@ -382,7 +382,7 @@ TEST(File, GoesOnBehindFourGigabytesOfAStation)
     file.close();
 }
 
-TEST(File, EndsWhileTheHostStillOwesARead)
+TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
 {
     HostFiles host(noise(100000), true);
     UserFile file(host.callbacks, FileCallbacks{}, &host);
@@ -420,7 +420,7 @@ TEST(File, EndsWhileTheHostStillOwesARead)
 }
 
 // The host must drop the request. Otherwise it would write to the file's buffer after that has been freed.
-TEST(File, IsCancelledJustWhenItAsksTheHost)
+TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 {
     HostFiles host(noise(10000), true);
     host.stalled = true;
@@ -443,7 +443,7 @@ TEST(File, IsCancelledJustWhenItAsksTheHost)
 
 // A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would end there for
 // good.
-TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
+TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
 {
     HostFiles host(noise(10000));
     UserFile file(host.callbacks, FileCallbacks{}, &host);
@@ -465,7 +465,7 @@ TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
 // When a stream is stopped and played again, the host may still be in its cancel callback. The next read must wait for
 // the callback to return. Otherwise the callback could end the new request, and the host would fill memory that has
 // been freed.
-TEST(File, ReadsOnOnlyWhenACancelIsThrough)
+TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
 {
     const Bytes content = noise(10000);
     HostFiles host(content, true);
@@ -521,7 +521,7 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
 }
 
 // Hosts show this value when a stream runs dry.
-TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
+TEST(File, ReportsHowFullItsBufferIs)
 {
     HostFiles host(noise(100000), true);
     UserFile file(host.callbacks, FileCallbacks{}, &host);
@@ -549,7 +549,7 @@ TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-TEST(File, KeepsAFailedFillUntilItIsOpenedAgain)
+TEST(File, AReadErrorLastsUntilTheFileIsOpenedAgain)
 {
     HostFiles host(noise(10000));
     static bool broken;
