@@ -62,7 +62,7 @@ template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, V
 }
 } // namespace
 
-TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
+TEST_P(Events, GettersReturnTheSetValuesAtOnceAndAfterAnUpdate)
 {
     const World world;
     load(world);
@@ -128,7 +128,7 @@ TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
     }
 }
 
-TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
+TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
 {
     const std::string whole = World().bytes();
     // The process's ID makes the name unique.
@@ -162,7 +162,7 @@ TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
     EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(bank));
 }
 
-TEST_P(Events, BanksHaveTheirSoundsWhereverTheirBytesAre)
+TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
 {
     const HostBank file(World().bytes());
     for (unsigned way = 0; way < HostBank::kWays; ++way)
@@ -203,7 +203,7 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
     EXPECT_EQ(ZIRK_System_SetCallback(engine, nullptr, 0), ZIRK_OK);
 }
 
-TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
+TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
     // The third bank fails when half of its content is already loaded.
     World faulty(3);
@@ -226,7 +226,7 @@ TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
     event(World::kDrone, ZIRK_ERR_NOT_FOUND);
 }
 
-TEST_P(Events, AHostThatNeverUpdatesIsToldAndGoesOnAfterAnUpdate)
+TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 {
     load(World());
     ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
@@ -305,7 +305,7 @@ struct Held
 
 // The event starts before the calls that the host has made after the start are carried out. Its callback takes these
 // calls back.
-TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
+TEST_P(Events, ACallbackMayUndoPendingCalls)
 {
     Held held = {nullptr, load(World()), event(World::kDrone)};
     ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &held.bus), ZIRK_OK);
@@ -349,7 +349,7 @@ TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
 }
 
 // For example a host that wants an event to play for ever.
-TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
+TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 {
     InCallback host{system, load(World()), {}};
     gHost = &host;
@@ -383,7 +383,7 @@ TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
 }
 
 // In the callback for an unloaded bank the host unloads the same bank again, and another one.
-TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
+TEST_P(Events, ACallbackMayUnloadBanksWhileOneIsBeingUnloaded)
 {
     InCallback host{system, load(World(1)), {}};
     ZIRK_QUORIN_BANK *other = load(World(2));
@@ -405,7 +405,7 @@ TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
-TEST_P(Events, WhatIsGoneLeavesNothingToRead)
+TEST_P(Events, GettersOfReleasedObjectsReturnNothing)
 {
     ZIRK_QUORIN_SYSTEM *other = createRuntime(GetParam());
     ZIRK_QUORIN_BANK *bank = load(World());
@@ -425,7 +425,7 @@ TEST_P(Events, WhatIsGoneLeavesNothingToRead)
     EXPECT_FALSE(data);
 }
 
-TEST_P(Events, ASuspendedRuntimeEndsWithItsEngine)
+TEST_P(Events, ASuspendedRuntimeCanBeReleased)
 {
     load(World());
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kBell)), ZIRK_OK);

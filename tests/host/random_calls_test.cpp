@@ -194,7 +194,7 @@ void RandomCalls::live(bool scarce)
     ASSERT_EQ(system->close(), ZIRK_OK);
 }
 
-TEST_F(RandomCalls, AreAllAnswered)
+TEST_F(RandomCalls, AllReturn)
 {
     for (const int seed : Seeds(10))
     {
@@ -204,7 +204,7 @@ TEST_F(RandomCalls, AreAllAnswered)
     }
 }
 
-TEST_F(RandomCalls, MayFindNoMemory)
+TEST_F(RandomCalls, SurviveFailedAllocations)
 {
     for (const int seed : Seeds(10))
     {

@@ -51,7 +51,7 @@ protected:
 };
 } // namespace
 
-TEST_F(Figures, OfABusAreThoseOfTheEventsThatPlayThroughIt)
+TEST_F(Figures, TheCPUUsageOfABusIsThatOfItsEvents)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
@@ -75,7 +75,7 @@ TEST_F(Figures, OfABusAreThoseOfTheEventsThatPlayThroughIt)
     EXPECT_GT(sum, 0u);
 }
 
-TEST_F(Figures, OfMemoryCountSharedSamplesOnce)
+TEST_F(Figures, MemoryUsageCountsSharedSamplesOnce)
 {
     open(ZIRK_QUORIN_INIT_MEMORY_TRACKING, ZIRK_INIT_NORMAL);
     ZIRK_QUORIN_MEMORY_USAGE bus = {}, all = {};
@@ -97,7 +97,7 @@ TEST_F(Figures, OfMemoryCountSharedSamplesOnce)
     EXPECT_EQ(outer.sampledata, one.sampledata);
 }
 
-TEST_F(Figures, OfTimeAreRefusedWhenNobodyMeasures)
+TEST_F(Figures, CPUUsageIsRefusedWithoutProfiling)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL);
     unsigned exclusive, inclusive;
