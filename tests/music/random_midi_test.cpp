@@ -142,7 +142,7 @@ struct Player
 };
 } // namespace
 
-TEST(RandomMidi, EachFrameIsWhatTheEventsSay)
+TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
 {
     DlsFile bank;
     const DlsSample loop = {.unityNote = 69, .loopLength = 10 * kPeriod};
