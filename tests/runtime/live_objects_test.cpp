@@ -19,7 +19,7 @@ struct Thing
 };
 } // namespace
 
-TEST(Remembered, TellsAnObjectFromALaterOneInItsPlace)
+TEST(Remembered, NoticesThatItsObjectIsGoneEvenIfAnotherHasItsAddress)
 {
     std::optional<Thing> place(std::in_place);
     const Remembered thing(&*place);

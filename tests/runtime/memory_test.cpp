@@ -66,7 +66,7 @@ struct FailureCallback
 };
 } // namespace
 
-TEST(MemPool, TellsTheHostsHeapWhoAsksForWhat)
+TEST(MemPool, PassesSourceAndTypeToTheHostsAllocator)
 {
     HostHeap::reset();
     MemPool pool;

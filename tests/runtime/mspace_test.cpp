@@ -122,7 +122,7 @@ TEST(Space, ABlockMustHoldTheBookkeepingAndSomeMore)
     EXPECT_EQ(mspace_malloc(space, 24), nullptr);
 }
 
-TEST(Space, FreedChunksBecomeOneAgain)
+TEST(Space, FreedChunksAreMerged)
 {
     constexpr size_t kSize = 1 << 20;
     Core core;
@@ -159,7 +159,7 @@ TEST(Space, GrowsByAtLeastItsFirstSize)
     }
 }
 
-TEST(Space, IgnoresWhatItDidNotHandOut)
+TEST(Space, IgnoresForeignAndFreedPointers)
 {
     Core core;
     const mspace space = create_mspace_with_base(core.memory[1].bytes, 65536, nullptr, nullptr);

@@ -79,7 +79,7 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
 
 // After a long hold, several threads sleep in the kernel's queue for the lock, and the kernel passes the lock from one
 // sleeping thread to the next. They must get out of that pattern. Otherwise every call would put its thread to sleep.
-TEST(CriticalSection, KeepsThreadsApartWithoutSendingThemToSleepForEachCall)
+TEST(CriticalSection, ThreadsDoNotSleepInEachCall)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
@@ -145,7 +145,7 @@ TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
 
 // Without priority inheritance a mixer thread at real-time priority would wait for as long as other programs keep the
 // lock's owner from running.
-TEST(CriticalSection, LendsItsOwnerThePriorityOfWhoWaits)
+TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
 {
     const auto priority = [] // the kernel's current value; real-time priorities are below 0
     {
@@ -239,7 +239,7 @@ private:
 };
 } // namespace
 
-TEST(ThreadPriority, IsAskedOfTheDesktopsService)
+TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
 {
     for (const bool granted : {true, false})
     {
@@ -376,7 +376,7 @@ TEST(File, SaysWhyItCannotBeOpened)
     std::filesystem::remove(pipe);
 }
 
-TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
+TEST(Library, LoadsByNameOrReportsWhyNot)
 {
     ZIRK_OS_LIBRARY *library = nullptr;
     void *address = nullptr;
@@ -445,7 +445,7 @@ TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
 }
 
 // Each system asks in its own updates, which may run in different threads. Only one of them must get the change.
-TEST(DeviceList, TellsOneOfThoseWhoAskAtTheSameTime)
+TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
 {
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);
     ZIRK_OS_DeviceListChanged();
@@ -466,7 +466,7 @@ TEST(DeviceList, TellsOneOfThoseWhoAskAtTheSameTime)
     EXPECT_EQ(ZIRK_OS_Release(), ZIRK_OK);
 }
 
-TEST(MixBlock, TakesNumbersTooSmallToHearAsZero)
+TEST(MixBlock, FlushesDenormalsToZero)
 {
     volatile float tiny = 1e-38f;
     unsigned int state;

@@ -65,7 +65,7 @@ static ZIRK_RESULT notice(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *h
     return ZIRK_OK;
 }
 
-TEST(Thread, TellsTheHostWhenItStartsAndEnds)
+TEST(Thread, ReportsItsStartAndEndToTheHost)
 {
     gNotices.clear();
     LogCapture log;
@@ -137,7 +137,7 @@ static int processorsOf(ZIRK_THREAD_TYPE type)
     return processors;
 }
 
-TEST(ThreadAttributes, LeaveAThreadAllProcessorsUnlessItGetsItsOwn)
+TEST(ThreadAttributes, AThreadMayUseAllProcessorsUnlessItsAffinityIsSet)
 {
     LogCapture log;
     cpu_set_t all;
@@ -152,7 +152,7 @@ TEST(ThreadAttributes, LeaveAThreadAllProcessorsUnlessItGetsItsOwn)
 }
 
 // A loader thread must not inherit the real-time priority of the thread that starts it.
-TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
+TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
 {
     static int policy;
     std::thread host(
@@ -177,7 +177,7 @@ TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
 
 // Servers and main loops block a signal and read it from a descriptor or with sigwait. The engine's threads must not
 // take it from them.
-TEST(Thread, LeavesTheHostItsSignals)
+TEST(Thread, DoesNotTakeSignalsFromTheHost)
 {
     static sigset_t blocked;
     Thread thread;
