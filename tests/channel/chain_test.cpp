@@ -897,7 +897,7 @@ TEST_F(Chain, ADelayHoldsWhenAUnitIsAddedAtTheHead)
 
 // Units without a query run all the time, also in silence, when the number of channels is not known yet. The first
 // sound must still begin with its full attack.
-TEST(FirstSound, KeepsItsAttackBehindUnitsThatRunAllTheTime)
+TEST(FirstSound, KeepsItsAttackWithUnitsThatRunAllTheTime)
 {
     static const auto halve = [](const float *in, float *out, unsigned int length, int channels)
     { std::transform(in, in + length * unsigned(channels), out, [](float sample) { return sample / 2; }); };

@@ -131,7 +131,7 @@ TEST(Play, UnitSettingsOfAChannelAreResetForTheNextSound)
         }
 }
 
-TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
+TEST(Play, AHandleOfAStoppedOrReusedChannelIsRefused)
 {
     OfflineEngine engine({.maxChannels = 1});
     ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));

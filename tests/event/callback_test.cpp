@@ -141,7 +141,7 @@ TEST(Callback, MayStopItsEventWithoutAClick)
 }
 
 // The bus lets only one instance play.
-TEST(Callback, OfAStolenEventMayStopTheNewOne)
+TEST(Callback, AStolenEventsCallbackMayStopTheNewOne)
 {
     EventRuntime runtime;
     runtime.load(bankWithDrone());

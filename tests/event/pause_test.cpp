@@ -88,7 +88,7 @@ TEST(Pause, PausingABrightToneLeavesNoThump)
     }
 }
 
-TEST(Pause, AnEventStartedInItWaitsAndAStoppedOneDoesNotReturn)
+TEST(Pause, AStartedEventWaitsAndAStoppedOneDoesNotReturn)
 {
     const struct
     {

@@ -177,7 +177,7 @@ TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
 }
 
 // Banks that a tool pushes contain no samples. A changed sound comes as a file of its own.
-TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
+TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
 {
     EventRuntime runtime;
     runtime.load(tones());

@@ -350,7 +350,7 @@ TEST(Midi, LoopsWhenItIsOver)
     }
 }
 
-TEST(Midi, AHeldNoteGoesOnInALoopWithoutAClick)
+TEST(Midi, AHeldNoteContinuesAcrossALoopWithoutAClick)
 {
     Music music(bankWith({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
     MidiFile song;

@@ -727,7 +727,7 @@ TEST(LateStream, LayersSoughtTogetherStayInSync)
 }
 
 // A line of dialogue is sought back in the frame in which the host prepares the next song, from a slow disk.
-TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
+TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
 {
     SleepyFile files[] = {SleepyFile(0.25f), SleepyFile(0.5f)};
     ZIRK::System *system = nullptr;
