@@ -154,7 +154,7 @@ TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-TEST_F(Bus, AnEffectReturnsFromABypassWithoutAClickOrOldSound)
+TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_SFXREVERB, ZIRK_DSP_TYPE_LOWPASS})
     {

@@ -150,7 +150,7 @@ TEST(SurroundScene, LevelsMoveWithoutAStep)
 }
 
 // The position of the group alone decides where its sounds come from.
-TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfASoundThatMovesAroundTheListener)
+TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const Place &place : kPlaces)

@@ -151,7 +151,7 @@ void playStream(ZIRK::System *system, ZIRK_MODE mode, unsigned int seed, Clock::
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-TEST(ChannelThreads, StreamsMayBeSoughtAndPausedWhileTheyAreRefilled)
+TEST(ChannelThreads, StreamsAreSoughtAndPausedWhileTheyAreFilled)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     ZIRK::System *system = nullptr;
@@ -177,7 +177,7 @@ TEST(ChannelThreads, StreamsMayBeSoughtAndPausedWhileTheyAreRefilled)
 // A unit that silences the sound moves to and fro. A block without that unit would be heard at level 1. While the unit
 // fades out of its old place and into the new one, the level is t (1 - t) at most, and a little more if the unit moves
 // again meanwhile.
-TEST(ChannelThreads, AUnitThatMovesProcessesEveryBlock)
+TEST(ChannelThreads, AUnitThatMovesMissesNoBlock)
 {
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);

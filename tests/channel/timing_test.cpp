@@ -175,7 +175,7 @@ float envelope(const std::vector<std::pair<int, float>> &points, int frame)
     return points.back().second;
 }
 
-TEST_F(Timing, FadePointsAreJoinedByStraightLines)
+TEST_F(Timing, FadePointsDrawStraightLinesOnChannelsAndGroups)
 {
     const std::vector<std::pair<int, float>> points = {{0, 0.0f},     {300, 1.0f},  {900, 0.25f},
                                                        {1000, 0.25f}, {9000, 1.0f}, {9800, 0.0f}};
@@ -198,7 +198,7 @@ TEST_F(Timing, FadePointsAreJoinedByStraightLines)
     }
 }
 
-TEST_F(Timing, AFadeBeginsWithItsDelayWhateverUnitIsAtTheHead)
+TEST_F(Timing, AFadeBeginsWithItsDelayWhateverHeadsTheChain)
 {
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_MIXER, &unit), ZIRK_OK);

@@ -688,7 +688,7 @@ TEST(NoVoices, ASoundPlaysSilently)
     EXPECT_EQ(samples, 2u * kBlock);
 }
 
-TEST(SilentChannels, ASilentChannelTakesNoVoice)
+TEST(SilentChannels, TakeNoVoiceFromOthers)
 {
     OfflineEngine engine{{.softwareChannels = 2, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1, 40 * kBlock)));

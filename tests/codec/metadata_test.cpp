@@ -162,7 +162,7 @@ TEST(Metadata, DistinguishesUTF8FromLatin1)
     }
 }
 
-TEST(Metadata, AcceptsTagsWithoutData)
+TEST(Metadata, TakesTagsWithoutData)
 {
     Metadata tags;
     ZIRK_TAG tag;
@@ -278,7 +278,7 @@ TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
 
 // The header of the first tag claims more than its footer. If the codec believed the header, it would read the frames
 // of the tags after it twice.
-TEST(CodecTag, ATagEndsAtItsFooter)
+TEST(CodecTag, EndsATagWhereItsFooterIs)
 {
     const auto tag = [](const std::string &frames, size_t claimed)
     {

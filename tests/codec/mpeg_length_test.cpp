@@ -66,7 +66,7 @@ static std::string forBank(const std::string &mpeg)
 }
 
 // The data of small frames begins several frames earlier, and with a variable bit rate frames differ in size.
-TEST(MPEGLength, StreamsOfBanksSeekToTheExactSample)
+TEST(MPEGLength, LetsStreamsOfBanksSeekToTheExactSample)
 {
     for (const char *options : {"-t -b 48 --resample 48", "-t -V 5", "-t -V 9 --resample 24", "-t --cbr -b 320"})
     {

@@ -117,7 +117,7 @@ int firstSound(const Samples &samples)
 }
 } // namespace
 
-TEST(SoundServer, GetsTenSecondsOfAToneWithoutAGap)
+TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
 {
     SoundServer server;
     LogCapture log;
@@ -213,7 +213,7 @@ TEST(SoundServer, ADeviceWithItsOwnRateKeepsThePitch)
     EXPECT_EQ(peak(recorded.right()), 0);
 }
 
-TEST(SoundServer, ObjectsAreHeardFromTheirSide)
+TEST(SoundServer, HearsObjectsFromTheirSide)
 {
     SoundServer server;
     LogCapture log;
@@ -239,7 +239,7 @@ TEST(SoundServer, ObjectsAreHeardFromTheirSide)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST(SoundServer, ItsOutputCanBeRecorded)
+TEST(SoundServer, IsRecordedWhileItPlays)
 {
     SoundServer server;
     LogCapture log;

@@ -31,7 +31,7 @@ void expectRamp(const Samples &out, float from, float to)
 }
 } // namespace
 
-TEST(Connection, RampsToANewLevelIn64Samples)
+TEST(Connection, MovesToANewLevelIn64Samples)
 {
     Link link;
     link.connection->setMix(0.25f);
@@ -198,7 +198,7 @@ TEST(Connection, APreallocatedOneIsNotReadyUntilItIsUsed)
     EXPECT_EQ(DSPConnectionI::validate(head, &valid, nullptr), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(ConnectionPool, GrowsInBlocksAndKeepsOneEmptyBlock)
+TEST(ConnectionPool, GrowsByBlocksAndKeepsOneThatIsEmpty)
 {
     GraphRig rig(kBlock);
     ConnectionPool pool;

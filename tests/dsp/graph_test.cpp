@@ -53,7 +53,7 @@ TEST(Graph, AddsTheInputsOfAUnit)
     EXPECT_EQ(out.right(2 * kBlock), silence(kBlock));
 }
 
-TEST(Graph, RunsAUnitOnceForAllItsOutputs)
+TEST(Graph, RunsAUnitOnceForAllThatItFeeds)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *quiet = rig.effect(), *full = rig.effect();
@@ -102,7 +102,7 @@ TEST(Graph, EndsTheInputsOfAUnitThatHasEnded)
     EXPECT_EQ(gate->setDelay(100 * kSample, 50 * kSample, false), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(Graph, AdvancesClocksByPitch)
+TEST(Graph, MovesClocksByPitch)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *slow = rig.effect(), *source = rig.source(both(ramp(8 * kBlock)));
@@ -120,7 +120,7 @@ TEST(Graph, AdvancesClocksByPitch)
     EXPECT_EQ(source->mJob.mClockNext, clock);
 }
 
-TEST(Graph, RunsOnlyActiveUnitsAndTheirInputs)
+TEST(Graph, RunsOnlyActiveUnitsAndWhatFeedsThem)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *door = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
@@ -202,7 +202,7 @@ TEST(Graph, AUnitMayChangeItsFormatWhileItReadsItsOwnOutput)
     EXPECT_EQ(unit->mLastOutputChannels, 1);
 }
 
-TEST(Graph, AUnitOfAHostMayWriteAnyNumberOfChannels)
+TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
 {
     for (const int channels : {1, 3, 32})
     {
@@ -589,7 +589,7 @@ TEST(Graph, ADisconnectIgnoresAConnectionOfOtherUnits)
     EXPECT_EQ(count, 1);
 }
 
-TEST(Graph, HandlesChainsOfAnyLength)
+TEST(Graph, WalksChainsOfAnyLength)
 {
     GraphRig rig(kBlock);
     constexpr int kUnits = 50000;
@@ -749,7 +749,7 @@ TEST(Unit, CannotBeReleasedWhileInAChainOrOwnedByTheSystem)
     unit->mJob.set(DSP_IN_CHAIN | DSP_SYSTEM_OWNED, false);
 }
 
-TEST(Queue, ExecutesCommandsInOrderHoweverManyArePosted)
+TEST(Queue, ExecutesInOrderHoweverMuchIsPosted)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect();

@@ -198,7 +198,7 @@ TEST(WaveTable, EndsAStreamWithoutAnOvershoot)
         ASSERT_EQ(out[i], i < 4 * kEnd ? 1.0f : 0.0f) << "frame " << i;
 }
 
-TEST(WaveTable, AppliesALoopCountThatIsSetWhileItPlays)
+TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
 {
     Playback playback(count(0, 100), ZIRK_LOOP_NORMAL, 0, 50);
     EXPECT_EQ(playback.play(64).back(), 13.0f);

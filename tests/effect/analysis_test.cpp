@@ -46,7 +46,7 @@ TEST(FFTUnit, ShowsASineAsItsAmplitudeAtItsFrequency)
     }
 }
 
-TEST(FFTUnit, MeasuresOnlyItsBandAndChannel)
+TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
 {
     const Samples low = sine(375, 48000, 4096, 0.25f), high = sine(6000, 48000, 4096, 0.5f);
     const struct

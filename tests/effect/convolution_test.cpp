@@ -236,7 +236,7 @@ TEST(ConvolutionReverb, ChangingTheResponseLeavesNoStep)
     }
 }
 
-TEST(ConvolutionReverb, AResetEndsItsTail)
+TEST(ConvolutionReverb, ForgetsItsTailWhenItIsReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
     set(rig, room(2, 40000));
@@ -299,7 +299,7 @@ TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
 }
 
 // The sanitizers check this.
-TEST(ConvolutionReverb, AcceptsResponsesFromSeveralThreads)
+TEST(ConvolutionReverb, TakesResponsesFromSeveralThreads)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
     std::thread other(

@@ -113,7 +113,7 @@ TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
     }
 }
 
-TEST(Echo, AResetAppliesANewDelayAtOnce)
+TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10);
@@ -149,7 +149,7 @@ TEST(Echo, AFadeStartsFromTheCurrentDelayOfAGlide)
         ASSERT_NEAR(out[i], out[i - 1], 0.03f) << i;
 }
 
-TEST(ITEcho, DelaysLeftAndRightSeparately)
+TEST(ITEcho, DelaysLeftAndRightApart)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ITECHO);
     rig->setParameterFloat(ZIRK_DSP_ITECHO_LEFT_DELAY, 10);

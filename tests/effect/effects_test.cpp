@@ -125,7 +125,7 @@ TEST_P(EveryEffect, AllocatesNothingWhileItMixes)
 }
 
 // Setters take no lock. The sanitizers check this.
-TEST_P(EveryEffect, AcceptsParametersWhileItPlays)
+TEST_P(EveryEffect, TakesParametersWhileItPlays)
 {
     EffectRig rig(type());
     std::atomic<bool> done = false;

@@ -63,7 +63,7 @@ TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
         EXPECT_NEAR(apart.left()[i] + apart.right()[i], 1, 4e-3f);
 }
 
-TEST(Tremolo, HasNoStepAtAnyDutyCycle)
+TEST(Tremolo, HasNoStepWhateverItsDuty)
 {
     for (float duty : {0.0f, 0.1f, 0.25f, 0.5f, 0.9f})
     {
@@ -83,7 +83,7 @@ TEST(Chorus, SweepsWithoutAStepInLongBlocks)
     EXPECT_LT(largestStep(rig.engine().renderBlocks(59).left(), 1), 0.02f);
 }
 
-TEST(Oscillator, StaysWithinFullScaleAboveTheMixersRate)
+TEST(Oscillator, KeepsFullScaleAboveTheMixersRate)
 {
     for (int waveform = 0; waveform < 5; ++waveform)
     {

@@ -96,7 +96,7 @@ struct Chances
 constexpr int kFrames = 512 * 50;
 } // namespace
 
-TEST(RandomDynamics, MatchTheFormula)
+TEST(RandomDynamics, FollowTheirFormula)
 {
     for (const int seed : Seeds(30))
     {

@@ -489,7 +489,7 @@ TEST(Instruments, TheEchoOfAnInnerEventRingsOut)
     EXPECT_NEAR(echo(200), alone, 1e-3f);
 }
 
-TEST(Instruments, TheHostProvidesASound)
+TEST(Instruments, TheHostGivesASound)
 {
     Rig rig;
     rig.event.triggered = {{rig.bank.programmer("line", rig.event), 0, 4800}};
@@ -1361,7 +1361,7 @@ TEST(Instruments, AScattererPlaysOnItsGrid)
     }
 }
 
-TEST(Instruments, TheSameSeedGivesTheSameSequence)
+TEST(Instruments, OneSeedGivesOneSequence)
 {
     constexpr uint32_t kRandom = 1;
     const auto sequence = []

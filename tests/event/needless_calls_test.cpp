@@ -131,7 +131,7 @@ constexpr Call kNeedless[] = {
 };
 } // namespace
 
-TEST(NeedlessCalls, OnEventsAreNotHeard)
+TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
 {
     struct Step
     {

@@ -344,7 +344,7 @@ TEST(Space, ARemovedOrWeightlessListenerHearsNothing)
 }
 
 // Nothing moves, so that the plugin must be told of its position and range when it starts.
-TEST(Space, APluginInstrumentStartsWithItsPositionAndRange)
+TEST(Space, APluginInstrumentBeginsWithItsPlaceAndRange)
 {
     static float x, minimum;
     static ZIRK_DSP_PARAMETER_DESC items[2] = {}, *parameters[] = {&items[0], &items[1]};

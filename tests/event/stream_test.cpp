@@ -343,7 +343,7 @@ TEST(Stream, AnOfflineOutputWaitsForTheDisk)
 
 // The disk stalls at first. Each section has its own level. After the stall one section is still to come: the last one,
 // or the first one of the next pass.
-TEST(Stream, SectionsPlayInOrderAfterAStall)
+TEST(Stream, SectionsFollowEachOtherAfterAStall)
 {
     for (const auto &[loopCount, goesRound] : {std::pair(0, false), {-1, false}, {0, true}})
     {

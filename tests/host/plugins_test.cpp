@@ -88,7 +88,7 @@ static ZIRK_RESULT readNothing(ZIRK_CODEC_STATE *, void *, unsigned int, unsigne
     return ZIRK_ERR_FILE_EOF;
 }
 
-TEST_F(Plugins, CodecsAreSortedByPriority)
+TEST_F(Plugins, CodecsAreKeptByPriority)
 {
     ZIRK_CODEC_DESCRIPTION description = {};
     description.apiversion = ZIRK_CODEC_PLUGIN_VERSION;

@@ -196,7 +196,7 @@ TEST(OldBank, AnEventTakesTheDistanceRangeOfItsPanners)
     EXPECT_EQ(flat.mMaximumDistance, 0);
 }
 
-TEST(OldBank, AnEventDropsMissingParameters)
+TEST(OldBank, EventsLoseParametersThatAreMissing)
 {
     for (uint32_t version : {117, 133}) // versions without and with public IDs
     {
@@ -325,7 +325,7 @@ TEST(OldBank, ASideChainTargetsModulatorsInsteadOfEnvelopeFollowers)
     EXPECT_EQ(modulator.mAmount, -12);
 }
 
-TEST(OldBank, AnAutomatedVolumeIncludesThatOfItsInstrument)
+TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
 {
     Models models;
     OldFile file(models, 85);

@@ -231,7 +231,7 @@ TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
 }
 
 // The first bank was built without the samples. The second one has them, for another event that plays the same sound.
-TEST(Banks, ABankPlaysItsOwnCopyOfASoundThatAnotherBankLacks)
+TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
 {
     EventBank both;
     const uint32_t sound = both.waveform(constant(0.5f, 4800));

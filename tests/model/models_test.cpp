@@ -224,7 +224,7 @@ TEST(Models, AnInstrumentHasTheFieldsOfAllKinds)
     EXPECT_EQ(waveform->setProperty(4, 1), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(Models, EachKindOfInstrumentHasItsOwnFields)
+TEST(Models, EachKindOfInstrumentHasItsOwnPart)
 {
     const std::string playlist = chunk("PLST", 1u, 1u, array({bytes(id(5), 2.0f), bytes(id(6), 1.0f)}));
     const std::string rest = instrumentBody() + kNoProperties;
@@ -347,7 +347,7 @@ TEST(Models, AnEffectHasTheParametersOfItsUnit)
               ZIRK_ERR_FILE_LOAD);
 }
 
-TEST(Models, EachKindOfModulatorHasItsOwnFields)
+TEST(Models, EachKindOfModulatorHasItsOwnPart)
 {
     const auto modulator = [](uint32_t kind, const std::string &own)
     {

@@ -186,7 +186,7 @@ TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 }
 
 // The first note ends while its pitch or pan is changed, and the second one takes over its voice.
-TEST(ITPlayer, EachNoteStartsAtItsOwnPitchAndPan)
+TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 {
     ITFile::Sample brief = slope();
     brief.frames.resize(250);

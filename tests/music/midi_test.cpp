@@ -497,7 +497,7 @@ TEST(Midi, NaNSamplesAreSilent)
     EXPECT_EQ(out.left(), silence(out.frames()));
 }
 
-TEST(Midi, DamagedSongsAreRefusedOrPlayAsFarAsTheyGo)
+TEST(Midi, DamagedSongsAreRefusedOrPlayWhatTheyHave)
 {
     MidiFile song;
     song.track().control(0, 7, 127).note(0, 960, 60).note(960, 960, 60).end(1920);

@@ -397,7 +397,7 @@ TEST(Tracker, ASeekToAnOrderUsesItsTempoAndTime)
     }
 }
 
-TEST(Tracker, InvalidModulesAreRefused)
+TEST(Tracker, RefusesWhatIsNoModule)
 {
     struct Case
     {

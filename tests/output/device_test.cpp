@@ -280,7 +280,7 @@ TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
     EXPECT_EQ(told, 3) << "though the host chose another output before anybody knew the news";
 }
 
-TEST_F(SoundDevice, IsClosedWhileTheMixerIsSuspended)
+TEST_F(SoundDevice, IsClosedWhileTheHostSuspendsTheMixer)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
@@ -297,7 +297,7 @@ TEST_F(SoundDevice, IsClosedWhileTheMixerIsSuspended)
     EXPECT_EQ(lastLevel(speakers, 0), 0.25f);
 }
 
-TEST_F(SoundDevice, CannotBeChangedWhileTheMixerIsSuspended)
+TEST_F(SoundDevice, IsNotChangedWhileTheHostSuspendsTheMixer)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
@@ -622,7 +622,7 @@ TEST_F(SoundDevice, EndsRecordingsWhileTheMixerIsSuspended)
     }
 }
 
-TEST_F(SoundDevice, UnpluggingAMicrophoneEndsItsRecording)
+TEST_F(SoundDevice, AMicrophoneThatIsPulledOutEndsItsRecording)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     FakeDevice &microphone =

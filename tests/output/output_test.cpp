@@ -204,7 +204,7 @@ TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
 }
 
 // The device gets no blocks in this time, and the sound then continues where it was.
-TEST_F(DeviceTest, NothingIsMixedWhileTheMixerIsSuspended)
+TEST_F(DeviceTest, MixesNothingWhileTheHostHasSuspendedIt)
 {
     LogCapture log;
     start();
@@ -368,7 +368,7 @@ TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
     EXPECT_EQ(header[20], 3) << "floats";
 }
 
-TEST(WavWriter, StartsANewFileEachTimeItIsChosen)
+TEST(WavWriter, BeginsAnotherFileEachTimeThatItIsChosen)
 {
     const LogCapture log;
     const std::string folder = testing::TempDir() + "zirk.takes/";
@@ -439,7 +439,7 @@ TEST(NoSound, MixesInRealTime)
 }
 
 // A millisecond is 44.1, 22.05 or 11.025 frames: the fractions must add up.
-TEST(NoSound, KeepsExactTimeAtRatesThatAMillisecondDoesNotDivide)
+TEST(NoSound, LosesNoTimeAtRatesThatAMillisecondDoesNotDivide)
 {
     for (const int each : {44100, 22050, 11025})
     {

@@ -197,25 +197,25 @@ TEST_F(PortTest, APassThroughGroupIsHeardInTheMainMixToo)
     EXPECT_EQ(device.played.left(2560), constant(0.5f, 2560));
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSync)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
 {
     staysInStep(48000);
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheRingBufferMayGrow)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheRingMayGrow)
 {
     device.additionalBlocks = 3;
     device.mixed += 3 * 512; // a new ring buffer is full
     staysInStep(48000);
 }
 
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncAtAnotherRate)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
 {
     staysInStep(44100);
 }
 
 // The mixer is delayed when its latest block is already in the port, but not yet in the main mix.
-TEST_F(PortTest, ThePortOfABufferedDeviceStaysInSyncWhenTheMixerIsLate)
+TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheMixerIsLate)
 {
     LogCapture log;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;

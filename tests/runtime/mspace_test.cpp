@@ -122,7 +122,7 @@ TEST(Space, ABlockMustHoldTheBookkeepingAndSomeMore)
     EXPECT_EQ(mspace_malloc(space, 24), nullptr);
 }
 
-TEST(Space, FreedChunksAreMerged)
+TEST(Space, FreedChunksBecomeOneAgain)
 {
     constexpr size_t kSize = 1 << 20;
     Core core;

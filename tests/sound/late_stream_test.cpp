@@ -489,7 +489,7 @@ TEST(LateStream, DoesNotBlockEventsThatSeekIt)
 
 // With an offline output the host's thread refills the streams. It must not touch the file while another thread seeks
 // in it.
-TEST(LateStream, TakesANewLoopDuringASeek)
+TEST(LateStream, TakesANewLoopWhileItSeeks)
 {
     std::mt19937 random(1);
     Samples noise, opposite;
@@ -559,7 +559,7 @@ TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
 
 // The refill for the first loop is still running when the second loop is set. The sound is louder behind the end of the
 // second loop.
-TEST(LateStream, TakesANewLoopDuringARefill)
+TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 {
     constexpr unsigned int kEnd = kRate;
     Samples levels(4 * kRate, 0.25f);

@@ -414,7 +414,7 @@ TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
 }
 
 // After a restart of the device the speakers are at their default positions again.
-TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceRestarts)
+TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
 {
     static ZIRK_OUTPUT_STATE *device;
     static float block[1024][2];

@@ -145,7 +145,7 @@ TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
 }
 
 // The mixer removes a connection and frees it some time after the call.
-TEST(Threads, AConnectionMayBeUsedWhileTheMixerRemovesIt)
+TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     ZIRK::System *system = nullptr;
