@@ -1017,7 +1017,7 @@ TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
 }
 
 // What a host can observe of a channel, whether that is virtual or not.
-struct Course
+struct ChannelHistory
 {
     struct Event
     {
@@ -1034,7 +1034,7 @@ constexpr int kAllReal = 24;
 constexpr int kChange = 6; // the host makes its change before this block
 
 using Act = void (*)(ZIRK::Channel *);
-struct Deed
+struct HostCall
 {
     const char *name;
     ZIRK_MODE mode;
@@ -1043,58 +1043,58 @@ struct Deed
 };
 
 // Another channel has the only voice between these two blocks.
-struct Absence
+struct VoiceLoss
 {
     int from, to;
 };
 
-Course follow(const Deed &deed, ZIRK_MODE kind, const Absence &absence)
+ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLoss &loss)
 {
     OfflineEngine engine({.softwareChannels = 1});
     const Samples some = count(kind & ZIRK_CREATESTREAM ? 30000 : 15000), none = silence(100 * kBlock);
     const Signal signal = stereo(some, some); // a stream reads this memory while it plays
     ZIRK::Sound *silent = engine.sound(stereo(none, none));
-    ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(deed.mode | kind));
+    ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(call.mode | kind));
     ZIRK_SYNCPOINT *point = nullptr;
     for (const unsigned int offset : {900, 5000, 5100})
         EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
 
     ZIRK::Channel *channel = nullptr, *other = nullptr;
-    Course course;
+    ChannelHistory history;
     gCalls.clear();
     for (int block = -1; block < 38; ++block)
     {
-        if (block == absence.from)
+        if (block == loss.from)
         {
             other = engine.playPaused(silent);
             other->setPriority(0);
             other->setPaused(false);
         }
-        if (block == absence.to)
+        if (block == loss.to)
             other->stop();
         if (block == 0)
         {
             channel = engine.playPaused(sound);
             channel->setCallback(record);
-            deed.before(channel);
+            call.before(channel);
             channel->setPaused(false);
         }
         if (block == kChange)
-            deed.later(channel);
+            call.later(channel);
 
         const Samples out = engine.renderBlocks(1).left();
         if (block >= kAllReal)
-            course.heard.insert(course.heard.end(), out.begin(), out.end());
+            history.heard.insert(history.heard.end(), out.begin(), out.end());
         unsigned int position = UINT32_MAX; // UINT32_MAX: the channel has ended
         if (channel)
             channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
-        course.positions.push_back(position);
+        history.positions.push_back(position);
         for (const auto &[type, data] : gCalls)
             if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
-                course.events.push_back({block, type, data});
+                history.events.push_back({block, type, data});
         gCalls.clear();
     }
-    return course;
+    return history;
 }
 
 // Start and end are in samples from now on.
@@ -1117,7 +1117,7 @@ void place(ZIRK::Channel *channel)
 using Channel = ZIRK::Channel;
 const Act kNothing = [](Channel *) {};
 const Act kLoop = [](Channel *c) { loop(c, 200, 1300); };
-const Deed kDeeds[] = {
+const HostCall kHostCalls[] = {
     {"plays", ZIRK_DEFAULT, kNothing, kNothing},
     {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNothing},
     {"loops", ZIRK_LOOP_NORMAL, kLoop, kNothing},
@@ -1144,21 +1144,21 @@ const Deed kDeeds[] = {
 TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
 {
     // The host makes its change before, while and after the voice is lost and regained.
-    constexpr Absence absences[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
+    constexpr VoiceLoss losses[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
                                     {-1, 4},  {-1, 5}, {-1, 6}, {-1, 7}, {2, 4},  {3, 5},  {4, 6}};
     for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
-        for (const Deed &deed : kDeeds)
+        for (const HostCall &call : kHostCalls)
         {
-            const Course present = follow(deed, kind, {INT_MAX, INT_MAX});
-            for (const Absence &absence : absences)
+            const ChannelHistory real = recordHistory(call, kind, {INT_MAX, INT_MAX});
+            for (const VoiceLoss &loss : losses)
             {
-                const Course absent = follow(deed, kind, absence);
+                const ChannelHistory virtualized = recordHistory(call, kind, loss);
                 const auto what = testing::Message()
-                                  << (kind & ZIRK_CREATESTREAM ? "a stream " : "a sample ") << deed.name
-                                  << ", away from " << absence.from << " to " << absence.to;
-                EXPECT_EQ(absent.positions, present.positions) << what;
-                EXPECT_TRUE(absent.events == present.events) << what;
-                EXPECT_EQ(absent.heard, present.heard) << what;
+                                  << (kind & ZIRK_CREATESTREAM ? "a stream " : "a sample ") << call.name
+                                  << ", virtual from " << loss.from << " to " << loss.to;
+                EXPECT_EQ(virtualized.positions, real.positions) << what;
+                EXPECT_TRUE(virtualized.events == real.events) << what;
+                EXPECT_EQ(virtualized.heard, real.heard) << what;
             }
         }
 }

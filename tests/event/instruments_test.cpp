@@ -158,7 +158,7 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
 TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
 {
     constexpr int kShot = 1440, kShots = 5;
-    constexpr uint32_t kGoesOn = 4; // play mode: continue where the last burst ended
+    constexpr uint32_t kContinuesSequence = 4; // play mode: continue where the last burst ended
     for (const bool isScatterer : {false, true})
     {
         SCOPED_TRACE(isScatterer);
@@ -174,9 +174,10 @@ TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
             shots.push_back(rig.bank.instrument(rig.bank.waveform(shot), rig.event, {.isEntry = true}));
         }
         constexpr float kInterval = float(kShot) / 48000;
-        const ScattererItem spawn = {.minimumInterval = kInterval, .maximumInterval = kInterval, .playMode = kGoesOn};
+        const ScattererItem spawn = {
+            .minimumInterval = kInterval, .maximumInterval = kInterval, .playMode = kContinuesSequence};
         const uint32_t gun = isScatterer ? rig.bank.scatterer(shots, spawn, rig.event, whileFiring)
-                                         : rig.bank.multi(shots, rig.event, kGoesOn, whileFiring);
+                                         : rig.bank.multi(shots, rig.event, kContinuesSequence, whileFiring);
         rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fire), {}, {gun})};
         rig.event.sustainPoints = {480};
         EventRuntime runtime;
@@ -336,14 +337,14 @@ TEST(Instruments, AnEventPlaysWithinAnother)
 // where the siren's place ends.
 TEST(Instruments, AnInnerEventPlaysItsEndingWhereItsPlaceEnds)
 {
-    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kOnTheSample = 1;
+    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kSampleAccurate = 1;
     const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
         for (const char *place : {"triggered", "time-locked", "playlist"})
         {
             EventBank bank;
-            EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kOnTheSample};
-            EventItem scene{.number = 100, .schedulingMode = kOnTheSample};
+            EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kSampleAccurate};
+            EventItem scene{.number = 100, .schedulingMode = kSampleAccurate};
             const uint32_t wail = bank.waveform(constant(0.1f, 4800)), end = bank.waveform(constant(0.2f, 9600));
             siren.instruments = {
                 bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),

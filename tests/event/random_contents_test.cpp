@@ -126,8 +126,8 @@ public:
         while (mTime < mUntil)
         {
             const Jump *jump = mScore.nextJump(mPosition, mComesFromHalt);
-            const auto isHeeded = [&](double halt) { return halt >= mHeeds; };
-            const auto found = std::find_if(mScore.halts.begin(), mScore.halts.end(), isHeeded);
+            const auto counts = [&](double halt) { return halt >= mHaltsCountFrom; };
+            const auto found = std::find_if(mScore.halts.begin(), mScore.halts.end(), counts);
             const double halt = found == mScore.halts.end() ? kNever : *found;
             const double reach = std::min({jump ? jump->from : kNever, halt, mScore.length + 1});
             const double comes = mTime + reach - mPosition;
@@ -157,7 +157,7 @@ public:
             else if (reach == halt && mKeyOffs > 0)
             {
                 --mKeyOffs;
-                mHeeds = halt + kBehind;
+                mHaltsCountFrom = halt + kBehind;
             }
             else
             {
@@ -222,7 +222,7 @@ private:
         }
         seams.push_back(mTime);
         std::fill(mHalted.begin(), mHalted.end(), -1);
-        mPosition = mHeeds = to;
+        mPosition = mHaltsCountFrom = to;
         mIsNew = true;
         mComesFromHalt = false;
     }
@@ -241,7 +241,7 @@ private:
         const Call call = takeCall();
         mTime = std::max(mTime, call.time);
         seams.push_back(mTime);
-        mHeeds = mPosition + kBehind;
+        mHaltsCountFrom = mPosition + kBehind;
         mIsNew = mComesFromHalt = true;
         if (call.isSeek)
             goTo(call.position, true);
@@ -268,7 +268,7 @@ private:
         seams.push_back(mTime);
         mTime = begin + jump.length - jump.out;
         goTo(jump.to, false);
-        mHeeds = jump.to + jump.out;
+        mHaltsCountFrom = jump.to + jump.out;
         for (const Call &call : mCalls)
             if (call.time > begin - 100 && call.time < begin + jump.length + kPlanned)
                 whyUnsure = "a call in a transition";
@@ -290,7 +290,7 @@ private:
     const Score &mScore;
     const double mUntil;
     double mTime = 0, mPosition;
-    double mHeeds = 0; // only halts from this position on count
+    double mHaltsCountFrom = 0; // only halts from this position on count
     int mKeyOffs = 0;
     bool mIsNew = true; // just arrived at this position: places that began before it are entered as well
     bool mComesFromHalt = false;

@@ -83,13 +83,13 @@ TEST(Starts, EventsStartedInOneFrameBeginInTheSameBlock)
 // are an arpeggio with a random pitch, drums that begin high and fall, and a car that races by.
 TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
 {
-    constexpr uint32_t kOnTheSample = 1, kPitch = 1;
+    constexpr uint32_t kSampleAccurate = 1, kPitch = 1;
     const std::string envelope = "an envelope", attack = "its attack", curve = "a curve", speed = "its speed";
     for (const std::string &mover : {envelope, attack, curve, speed})
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
-            EventItem note{.number = 100, .schedulingMode = kOnTheSample};
+            EventItem note{.number = 100, .schedulingMode = kSampleAccurate};
             note.dopplerScale = mover == speed ? 100 : 0;
             PropertyItem pitch{.index = kPitch};
             if (mover == envelope || mover == attack)
@@ -167,7 +167,7 @@ TEST(Starts, TheCooldownOfInnerEventsFollowsTheTimeline)
 // begins.
 TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
 {
-    constexpr uint32_t kPower = 91, kOnTheSample = 1, kDelay = 2 * 512;
+    constexpr uint32_t kPower = 91, kSampleAccurate = 1, kDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
     const char *const changes[] = {"the listener", "the event", "the pitch", "a parameter"};
     for (const char *change : changes)
@@ -177,7 +177,7 @@ TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
         {
             banks[i].bankID = i + 1;
             banks[i].section(std::to_string(i));
-            EventItem event{.number = 100 * (i + 1), .schedulingMode = kOnTheSample};
+            EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
             const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // a tenth in a second
             event.trackProperties = {{.index = 0, .curves = {curve}}};

@@ -666,10 +666,10 @@ TEST(Timeline, ASoundThatWaitsForABarStartsOnlyOnceInALoop)
 // play.
 TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
 {
-    constexpr uint32_t kRefuses = 0, kGoesOnUnheard = 1, kStopsTheOldest = 2;
+    constexpr uint32_t kRefuses = 0, kVirtualizes = 1, kStopsTheOldest = 2;
     for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
         for (const char *way : {"jump", "lead-in", "lead-out", "seek"})
-            for (const uint32_t mode : {kRefuses, kGoesOnUnheard, kStopsTheOldest})
+            for (const uint32_t mode : {kRefuses, kVirtualizes, kStopsTheOldest})
             {
                 SCOPED_TRACE(std::string(kind) + ", " + way + ", " + std::to_string(mode));
                 EventBank bank;
@@ -1139,14 +1139,14 @@ TEST(Timeline, ASeekWithinItsPlaceDoesNotRestartASound)
 TEST(Timeline, ASeekSkipsNoPlaylistEntry)
 {
     constexpr int kEntries = 5, kLength = 600;
-    constexpr uint32_t kGoesOn = 4; // play mode: continue after the entry where the last pass ended
+    constexpr uint32_t kContinuesSequence = 4; // play mode: continue after the entry where the last pass ended
     EventBank bank;
     EventItem event{.number = 100};
     std::vector<uint32_t> entries;
     for (int i = 0; i < kEntries; ++i)
         entries.push_back(
             bank.instrument(bank.waveform(constant(0.1f * float(i + 1), kLength)), event, {.isEntry = true}));
-    event.timeLocked = {{bank.multi(entries, event, kGoesOn, {.loopCount = -1}), 0, 4800}};
+    event.timeLocked = {{bank.multi(entries, event, kContinuesSequence, {.loopCount = -1}), 0, 4800}};
     event.markers = {{300, 0, "start"}};
     event.transitions = {{301, 300, 4800, 4800}};
     bank.add(event);
@@ -1511,9 +1511,9 @@ TEST(Timeline, AStartInsideASoundAccountsForTheTracksPitch)
 // with either the instance or the instrument that plays the inner event.
 TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
 {
-    constexpr uint32_t kOnTheSample = 1, kWithoutLookahead = 3;
+    constexpr uint32_t kSampleAccurate = 1, kWithoutLookahead = 3;
     constexpr uint32_t kNotes = 40, kStep = 16000, kSpeed = 16;
-    for (const uint32_t mode : {kOnTheSample, kWithoutLookahead})
+    for (const uint32_t mode : {kSampleAccurate, kWithoutLookahead})
         for (const bool isNested : {false, true})
         {
             SCOPED_TRACE(std::to_string(mode) + (isNested ? " nested" : ""));

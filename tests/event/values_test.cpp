@@ -615,8 +615,8 @@ TEST(Values, ModulatorsFollowTheirFormulas)
              return time < 0.2 ? -30 + 30 * time / 0.2 : time < 0.3 ? 0 : time < 0.45 ? -12 * (time - 0.3) / 0.15 : -12;
          }},
     };
-    constexpr uint32_t kAtOnce = 0, kOnTheSample = 1;
-    for (const auto &[mode, wait] : {std::pair{kAtOnce, 0}, {kOnTheSample, 2}})
+    constexpr uint32_t kAtOnce = 0, kSampleAccurate = 1;
+    for (const auto &[mode, wait] : {std::pair{kAtOnce, 0}, {kSampleAccurate, 2}})
         for (const auto &c : cases)
         {
             SCOPED_TRACE(c.what);
