@@ -354,13 +354,13 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 4); }, true},
         {"to mono", ZIRK_DSP_TYPE_CHANNELMIX,
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1); }}};
-    struct Fate
+    struct Move
     {
         const char *name;
-        int glides;
-        void (*meet)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
+        int fades;
+        void (*apply)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
     };
-    const Fate fates[] = {{"released", 1,
+    const Move moves[] = {{"released", 1,
                            [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int, ZIRK::ChannelGroup &)
                            {
                                EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
@@ -380,15 +380,15 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
                            }}};
 
     for (const Unit &kind : kinds)
-        for (const Fate &fate : fates)
+        for (const Move &move : moves)
             for (int chain = 0; chain < 3; ++chain)
                 // Before, between and behind the fader and two units that change nothing.
                 for (int place = 0; place < 4; ++place)
                     for (const int units : {1, 2})
                     {
-                        if (kind.comesBackHard && fate.glides > 1)
+                        if (kind.comesBackHard && move.fades > 1)
                             continue;
-                        SCOPED_TRACE(testing::Message() << kind.name << " " << fate.name << ", chain " << chain
+                        SCOPED_TRACE(testing::Message() << kind.name << " " << move.name << ", chain " << chain
                                                         << ", place " << place << ", units " << units);
                         OfflineEngine engine;
                         ZIRK::ChannelGroup *master = nullptr, *group = nullptr, *elsewhere = nullptr;
@@ -410,10 +410,10 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
 
                         float last = engine.renderBlocks(4 + place).left().back(), largest = 0;
                         for (int i = 0; i < units; ++i)
-                            fate.meet(*all[2 + i], *controls[chain], place, *elsewhere);
+                            move.apply(*all[2 + i], *controls[chain], place, *elsewhere);
                         for (const float sample : engine.renderBlocks(3).left())
                             largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-                        EXPECT_LE(largest, 0.0132f + float(fate.glides * units) / 64);
+                        EXPECT_LE(largest, 0.0132f + float(move.fades * units) / 64);
                     }
 }
 

@@ -16,19 +16,19 @@ struct Scene
 {
     float level[3] = {1, 1, 1}; // volume of the sound, the inner and the outer group
     bool paused[3] = {};
-    int above[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
+    int parents[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
 
     float heard() const
     {
         float all = 1;
-        for (int at = 0; at < 3; at = above[at])
+        for (int at = 0; at < 3; at = parents[at])
             all *= paused[at] ? 0 : level[at];
         return all;
     }
-    bool stands() const
+    bool isPaused() const
     {
         bool any = false;
-        for (int at = 0; at < 3; at = above[at])
+        for (int at = 0; at < 3; at = parents[at])
             any |= paused[at];
         return any;
     }
@@ -63,7 +63,7 @@ struct Frames : testing::Test
     void set(int object, float level) { control(object)->setVolume(scene.level[object] = level); }
     void move(int object, int group)
     {
-        scene.above[object] = group;
+        scene.parents[object] = group;
         object ? groups[group]->addGroup(groups[object]) : sound->setChannelGroup(groups[group]);
     }
 
@@ -107,7 +107,7 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
                     const float after = scene.heard();
                     const Samples heard = engine.renderBlocks(2).left();
                     // Three ramps at once are steeper than one. A pause ends the sound exactly on its sample.
-                    float step = scene.stands() ? 0 : std::abs(heard[0] - level), most = 0;
+                    float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), most = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         step = std::max(step, std::abs(heard[i] - heard[i - 1]));
                     for (const float sample : heard)

@@ -217,14 +217,14 @@ TEST_F(Walls, AWallMayMoveDuringAnUpdate)
 }
 
 // A host callback that halves the occlusion of a wall.
-ZIRK::ChannelControl *gAsked;
-ZIRK_CHANNELCONTROL_TYPE gAskedType;
-ZIRK_RESULT halve(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
-                  ZIRK_CHANNELCONTROL_CALLBACK_TYPE callback, void *direct, void *)
+ZIRK::ChannelControl *gCallbackControl;
+ZIRK_CHANNELCONTROL_TYPE gCallbackType;
+ZIRK_RESULT halveOcclusion(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
+                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE callback, void *direct, void *)
 {
     EXPECT_EQ(callback, ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION);
-    gAsked = control;
-    gAskedType = type;
+    gCallbackControl = control;
+    gCallbackType = type;
     *static_cast<float *>(direct) /= 2;
     return ZIRK_OK;
 }
@@ -240,12 +240,12 @@ TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupDecides)
     {
         ZIRK::ChannelControl *control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
         ASSERT_EQ(control->setMode(ZIRK_3D), ZIRK_OK);
-        ASSERT_EQ(control->setCallback(halve), ZIRK_OK);
+        ASSERT_EQ(control->setCallback(halveOcclusion), ZIRK_OK);
         ASSERT_EQ(control->set3DAttributes(&behind, nullptr), ZIRK_OK);
         ASSERT_EQ(control->set3DMinMaxDistance(20, 30), ZIRK_OK);
         engine.renderBlocks(60);
-        EXPECT_EQ(gAsked, control);
-        EXPECT_EQ(gAskedType, isGroup ? ZIRK_CHANNELCONTROL_CHANNELGROUP : ZIRK_CHANNELCONTROL_CHANNEL);
+        EXPECT_EQ(gCallbackControl, control);
+        EXPECT_EQ(gCallbackType, isGroup ? ZIRK_CHANNELCONTROL_CHANNELGROUP : ZIRK_CHANNELCONTROL_CHANNEL);
         float audibility = 0;
         EXPECT_EQ(control->getAudibility(&audibility), ZIRK_OK);
         EXPECT_FLOAT_EQ(audibility, 0.5f);
@@ -256,7 +256,7 @@ TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupDecides)
 TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
 {
     static float answer;
-    const auto tell =
+    const auto setOcclusion =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *direct, void *)
     {
         *static_cast<float *>(direct) = answer;
@@ -265,17 +265,17 @@ TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL));
     channel->set3DMinMaxDistance(20, 30);
-    channel->setCallback(tell);
+    channel->setCallback(setOcclusion);
     float z = 10;
-    for (const auto &[told, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
+    for (const auto &[given, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
     {
-        answer = told;
+        answer = given;
         const ZIRK_VECTOR position = {0, 0, ++z};
         channel->set3DAttributes(&position, nullptr);
         engine.renderBlocks(60);
         float audibility = -1;
         EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
-        EXPECT_FLOAT_EQ(audibility, heard) << told;
+        EXPECT_FLOAT_EQ(audibility, heard) << given;
     }
 }
 

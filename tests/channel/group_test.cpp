@@ -379,11 +379,11 @@ TEST_F(Groups, NamesAreCutToTheBuffer)
     EXPECT_STREQ(buffer, "(null)");
 }
 
-ZIRK::ChannelGroup *gDoomed;
+ZIRK::ChannelGroup *gGroupToRelease;
 ZIRK_RESULT gReleased;
 float releaseGroup(ZIRK_CHANNELCONTROL *, float)
 {
-    if (ZIRK::ChannelGroup *group = std::exchange(gDoomed, nullptr))
+    if (ZIRK::ChannelGroup *group = std::exchange(gGroupToRelease, nullptr))
         gReleased = group->release();
     return 1;
 }
@@ -410,9 +410,9 @@ TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
         ASSERT_EQ((above ? paused : group)->setPaused(true), ZIRK_OK);
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
-        gDoomed = group;
+        gGroupToRelease = group;
         act(group, other);
-        EXPECT_EQ(gDoomed, nullptr);
+        EXPECT_EQ(gGroupToRelease, nullptr);
         // The callback has released the group already.
         EXPECT_EQ(gReleased, act == acts[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);

@@ -428,14 +428,15 @@ TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
 // heard again.
 TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
 {
-    using Fate = void (*)(ZIRK::ChannelGroup *);
-    const std::pair<const char *, Fate> fates[] = {{"released", [](ZIRK::ChannelGroup *group) { group->release(); }},
-                                                   {"used again", [](ZIRK::ChannelGroup *group)
-                                                    {
-                                                        group->setDelay(0, 0);
-                                                        group->removeFadePoints(0, UINT64_MAX);
-                                                    }}};
-    for (const auto &[name, meet] : fates)
+    using Change = void (*)(ZIRK::ChannelGroup *);
+    const std::pair<const char *, Change> changes[] = {
+        {"released", [](ZIRK::ChannelGroup *group) { group->release(); }},
+        {"used again", [](ZIRK::ChannelGroup *group)
+         {
+             group->setDelay(0, 0);
+             group->removeFadePoints(0, UINT64_MAX);
+         }}};
+    for (const auto &[name, change] : changes)
         for (const int last : {100, kBlock}) // frames of the last block
         {
             ZIRK::ChannelGroup *group = nullptr;
@@ -448,7 +449,7 @@ TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
             group->addFadePoint(end, 0);
             EXPECT_EQ(group->setDelay(0, end, true), ZIRK_OK);
             render(2);
-            meet(group);
+            change(group);
             EXPECT_LT(peak(render(4)), 0.01f) << name << " " << last;
             group->release();
         }

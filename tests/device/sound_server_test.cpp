@@ -56,7 +56,7 @@ public:
         {
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
             EXPECT_TRUE(happens([&] { return isMixerAhead(mSystem); }));
-            const Signal next = server.hear(480);
+            const Signal next = server.record(480);
             heard.channels = next.channels;
             heard.samples.insert(heard.samples.end(), next.samples.begin(), next.samples.end());
         }
@@ -161,7 +161,7 @@ TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
     engine.play(stereo(rise, rise));
     Samples heard = engine.listen(server, 0.5).left();
     std::future<ZIRK_RESULT> asleep = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
-    const Samples rest = server.hearRest().left();
+    const Samples rest = server.recordRest().left();
     EXPECT_EQ(asleep.get(), ZIRK_OK);
     heard.insert(heard.end(), rest.begin(), rest.end());
     const size_t pause = heard.size();
@@ -379,7 +379,7 @@ TEST(SoundServer, MayHangWhileDevicesComeAndGo)
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
     server.freeze();
-    server.makeNews();
+    server.createFile();
     double longest = 0;
     for (const auto start = Clock::now(); secondsSince(start) < 4; ZIRK_OS_Time_Sleep(10))
     {

@@ -282,12 +282,12 @@ TEST(Callback, ReportsAnEventThatACommandStarts)
         bank.add(starter);
         EventRuntime runtime;
         runtime.load(bank);
-        static std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> told;
-        told.clear();
+        static std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> callbacks;
+        callbacks.clear();
         EXPECT_EQ(runtime.event(100)->setCallback(
                       [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
                       {
-                          told.push_back(type);
+                          callbacks.push_back(type);
                           return ZIRK_OK;
                       }),
                   ZIRK_OK);
@@ -310,7 +310,7 @@ TEST(Callback, ReportsAnEventThatACommandStarts)
             ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
         if (isRefused)
             expected = {ZIRK_QUORIN_EVENT_CALLBACK_CREATED, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
-        EXPECT_EQ(told, expected);
+        EXPECT_EQ(callbacks, expected);
     }
 }
 
@@ -326,21 +326,21 @@ TEST(Callback, GetsTheWholeMarkerNameAlsoWhenDeferred)
         bank.add(event);
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | flags);
         runtime.load(bank);
-        static int told;
-        told = 0;
+        static int count;
+        count = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setCallback(
                       [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *marker)
                       {
                           EXPECT_EQ(static_cast<ZIRK_QUORIN_MARKER *>(marker)->name, name);
-                          ++told;
+                          ++count;
                           return ZIRK_OK;
                       },
                       ZIRK_QUORIN_EVENT_CALLBACK_MARKER),
                   ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(told, 1);
+        EXPECT_EQ(count, 1);
     }
 }
 

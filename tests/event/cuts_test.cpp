@@ -67,11 +67,11 @@ struct Stage
         sHostsSound = makeSound(engine, mono(slowRise()), ZIRK_DEFAULT);
         sReturned = 0;
         instance = runtime.create(event);
-        EXPECT_EQ(
-            instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
-            ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(provideSound,
+                                        ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+                  ZIRK_OK);
     }
-    static ZIRK_RESULT give(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    static ZIRK_RESULT provideSound(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
             static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = sHostsSound;
@@ -85,7 +85,7 @@ struct Cut
 {
     const char *what;
     std::function<ZIRK_RESULT(Stage &)> act;
-    bool isOver;
+    bool endsSound;
 };
 const Cut kStop = {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true};
 
@@ -98,13 +98,13 @@ void expectShortFade(uint32_t event, const Cut &cut)
     const float level = out.back();
     ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide);
     ASSERT_EQ(cut.act(stage), ZIRK_OK);
-    const Samples after = stage.runtime.renderBlocks(cut.isOver ? 4 : 20).left();
+    const Samples after = stage.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
     out.insert(out.end(), after.begin(), after.end());
     float largest = 0;
     for (size_t i = 1; i < out.size(); ++i)
         largest = std::max(largest, std::abs(out[i] - out[i - 1]));
     EXPECT_LT(largest, 2.1f * kLevel * kSide / 64);
-    EXPECT_NEAR(out.back(), cut.isOver ? 0 : level, 1e-4f);
+    EXPECT_NEAR(out.back(), cut.endsSound ? 0 : level, 1e-4f);
 }
 } // namespace
 
@@ -230,7 +230,7 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(34);
-        letHang(runtime, hang);
+        simulateHang(runtime, hang);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(out.front(), 0.4f * kLevel);
         EXPECT_EQ(out.back(), 0);
@@ -402,7 +402,7 @@ TEST(Cuts, ASoundWhoseWholePlacePassesInAHangIsNotHeard)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(15);
-        letHang(runtime, 40);
+        simulateHang(runtime, 40);
         EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0) << isPlaylist;
     }
 }
@@ -426,7 +426,7 @@ TEST(Cuts, ALoopWhosePlaceEndsInAHangPlaysToItsNextEnd)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        letHang(runtime, hang);
+        simulateHang(runtime, hang);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(peak(out), 0.1f * kLevel);
         EXPECT_EQ(out.back(), 0);

@@ -271,7 +271,7 @@ TEST(Instruments, SoundsMissedInAHangPlayLateButNotAllAtOnce)
             rig.play(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(kBlocksBefore);
-            letHang(runtime, hang);
+            simulateHang(runtime, hang);
             const float level = peakOf(runtime.renderBlocks(30).left()) / kLevel;
             EXPECT_GT(level, 0.99f);
             EXPECT_LT(level, most + 0.01f);
@@ -291,7 +291,7 @@ TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
     held = &runtime;
     const auto hang = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        letHang(*held, 20);
+        simulateHang(*held, 20);
         return ZIRK_OK;
     };
     EXPECT_EQ(instance->setCallback(hang, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
@@ -310,7 +310,7 @@ TEST(Instruments, AScattererSkipsTheSoundsOfAHang)
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     for (const int hang : {0, 100, 300})
     {
-        letHang(runtime, hang);
+        simulateHang(runtime, hang);
         EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f)
             << hang; // at most one late sound together with the next
     }
@@ -1328,7 +1328,7 @@ TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
         rig.play(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(1);
-        letHang(runtime, 60);
+        simulateHang(runtime, 60);
         const Samples out = runtime.renderBlocks(20).left();
         EXPECT_NEAR(out.back() / kSide * 96000, 81 * 512 - 1 - 12000, 4) << kind;
     }

@@ -137,7 +137,7 @@ TEST(Music, ParametersSetInTheFrameOfASeekOrKeyOffCount)
             piece.play(0, kHalt + 4800);
             piece.play(1, kWon);
             piece.event.sustainPoints = {kHalt};
-            piece.event.transitions = {{piece.next(), piece.marker(kWon), kHalt, kHalt, piece.go()}};
+            piece.event.transitions = {{piece.next(), piece.marker(kWon), kHalt, kHalt, piece.goCondition()}};
             piece.add(piece.event);
             EventRuntime runtime;
             runtime.load(piece);
@@ -179,7 +179,7 @@ TEST(Music, QuantisationFollowsTheSectionThatIsHeard)
     Piece piece;
     piece.event.tempos = {{0, 120}};
     const uint32_t stinger =
-        piece.note(1, {.conditions = piece.go(), .quantizationUnit = kEighths, .quantizationCount = 2});
+        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kEighths, .quantizationCount = 2});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
     piece.jump(60000, 0);
     EXPECT_EQ(placesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
@@ -190,7 +190,7 @@ TEST(Music, AQuantisedHitWithADelayIsHeardDespiteAShortLoop)
 {
     Piece piece;
     piece.event.tempos = {{0, 120}};
-    const uint32_t hit = piece.note(1, {.conditions = piece.go(),
+    const uint32_t hit = piece.note(1, {.conditions = piece.goCondition(),
                                         .minimumDelay = 300,
                                         .maximumDelay = 300,
                                         .quantizationUnit = kBars,
@@ -206,7 +206,7 @@ TEST(Music, QuantisationFollowsTheNextSectionFromTheLeadOutOn)
     constexpr uint32_t kSlowQuarter = 28800;
     piece.event.tempos = {{0, 120}, {kBar, 100}};
     const uint32_t stinger =
-        piece.note(1, {.conditions = piece.go(), .quantizationUnit = kEighths, .quantizationCount = 2});
+        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kEighths, .quantizationCount = 2});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
     piece.event.transitions = {{piece.next(), piece.marker(kBar), 10000, 10000}};
     piece.event.transitions[0].timeline = {.length = 4 * kSlowQuarter, .leadOut = 4 * kSlowQuarter};
@@ -265,7 +265,7 @@ TEST(Music, AJumpThatKeepsThePlaceInTheBarLandsOnTheSameBeat)
                                     .destination = marker,
                                     .start = 0,
                                     .end = second,
-                                    .conditions = piece.go(),
+                                    .conditions = piece.goCondition(),
                                     .flags = kKeepsPlace,
                                     .quantizationUnit = kEighths,
                                     .quantizationCount = int(2 * beats)}};
@@ -289,7 +289,7 @@ TEST(Music, JumpsOnTheBarInAnySignature)
                                     .destination = piece.marker(400000),
                                     .start = 0,
                                     .end = 390000,
-                                    .conditions = piece.go(),
+                                    .conditions = piece.goCondition(),
                                     .quantizationUnit = kBars,
                                     .quantizationCount = 1}};
         const long bar = long(kBar) * upper / lower;

@@ -34,30 +34,30 @@ ZIRK::Quorin::EventInstance *start(EventRuntime &runtime, uint32_t event = 100)
     return instance;
 }
 
-struct Told
+struct ReportedCallback
 {
     uint32_t type;
     int position;
     std::string name;
-    bool operator==(const Told &) const = default;
+    bool operator==(const ReportedCallback &) const = default;
 };
-std::vector<Told> gTold;
-ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
+std::vector<ReportedCallback> gCallbacks;
+ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
 {
     int now = 0;
     EXPECT_EQ(reinterpret_cast<ZIRK::Quorin::EventInstance *>(instance)->getTimelinePosition(&now), ZIRK_OK);
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
         const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameters);
-        gTold.push_back({type, marker.position, marker.name});
+        gCallbacks.push_back({type, marker.position, marker.name});
     }
     else if (type == ZIRK_QUORIN_EVENT_CALLBACK_BEAT)
     {
         const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
-        gTold.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
+        gCallbacks.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
     }
-    EXPECT_GE(now, gTold.back().position); // the timeline has passed the beat or marker, by less than a block
-    EXPECT_LE(now, gTold.back().position + 1000 * kBlock / 48000 + 1);
+    EXPECT_GE(now, gCallbacks.back().position); // the timeline has passed the beat or marker, by less than a block
+    EXPECT_LE(now, gCallbacks.back().position + 1000 * kBlock / 48000 + 1);
     return ZIRK_OK;
 }
 } // namespace
@@ -447,13 +447,13 @@ TEST(Timeline, WaitsAtASustainPointForTheKeyOff)
 
 // What is heard after a key-off shortly before the sustain point at 24000. The halt there is scheduled by then, and
 // with it the end of all that plays.
-static constexpr int kBeforeTheHalt = 42; // blocks
-static Samples heardBehindAKeyOff(const EventBank &bank, int blocks)
+static constexpr int kBlocksBeforeKeyOff = 42;
+static Samples renderAfterKeyOff(const EventBank &bank, int blocks)
 {
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
-    runtime.renderBlocks(kBeforeTheHalt);
+    runtime.renderBlocks(kBlocksBeforeKeyOff);
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     return runtime.renderBlocks(blocks).left();
 }
@@ -486,7 +486,7 @@ TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
         event.timeLocked = {{instrument, 0, kLength}};
         event.sustainPoints = {24000};
         bank.add(event);
-        for (const float sample : heardBehindAKeyOff(bank, 70))
+        for (const float sample : renderAfterKeyOff(bank, 70))
             ASSERT_NEAR(sample, 0.25f * kSide, 0.03f) << kind;
     }
 }
@@ -510,8 +510,8 @@ TEST(Timeline, AKeyOffBeforeASustainPointKeepsLaterSounds)
             {isPlaylist ? bank.multi({pause, entry}, event, 0, {.loopCount = 1}) : bank.nested(200, event), 0, 60000}};
         event.sustainPoints = {24000};
         bank.add(event);
-        const int begin = 36000 - kBeforeTheHalt * kBlock;
-        EXPECT_EQ(spansIn(heardBehindAKeyOff(bank, 60)), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
+        const int begin = 36000 - kBlocksBeforeKeyOff * kBlock;
+        EXPECT_EQ(spansIn(renderAfterKeyOff(bank, 60)), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
     }
 }
 
@@ -934,7 +934,7 @@ TEST(Timeline, MarkersAndBeatsAreReported)
 {
     for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
     {
-        gTold.clear();
+        gCallbacks.clear();
         EventBank bank;
         EventItem event{.number = 100};
         event.triggered = {{bank.silence(2000, event), 0, 96000}};
@@ -944,15 +944,16 @@ TEST(Timeline, MarkersAndBeatsAreReported)
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | deferred);
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT),
-                  ZIRK_OK);
+        EXPECT_EQ(
+            instance->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT),
+            ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(188);
-        EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 0, "1.1"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 500, "1.2"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 625, "door"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
+        EXPECT_EQ(gCallbacks, (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 0, "1.1"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 500, "1.2"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 625, "door"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
     }
 }
 
@@ -960,7 +961,7 @@ TEST(Timeline, MarkersAndBeatsAreReported)
 // reported.
 TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
 {
-    gTold.clear();
+    gCallbacks.clear();
     EventBank bank;
     EventItem event{.number = 100};
     event.triggered = {{bank.silence(2000, event), 0, 96000}};
@@ -970,7 +971,7 @@ TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(42);
     EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
@@ -978,7 +979,7 @@ TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     runtime.renderBlocks(20);
-    EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
+    EXPECT_EQ(gCallbacks, (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
 // The inner event begins in the middle of the music, which then loops over it: each marker is reported once, when it is
@@ -987,10 +988,10 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheyAreHeard)
 {
     constexpr int kPlace = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
     static int block;
-    static std::vector<std::pair<int, int>> told; // position in ms, and block in which the callback came
+    static std::vector<std::pair<int, int>> callbacks; // position in ms, and block in which the callback came
     const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
-        told.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
+        callbacks.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
         return ZIRK_OK;
     };
     EventBank bank;
@@ -1008,15 +1009,15 @@ TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheyAreHeard)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    told.clear();
+    callbacks.clear();
     for (block = 0; block < 170; ++block)
         runtime.renderBlocks(1);
-    ASSERT_EQ(told.size(), size_t(kBeats));
+    ASSERT_EQ(callbacks.size(), size_t(kBeats));
     for (int i = 0; i < kBeats; ++i)
     {
         const int beat = i < kLoops ? i : 1 + (i - 1) % (kLoops - 1);
-        EXPECT_EQ(told[size_t(i)].first, beat * kDistance / 48) << i;
-        EXPECT_NEAR(told[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
+        EXPECT_EQ(callbacks[size_t(i)].first, beat * kDistance / 48) << i;
+        EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
     }
 }
 
@@ -1026,7 +1027,7 @@ TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
 {
     for (const int sought : {0, 500})
     {
-        gTold.clear();
+        gCallbacks.clear();
         EventBank bank;
         EventItem event{.number = 100};
         event.triggered = {{bank.silence(2000, event), 0, 96000}};
@@ -1035,7 +1036,7 @@ TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(4);
@@ -1044,10 +1045,11 @@ TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
             EXPECT_EQ(instance->setTimelinePosition(sought), ZIRK_OK);
         }
         runtime.renderBlocks(4);
-        EXPECT_EQ(gTold, std::vector<Told>());
+        EXPECT_EQ(gCallbacks, std::vector<ReportedCallback>());
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
         runtime.renderBlocks(4);
-        EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, sought, sought ? "1.2" : "1.1"}}));
+        EXPECT_EQ(gCallbacks,
+                  (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, sought, sought ? "1.2" : "1.1"}}));
     }
 }
 
@@ -1779,11 +1781,11 @@ TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
         EventRuntime runtime;
         runtime.load(bank);
         while (events-- > 0)
-            EXPECT_EQ(start(runtime)->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+            EXPECT_EQ(start(runtime)->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
         runtime.renderBlocks(20);
-        gTold.clear();
+        gCallbacks.clear();
         runtime.renderBlocks(20);
-        return int(gTold.size());
+        return int(gCallbacks.size());
     };
     const int alone = jumpsOf(1);
     EXPECT_EQ(alone, 20 * kBlock / 40);
@@ -1907,7 +1909,7 @@ TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
         runtime.renderBlocks(50);
         for (int hang = 0; hang < 20; ++hang)
         {
-            letHang(runtime, 40);
+            simulateHang(runtime, 40);
             const Samples out = runtime.renderBlocks(21 + hang % 7).left();
             EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * std::sqrt(0.5f) * 0.501f, 1e-3f) << hang;
         }

@@ -19,7 +19,7 @@ protected:
             bell = createEvent(World::kBell);
             ASSERT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
         }
-        pass(5);
+        update(5);
     }
     void TearDown() override { EXPECT_EQ(ZIRK_Quorin_System_Release(system), ZIRK_OK); }
 
@@ -32,7 +32,7 @@ protected:
         EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(event, &instance), ZIRK_OK);
         return instance;
     }
-    void pass(int count)
+    void update(int count)
     {
         for (int i = 0; i < count; ++i)
             EXPECT_EQ(ZIRK_Quorin_System_Update(system), ZIRK_OK);
@@ -57,7 +57,7 @@ TEST_F(Figures, TheCPUUsageOfABusIsThatOfItsEvents)
     unsigned sum = 0;
     for (int passes = 0; sum == 0 && passes < 1000; ++passes) // one pass may take less than a microsecond
     {
-        pass(1);
+        update(1);
         sum = 0;
         for (ZIRK_QUORIN_EVENTINSTANCE *bell : bells)
         {
@@ -91,7 +91,7 @@ TEST_F(Figures, MemoryUsageCountsSharedSamplesOnce)
 
     ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(World::kTower);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(tower), ZIRK_OK);
-    pass(3);
+    update(3);
     const ZIRK_QUORIN_MEMORY_USAGE outer = memoryOf(tower);
     EXPECT_GT(outer.inclusive, outer.exclusive) << "a bell is nested in it";
     EXPECT_EQ(outer.sampledata, one.sampledata);

@@ -54,12 +54,12 @@ Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
 }
 
 // The end of an event, as its callbacks report it.
-std::string gTold;
-ZIRK_RESULT listen(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+std::string gCallbacks;
+ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
-    gTold += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED     ? "stopped "
-             : type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED ? "destroyed "
-                                                            : "";
+    gCallbacks += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED     ? "stopped "
+                  : type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED ? "destroyed "
+                                                                 : "";
     return ZIRK_OK;
 }
 } // namespace
@@ -121,13 +121,13 @@ TEST(UnloadedBank, ItsEventsReportStoppedAndDestroyed)
     EventRuntime runtime;
     Quorin::Bank *bank = load(runtime, Level().make());
     Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->setCallback(listen), ZIRK_OK);
+    EXPECT_EQ(playing->setCallback(recordCallback), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
     runtime.renderBlocks(5);
-    gTold.clear();
+    gCallbacks.clear();
     EXPECT_EQ(bank->unload(), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(gTold, "stopped destroyed ");
+    EXPECT_EQ(gCallbacks, "stopped destroyed ");
 }
 
 // The event waits for samples from a slow disk. Unloading its bank must not wait for all of them.
@@ -490,8 +490,8 @@ TEST(UnloadedBank, AStreamThatHasJustBegunPlaysOnFromAnotherBank)
 // A callback unloads a bank in the frame of its load. The host must be told, as it may need the bank's memory.
 TEST(UnloadedBank, IsReportedEvenIfItsLoadNeverBegan)
 {
-    static Quorin::Bank *next, *told;
-    told = nullptr;
+    static Quorin::Bank *next, *unloaded;
+    unloaded = nullptr;
     EventRuntime runtime;
     const std::string file = Level().make().bytes();
     Quorin::Bank *bank = load(runtime, Level().make());
@@ -505,14 +505,14 @@ TEST(UnloadedBank, IsReportedEvenIfItsLoadNeverBegan)
     EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
                                       ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &next),
               ZIRK_OK);
-    const auto listen = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *gone, void *)
+    const auto onUnloaded = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *gone, void *)
     {
-        told = gone == next ? next : told;
+        unloaded = gone == next ? next : unloaded;
         return ZIRK_OK;
     };
-    EXPECT_EQ(runtime->setCallback(listen, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
+    EXPECT_EQ(runtime->setCallback(onUnloaded, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(told, next);
+    EXPECT_EQ(unloaded, next);
     EXPECT_FALSE(next->isValid());
 }
 

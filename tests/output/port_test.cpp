@@ -21,7 +21,7 @@ protected:
     }
 
     // Checks that a sound in both the main mix and the port reaches a buffered device and its port at the same time.
-    void staysInStep(int rate)
+    void expectInSync(int rate)
     {
         LogCapture log;
         device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -199,19 +199,19 @@ TEST_F(PortTest, APassThroughGroupIsHeardInTheMainMixToo)
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
 {
-    staysInStep(48000);
+    expectInSync(48000);
 }
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheRingMayGrow)
 {
     device.additionalBlocks = 3;
     device.mixed += 3 * 512; // a new ring buffer is full
-    staysInStep(48000);
+    expectInSync(48000);
 }
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
 {
-    staysInStep(44100);
+    expectInSync(44100);
 }
 
 // The mixer is delayed when its latest block is already in the port, but not yet in the main mix.

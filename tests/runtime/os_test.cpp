@@ -28,7 +28,7 @@ static std::string tempFile(const char *name)
 namespace
 {
 // The answer to `question` in another thread.
-template <class Question> bool elsewhere(Question question)
+template <class Question> bool onAnotherThread(Question question)
 {
     bool answer = false;
     std::thread([&] { answer = question(); }).join();
@@ -59,15 +59,15 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
     ZIRK_OS_CriticalSection_Enter(crit);
     EXPECT_TRUE(isLocked());
     EXPECT_TRUE(tryEnter());
-    EXPECT_FALSE(elsewhere(isLocked)) << "another thread's hold is not mine";
-    EXPECT_FALSE(elsewhere(tryEnter));
+    EXPECT_FALSE(onAnotherThread(isLocked)) << "another thread's hold is not mine";
+    EXPECT_FALSE(onAnotherThread(tryEnter));
 
     LogCapture log;
-    EXPECT_TRUE(elsewhere([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
+    EXPECT_TRUE(onAnotherThread([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
     ZIRK_OS_CriticalSection_Leave(crit);
-    EXPECT_FALSE(elsewhere(tryEnter));
+    EXPECT_FALSE(onAnotherThread(tryEnter));
     ZIRK_OS_CriticalSection_Leave(crit);
-    EXPECT_TRUE(elsewhere(tryEnter));
+    EXPECT_TRUE(onAnotherThread(tryEnter));
     EXPECT_EQ(ZIRK_OS_CriticalSection_Free(crit, false), ZIRK_OK);
 
     log.clear();
@@ -450,7 +450,7 @@ TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);
     ZIRK_OS_DeviceListChanged();
     ZIRK_OS_Time_Sleep(1100);
-    std::atomic<int> told = 0;
+    std::atomic<int> changes = 0;
     std::thread systems[4];
     for (std::thread &system : systems)
         system = std::thread(
@@ -458,11 +458,11 @@ TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
             {
                 bool changed = false;
                 EXPECT_EQ(ZIRK_OS_CheckDeviceListChanged(&changed), ZIRK_OK);
-                told += changed;
+                changes += changed;
             });
     for (std::thread &system : systems)
         system.join();
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(changes, 1);
     EXPECT_EQ(ZIRK_OS_Release(), ZIRK_OK);
 }
 

@@ -326,15 +326,15 @@ TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
 
 TEST_F(SubSounds, TheHostIsCalledWhenEachIsReady)
 {
-    static std::vector<void *> told;
+    static std::vector<void *> reported;
     static std::atomic<int> count;
-    told.clear();
+    reported.clear();
     count = 0;
     info.decodebuffersize = 2400;
     info.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
         EXPECT_EQ(result, ZIRK_OK);
-        told.push_back(sound);
+        reported.push_back(sound);
         ++count;
         return ZIRK_OK;
     };
@@ -351,7 +351,7 @@ TEST_F(SubSounds, TheHostIsCalledWhenEachIsReady)
     ZIRK::Channel *channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(4000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     waitFor(3);
-    EXPECT_EQ(told, (std::vector<void *>{parent, sound, sound}));
+    EXPECT_EQ(reported, (std::vector<void *>{parent, sound, sound}));
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 

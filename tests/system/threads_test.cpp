@@ -29,7 +29,7 @@ void expectAlive(ZIRK_RESULT result, const char *what)
 }
 
 // One thread of the host: creates a sound, a group and an effect, uses and releases them, again and again.
-void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
+void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
 {
     std::mt19937 random(seed);
     const auto chance = [&] { return float(random() % 1000) / 1000.0f; };
@@ -219,7 +219,7 @@ TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
     std::atomic<bool> end = false;
     std::thread hosts[8];
     for (unsigned int i = 0; i < 8; ++i)
-        hosts[i] = std::thread(work, system, i, std::ref(end));
+        hosts[i] = std::thread(createPlayAndRelease, system, i, std::ref(end));
     for (int updates = 0; updates < 20 || Clock::now() < enough; ++updates)
     {
         EXPECT_EQ(system->update(), ZIRK_OK);

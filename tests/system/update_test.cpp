@@ -10,7 +10,7 @@
 namespace
 {
 std::vector<ZIRK_SYSTEM_CALLBACK_TYPE> gCalls;
-ZIRK_RESULT remember(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *userdata)
+ZIRK_RESULT recordCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *userdata)
 {
     EXPECT_EQ(userdata, &gCalls);
     gCalls.push_back(type);
@@ -21,8 +21,8 @@ TEST(Update, CallbacksComeBeforeAndAfterEachUpdateAndBlock)
 {
     OfflineEngine engine;
     EXPECT_EQ(engine->setUserData(&gCalls), ZIRK_OK);
-    EXPECT_EQ(engine->setCallback(remember, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
-                                                ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX),
+    EXPECT_EQ(engine->setCallback(recordCallback, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
+                                                      ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX),
               ZIRK_OK);
     gCalls.clear();
     engine.renderBlocks(1);
