@@ -342,7 +342,7 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*set)(ZIRK::DSP &unit);
-        bool comesBackHard = false; // the unit has an edge of its own when it comes back, as it changes the speakers
+        bool clicksWhenAdded = false; // the unit has an edge of its own when it comes back, as it changes the speakers
     };
     const Unit kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
@@ -386,7 +386,7 @@ TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
                 for (int place = 0; place < 4; ++place)
                     for (const int units : {1, 2})
                     {
-                        if (kind.comesBackHard && move.fades > 1)
+                        if (kind.clicksWhenAdded && move.fades > 1)
                             continue;
                         SCOPED_TRACE(testing::Message() << kind.name << " " << move.name << ", chain " << chain
                                                         << ", place " << place << ", units " << units);

@@ -186,17 +186,17 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
     struct
     {
         const char *what;
-        bool sends = false; // the inner event sends to a return before its fader
-        int hang = 0;       // length of a hang of the game, in blocks
-        bool moves = false; // the inner event is in a playlist whose volume moves
-        float delay = 0;    // of the start, in ms: later than the end of the place
-        bool rings = false; // a release, beyond the end of the inner event's timeline
+        bool sends = false;      // the inner event sends to a return before its fader
+        int hang = 0;            // length of a hang of the game, in blocks
+        bool moves = false;      // the inner event is in a playlist whose volume moves
+        float delay = 0;         // of the start, in ms: later than the end of the place
+        bool hasRelease = false; // a release, beyond the end of the inner event's timeline
     } const cases[] = {{.what = "in a return", .sends = true},
                        {.what = "late", .hang = 40},
                        {.what = "in a playlist", .moves = true},
                        {.what = "begun in a hang", .hang = 40, .delay = 100},
-                       {.what = "in a release", .rings = true}};
-    for (const auto &[what, sends, hang, moves, delay, rings] : cases)
+                       {.what = "in a release", .hasRelease = true}};
+    for (const auto &[what, sends, hang, moves, delay, hasRelease] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
@@ -204,10 +204,10 @@ TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
         if (sends)
             drone.effects = {bank.send(bank.returnBus("bus:/Hall", {}), 0)};
         InstrumentItem item{.loopCount = -1, .number = bank.next()};
-        if (rings)
+        if (hasRelease)
             item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 500, 0)}}};
         const uint32_t tone = bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, item);
-        if (rings)
+        if (hasRelease)
             drone.timeLocked = {{tone, 0, 20000}};
         else
             drone.instruments = {tone};

@@ -117,7 +117,7 @@ public:
     }
 
     std::vector<Visit> visits;
-    std::vector<double> seams; // times at which levels change
+    std::vector<double> discontinuities; // times at which levels change
     double ended = kNever;
     std::string whyAmbiguous; // set where the model can't tell which of two things comes first
 
@@ -220,7 +220,7 @@ private:
             if (place.isTimeLocked || to < place.start || to >= place.end || (!isSought && mPosition >= place.end))
                 leave(i);
         }
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         std::fill(mHalted.begin(), mHalted.end(), -1);
         mPosition = mHaltsCountFrom = to;
         mIsNew = true;
@@ -229,7 +229,7 @@ private:
 
     bool waitAtHalt()
     {
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         for (size_t i = 0; i < mScore.places.size(); ++i)
             if (mOpen[i] >= 0 && mScore.places[i].isTimeLocked)
             {
@@ -240,7 +240,7 @@ private:
             return false;
         const Call call = takeCall();
         mTime = std::max(mTime, call.time);
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         mHaltsCountFrom = mPosition + kPastHalt;
         mIsNew = mComesFromHalt = true;
         if (call.isSeek)
@@ -256,7 +256,7 @@ private:
             return true;
         }
         const double begin = mTime;
-        seams.push_back(begin);
+        discontinuities.push_back(begin);
         for (const Place &place : jump.places)
             visits.push_back({&place, begin + place.start, 0, begin + place.end});
         if (mComesFromHalt && jump.in > 0)
@@ -265,7 +265,7 @@ private:
             advance(mPosition + jump.in);
         for (size_t i = 0; i < mScore.places.size(); ++i)
             leave(i);
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         mTime = begin + jump.length - jump.out;
         goTo(jump.to, false);
         mHaltsCountFrom = jump.to + jump.out;
@@ -318,7 +318,7 @@ public:
         double place;
     };
     std::vector<Heard> heard;
-    std::vector<double> seams;
+    std::vector<double> discontinuities;
     std::string whyAmbiguous;
 
     // Returns when the score ends by itself. That is below 0 if its end lies before `position`.
@@ -329,8 +329,8 @@ public:
         Walk walk(score, position, std::min(cut, (kHeard + 48000 - clock.begin) * clock.pace), calls);
         walk.go();
         walk.end();
-        for (const double seam : walk.seams)
-            seams.push_back(clock.heard(seam));
+        for (const double discontinuity : walk.discontinuities)
+            discontinuities.push_back(clock.heard(discontinuity));
         if (!walk.whyAmbiguous.empty())
             whyAmbiguous = walk.whyAmbiguous;
 
@@ -414,9 +414,9 @@ private:
         const Time clock = around.inside(start, content.pitch);
         const double from = offset * content.pitch;
         if (offset)
-            seams.push_back(clock.begin);
+            discontinuities.push_back(clock.begin);
         if (cut < kNever)
-            seams.push_back(around.heard(cut));
+            discontinuities.push_back(around.heard(cut));
         const double end = content.kind == Content::Pause   ? content.length - from
                            : content.kind == Content::Sound ? playSound(content, clock, from, inside(cut), inside(stop))
                            : content.kind == Content::Event
@@ -767,11 +767,11 @@ bool playPiece(int seed)
     for (const Note &note : wideNotesIn(samples))
         heard.push_back({note.number, double(note.place) * 48000 / piece.rate});
 
-    std::vector<double> seams;
-    for (const double seam : player.seams)
-        seams.push_back(host.addPauses(seam));
+    std::vector<double> discontinuities;
+    for (const double discontinuity : player.discontinuities)
+        discontinuities.push_back(host.addPauses(discontinuity));
     for (const long pause : host.pauseChanges)
-        seams.push_back(host.timeOf(pause));
+        discontinuities.push_back(host.timeOf(pause));
     std::string problems;
     const auto compare = [&](const char *what, const auto &notes, const auto &others)
     {
@@ -779,10 +779,10 @@ bool playPiece(int seed)
         for (const auto &note : notes)
         {
             const double place = note.place;
-            const auto isNear = [&](double seam) { return std::fabs(seam - place) < kFade; };
+            const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - place) < kFade; };
             const auto isSame = [&](const auto &other)
             { return other.number == note.number && std::fabs(other.place - place) <= kRounding; };
-            if (place < kHeard - 20 && std::none_of(seams.begin(), seams.end(), isNear) &&
+            if (place < kHeard - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
                 std::none_of(others.begin(), others.end(), isSame))
                 problems += std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " +
                             Composer::number(place);

@@ -89,8 +89,8 @@ long onGrid(const Song &song, long position, const Grid &grid)
 class Player
 {
 public:
-    // Jumps that wait for "Go" count from the time `goesOnFrom` on.
-    Player(const Song &song, long end, long goesOnFrom) : goesOnFrom(goesOnFrom), mSong(song), mEnd(end) {}
+    // Jumps that wait for "Go" count from the time `goTime` on.
+    Player(const Song &song, long end, long goTime) : goTime(goTime), mSong(song), mEnd(end) {}
 
     struct Heard
     {
@@ -98,7 +98,7 @@ public:
         long time;
         bool isExact; // to the sample
     };
-    const long goesOnFrom;
+    const long goTime;
     std::vector<Heard> heard;
     std::vector<long> cuts; // times at which the timeline leaves a section
     struct Section          // a part of the music: from `time` on the timeline plays from `position`
@@ -188,8 +188,8 @@ private:
             long at = jump.start;
             if (jump.grid.unit)
             {
-                at = onGrid(mSong, std::max({walk.position, jump.start, walk.position + goesOnFrom - walk.time}),
-                            jump.grid);
+                at =
+                    onGrid(mSong, std::max({walk.position, jump.start, walk.position + goTime - walk.time}), jump.grid);
                 if (at >= jump.end)
                     continue;
             }
@@ -453,18 +453,18 @@ Verdict playSong(int seed)
 
     constexpr long kLookahead = 4800, kHeard = 48000 * 11, kLength = 48000 * 12;
     const double goAfter = random.between(300, 6000) / 1000.0;
-    const long wish = long(goAfter * piece.rate / block) * long(block);
+    const long goClock = long(goAfter * piece.rate / block) * long(block);
     const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
     const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
     Player player(song, kLength,
                   // All before this time is scheduled already.
-                  ticksOf(wish - long(block) + std::max(clockOf(kLookahead), long(block))));
+                  ticksOf(goClock - long(block) + std::max(clockOf(kLookahead), long(block))));
     player.play();
     // A jump that is found later may come before the beat.
-    const long strike = player.nextOnGrid(ticksOf(wish), beat);
-    const bool isSure = std::none_of(player.sections.begin(), player.sections.end(),
-                                     [&](const Player::Section &each)
-                                     { return each.time >= player.goesOnFrom && each.time <= strike; });
+    const long strike = player.nextOnGrid(ticksOf(goClock), beat);
+    const bool isSure =
+        std::none_of(player.sections.begin(), player.sections.end(),
+                     [&](const Player::Section &each) { return each.time >= player.goTime && each.time <= strike; });
     if (isSure)
         player.heard.push_back({struck, strike, true});
 
@@ -488,7 +488,7 @@ Verdict playSong(int seed)
     if (problem.empty())
         return Verdict::Right;
     ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << block
-                  << "; the player goes on at " << wish << ", which strikes note " << struck << song << problem;
+                  << "; the player goes on at " << goClock << ", which strikes note " << struck << song << problem;
     return Verdict::Wrong;
 }
 } // namespace

@@ -13,12 +13,12 @@ constexpr int kFrames = 40, kBlocksInFrame = 6; // the host acts between frames
 struct Variant
 {
     const char *name;
-    int idleBlocks = 0;           // before the start
-    bool isNested = false;        // in another event
-    bool isRestarted = false;     // in the frame of its start
-    bool goesThroughMore = false; // buses
-    bool hasNoJumps = false;      // no jumps by a parameter, which would come too late for what is scheduled
-    float lookahead = -1;         // in samples; below 0: the default
+    int idleBlocks = 0;       // before the start
+    bool isNested = false;    // in another event
+    bool isRestarted = false; // in the frame of its start
+    bool hasExtraBus = false;
+    bool hasNoJumps = false; // no jumps by a parameter, which would come too late for what is scheduled
+    float lookahead = -1;    // in samples; below 0: the default
     uint32_t version = kNewestVersion;
     float tolerance = 2e-3f;
 };
@@ -29,7 +29,7 @@ EventBank build(uint32_t seed, const Variant &variant)
     const auto below = [&](uint32_t end) { return uint32_t(random() % end); };
     EventBank bank(variant.version);
     const uint32_t all = bank.groupBus("bus:/All", BusItem{.volume = -float(below(6))});
-    bank.inputBus(kInput, variant.goesThroughMore ? bank.groupBus("bus:/More", BusItem{.output = all}) : all);
+    bank.inputBus(kInput, variant.hasExtraBus ? bank.groupBus("bus:/More", BusItem{.output = all}) : all);
     const auto tone = [&]
     { return bank.waveform(sine(100 + float(below(400)), 48000, 4000 + int(below(20000)), 0.1f)); };
 
@@ -135,7 +135,7 @@ TEST(RandomPairs, SoundTheSameInEquivalentSetups)
         {.name = "later", .idleBlocks = 5},
         {.name = "nested", .isNested = true},
         {.name = "restarted", .isRestarted = true},
-        {.name = "through more buses", .goesThroughMore = true},
+        {.name = "through more buses", .hasExtraBus = true},
         // A change of pitch comes too late for what is scheduled, so that sounds may begin some samples apart.
         {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
         {.name = "from an older bank", .version = 139}};

@@ -62,7 +62,7 @@ struct HostFiles
         if (!asynchronous)
         {
             callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-            { return static_cast<HostFiles *>(handle)->readHere(buffer, size, read); };
+            { return static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
             callbacks.seek = [](void *handle, unsigned int position, void *)
             {
                 auto *host = static_cast<HostFiles *>(handle);
@@ -77,7 +77,7 @@ struct HostFiles
         {
             auto *host = static_cast<HostFiles *>(user);
             std::lock_guard lock(host->mutex);
-            host->asked.push_back(info);
+            host->requests.push_back(info);
             host->wake.notify_all();
             return ZIRK_OK;
         };
@@ -85,7 +85,7 @@ struct HostFiles
         {
             auto *host = static_cast<HostFiles *>(user);
             std::lock_guard lock(host->mutex);
-            std::erase(host->asked, info);
+            std::erase(host->requests, info);
             ++host->cancelled;
             return ZIRK_OK;
         };
@@ -102,7 +102,7 @@ struct HostFiles
             worker.join();
     }
 
-    ZIRK_RESULT readHere(void *buffer, unsigned int size, unsigned int *read)
+    ZIRK_RESULT readMemory(void *buffer, unsigned int size, unsigned int *read)
     {
         *read = uint32_t(std::min<size_t>(size, bytes.size() - std::min<size_t>(position, bytes.size())));
         memcpy(buffer, bytes.data() + position, *read);
@@ -115,15 +115,15 @@ struct HostFiles
         std::unique_lock lock(mutex);
         while (!ending)
         {
-            if (asked.empty() || stalled)
+            if (requests.empty() || stalled)
             {
                 wake.wait(lock);
                 continue;
             }
-            ZIRK_ASYNCREADINFO *info = asked.front();
-            asked.pop_front();
+            ZIRK_ASYNCREADINFO *info = requests.front();
+            requests.pop_front();
             position = info->offset;
-            const ZIRK_RESULT result = readHere(info->buffer, info->sizebytes, &info->bytesread);
+            const ZIRK_RESULT result = readMemory(info->buffer, info->sizebytes, &info->bytesread);
             info->done(info, result);
         }
     }
@@ -135,7 +135,7 @@ struct HostFiles
     bool seekable = true;
     std::mutex mutex;
     std::condition_variable wake;
-    std::deque<ZIRK_ASYNCREADINFO *> asked;
+    std::deque<ZIRK_ASYNCREADINFO *> requests;
     bool stalled = false;
     bool ending = false;
     int cancelled = 0;
@@ -408,7 +408,7 @@ TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
     const auto waiting = [&]
     {
         std::lock_guard lock(host.mutex);
-        return !host.asked.empty();
+        return !host.requests.empty();
     };
     while (!waiting())
         std::this_thread::yield();
@@ -437,7 +437,7 @@ TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
     uint8_t byte = 0;
     EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
-    EXPECT_TRUE(host.asked.empty());
+    EXPECT_TRUE(host.requests.empty());
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
@@ -483,7 +483,7 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
         isCancelling = true;
         {
             std::lock_guard lock(host->mutex);
-            std::erase(host->asked, info);
+            std::erase(host->requests, info);
             host->stalled = false;
         }
         info->done(info, ZIRK_ERR_FILE_EOF);
@@ -510,7 +510,7 @@ TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
     for (bool waits = false; !waits; std::this_thread::yield())
     {
         std::lock_guard lock(host.mutex);
-        waits = !host.asked.empty();
+        waits = !host.requests.empty();
     }
     EXPECT_EQ(file.cancel(), ZIRK_OK);
     file.goOn();
@@ -555,7 +555,7 @@ TEST(File, AReadErrorLastsUntilTheFileIsOpenedAgain)
     static bool broken;
     broken = true;
     host.callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-    { return broken ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readHere(buffer, size, read); };
+    { return broken ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("bad", 0, 0, nullptr), ZIRK_OK);

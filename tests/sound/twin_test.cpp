@@ -111,7 +111,7 @@ public:
     unsigned below(unsigned end) { return mRandom() % end; }
 
     // The host makes a call every few blocks, until the sound has ended.
-    void live(Twin &twin, Twin &sample, unsigned length)
+    void callAtRandom(Twin &twin, Twin &sample, unsigned length)
     {
         std::string history;
         while (twin.isPlaying() && sample.isPlaying() && history.size() < 800 && !testing::Test::HasFailure())
@@ -171,7 +171,7 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
         streamInfo.decodebuffersize = 1600 + twins.below(5000);
         Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
         Twin sample(file, mode, info);
-        twins.live(stream, sample, length);
+        twins.callAtRandom(stream, sample, length);
     }
 }
 
@@ -198,7 +198,7 @@ TEST(Twins, AStreamOfEachFormatSoundsLikeASampleWhateverTheHostDoes)
         Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0));
         Twin sample(file, mode | ZIRK_CREATESAMPLE);
         EXPECT_EQ(sample.sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        twins.live(stream, sample, length);
+        twins.callAtRandom(stream, sample, length);
     }
 }
 
@@ -219,6 +219,6 @@ TEST(Twins, ACompressedSampleSoundsLikeAPlainOneWhateverTheHostDoes)
         const ZIRK_MODE mode = twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
         Twin compressed(file, mode | ZIRK_CREATECOMPRESSEDSAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
         Twin sample(file, mode | ZIRK_CREATESAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
-        twins.live(compressed, sample, length);
+        twins.callAtRandom(compressed, sample, length);
     }
 }
