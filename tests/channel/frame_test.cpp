@@ -119,7 +119,6 @@ TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
                 }
 }
 
-// A sound that is silent in these groups must stay silent.
 TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
@@ -134,7 +133,6 @@ TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
     }
 }
 
-// The level must rise steadily to its new value.
 TEST_F(Frames, LeavingASofterGroupRaisesTheLevelSteadily)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);

@@ -189,7 +189,7 @@ TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
 }
 
 // For example music that is to be heard in the game's menu.
-TEST_F(Groups, SoundMovedOutOfAGroupInTheFrameOfItsPausePlaysOnWithoutAGap)
+TEST_F(Groups, ASoundMovedOutOfAGroupAsThatPausesPlaysOnWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -304,7 +304,7 @@ TEST_F(Groups, ASoundThatStopsAsItsGroupMovesToALouderOneLeavesNoClick)
     EXPECT_EQ(heard.back(), 1);
 }
 
-// Many hosts call setActive after addDSP. That must not end a pause.
+// Many hosts call setActive after addDSP.
 TEST_F(Groups, ActivatingANewUnitDoesNotEndAPause)
 {
     ZIRK::DSP *unit = nullptr;

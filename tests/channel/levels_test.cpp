@@ -505,7 +505,6 @@ TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
     }
 }
 
-// A group that was turned to silence in a pause must send nothing to the reverb.
 TEST(Sends, AGroupSilencedInAPauseSendsNothing)
 {
     using Group = ZIRK::ChannelGroup;

@@ -239,7 +239,6 @@ TEST(CodecMPEG, PlaysFilesThatCannotSeek)
     }
 }
 
-// Missing or damaged frames give silence, and the frames after them play at their correct time.
 TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheTiming)
 {
     const std::string file = lame("--cbr -b 128 -t");

@@ -366,7 +366,6 @@ INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),
                              return name;
                          });
 
-// A level that the host changes during a loud tone must be ramped.
 TEST(Effects, ChangeTheirLevelsWithoutAClick)
 {
     struct Setting

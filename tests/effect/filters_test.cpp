@@ -115,7 +115,6 @@ TEST(LowpassFilter, KeepsTheLevelBelowAVeryLowCutoff)
     }
 }
 
-// With equal gains the bands add up to the input. A band at its lowest gain is silent.
 TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndSilentAtTheLowest)
 {
     for (int slope : {0, 1, 2})

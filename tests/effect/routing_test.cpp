@@ -256,7 +256,6 @@ TEST(Transceiver, AReceiverInASilentGroupGetsAllChannels)
     EXPECT_EQ(peak(out.right()), 0);
 }
 
-// All settings may change while the sound plays.
 TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
 {
     const Samples sound = constant(0.5f, 512 * 60);

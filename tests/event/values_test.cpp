@@ -865,7 +865,6 @@ TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
     EXPECT_NEAR(moved(), 2.5f, 0.1f) << "slow motion";
 }
 
-// The clock is as precise after a month as in the first second.
 TEST(Values, TheModulatorClockStaysPreciseForAMonth)
 {
     ModulatorManager clock(48000, nullptr);

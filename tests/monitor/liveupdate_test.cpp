@@ -95,7 +95,7 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change stays
 }
 
-// A tool may send the same change many times between two updates. The game must load it only once.
+// A tool may send the same change many times between two updates.
 TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
 {
     Game game;

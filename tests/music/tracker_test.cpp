@@ -429,7 +429,7 @@ TEST(Tracker, RefusesWhatIsNoModule)
     }
 }
 
-// A file that is cut off plays as far as it goes. Without its patterns it is refused.
+// A file that is cut off before its patterns is refused.
 TEST(Tracker, TruncatedFilesPlayAsFarAsTheyGo)
 {
     ModuleFile file;

@@ -151,7 +151,6 @@ TEST(ThreadAttributes, AThreadMayUseAllProcessorsUnlessItsAffinityIsSet)
     ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0);
 }
 
-// A loader thread must not inherit the real-time priority of the thread that starts it.
 TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
 {
     static int policy;

@@ -598,7 +598,6 @@ TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
     }
 }
 
-// A host may release sounds after it has closed the system.
 TEST_F(SoundTest, MayBeReleasedAfterTheSystemIsClosed)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
