@@ -161,7 +161,7 @@ INSTANTIATE_TEST_SUITE_P(All, BankSources,
                                                           BankSource::Custom),
                                           testing::Bool(), testing::Values(nullptr, "secret")));
 
-TEST(Banks, OfEveryVersionLoad)
+TEST(Banks, EveryVersionLoads)
 {
     OfflineEngine engine;
     for (uint32_t version = 44; version <= kNewestVersion; ++version)
@@ -178,7 +178,7 @@ TEST(Banks, OfEveryVersionLoad)
     }
 }
 
-TEST(Banks, AreRefusedWithTheirReason)
+TEST(Banks, InvalidBanksAreRefusedWithTheMatchingError)
 {
     const auto with = [](auto change)
     {
@@ -215,7 +215,7 @@ TEST(Banks, AreRefusedWithTheirReason)
     }
 }
 
-TEST(Banks, FindTheirPathsAndSounds)
+TEST(Banks, PathsAndSoundsAreFound)
 {
     // The tree of paths: "bus:/" has the children "a", with "ab" below it, and "Music". Lookups ignore case.
     const auto node = [](uint32_t key, char prefix, uint32_t below, uint32_t children)
@@ -268,7 +268,7 @@ TEST(Banks, FindTheirPathsAndSounds)
     EXPECT_EQ(bank.getSoundInfo(SoundTable::keyOf("Hello"), &info), ZIRK_ERR_NOT_FOUND);
 }
 
-TEST(Banks, HaveTheirSampleDataWithinTheirMemory)
+TEST(Banks, SampleDataBeyondTheEndOfTheFileIsRefused)
 {
     OfflineEngine engine;
     const std::string good = bankWithSound().bytes();
@@ -286,7 +286,7 @@ TEST(Banks, HaveTheirSampleDataWithinTheirMemory)
     }
 }
 
-TEST(BankLoader, DoesRequestsInTheirOrder)
+TEST(BankLoader, HandlesRequestsInOrder)
 {
     for (const bool isAsynchronous : {false, true})
     {
@@ -317,7 +317,7 @@ TEST(BankLoader, DoesRequestsInTheirOrder)
 
 // Events may end at any time: before the loading thread has seen their request, while it loads, and afterwards. Whoever
 // ends them holds the engine's lock, for which the loading thread may be waiting.
-TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
+TEST(ResourceLoader, SamplesMayBeReleasedWhileTheyLoad)
 {
     OfflineEngine engine;
     const std::string file = bankWithSound().bytes();
@@ -345,7 +345,7 @@ TEST(ResourceLoader, LetsSamplesGoWhileTheyLoad)
     EXPECT_EQ(loader.close(), ZIRK_OK);
 }
 
-TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
+TEST(ResourceLoader, KeepsUnusedSamplesWithinItsBudget)
 {
     OfflineEngine engine;
     BankBytes bytes = bankWithSound();
@@ -376,7 +376,7 @@ TEST(ResourceLoader, KeepsWhatNobodyUsesWithinItsBudget)
 
 // A stream still reads from its bank's file after the bank has been unloaded. So the host's close callback must not
 // come before the stream ends, and the user data must exist until then.
-TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
+TEST(SoundLoader, StreamsPlayOnAfterTheirBankIsUnloaded)
 {
     OfflineEngine engine;
     const std::string file = bankWithSound().bytes();
@@ -405,7 +405,7 @@ TEST(SoundLoader, StreamsPlayOnWhenTheirBankHasGone)
     EXPECT_EQ(HostFile::opened, 0);
 }
 
-TEST(Effects, TakeTheRangesOfTheirUnit)
+TEST(Effects, ParametersAreClampedToTheRangeOfTheirUnit)
 {
     OfflineEngine engine;
     BuiltInEffectModel effect;

@@ -49,7 +49,7 @@ float valueOf(const PropertyOwner &model, uint32_t index)
 }
 } // namespace
 
-TEST_F(EveryItem, OfTheMixer)
+TEST_F(EveryItem, EachValueOfTheMixerIsLoaded)
 {
     const uint32_t vca = bank.vca("vca:/All");
     const uint32_t hall = bank.returnBus("bus:/Hall", {.volume = -3, .pitch = 1});
@@ -122,7 +122,7 @@ TEST_F(EveryItem, OfTheMixer)
     EXPECT_EQ(held.mIntensity, 60);
 }
 
-TEST_F(EveryItem, OfAnEvent)
+TEST_F(EveryItem, EachValueOfAnEventIsLoaded)
 {
     const uint32_t track = bank.track(event, {.volume = -2});
     const uint32_t waveform = bank.waveform(constant(0.5f, 480), 2), loose = bank.looseWaveform("rain.wav", 0);
@@ -304,7 +304,7 @@ TEST_F(EveryItem, OfAnEvent)
     EXPECT_TRUE(region.mTimeline.mFadeIn.isEmpty() && region.mTimeline.mAutomations.isEmpty());
 }
 
-TEST_F(EveryItem, FindsItsSoundsByKey)
+TEST_F(EveryItem, SoundsAreFoundByKey)
 {
     bank.waveform(constant(0.1f, 48));
     for (const char *key : {"hello", "bye", "again", "more"}) // stored in the order of their hashes
@@ -318,7 +318,7 @@ TEST_F(EveryItem, FindsItsSoundsByKey)
 
 // Items in sections with different names get different numbers in each bank. Items in sections with the same name get
 // the same numbers.
-TEST(Sections, AgreeByTheirNames)
+TEST(Sections, ItemsInEquallyNamedSectionsHaveTheSameIDs)
 {
     EventBank first, second;
     first.section("only in the first");

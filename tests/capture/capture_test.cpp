@@ -60,7 +60,7 @@ TEST_F(Capture, WritesTheSameInEveryLocale)
     EXPECT_EQ(lines.back(), "System::setListenerWeight, 0, 0.1");
 }
 
-TEST_F(Capture, BeginsWithWhatIsThere)
+TEST_F(Capture, BeginsWithTheCurrentState)
 {
     const Street bank;
     const std::string path = bank.save("street.bank");
@@ -175,7 +175,7 @@ TEST_F(Capture, SplitsListsThatAreTooLongForALine)
     EXPECT_EQ(lines.size(), 5u);
 }
 
-TEST_F(Capture, SaysWhenSomethingIsMissing)
+TEST_F(Capture, StopReportsALostLineOrAFullDisk)
 {
     const std::string longPath = "/" + std::string(500, 'x');
     start();
@@ -193,7 +193,7 @@ TEST_F(Capture, SaysWhenSomethingIsMissing)
     EXPECT_EQ(runtime->stopCommandCapture(), ZIRK_ERR_FILE_LOAD);
 }
 
-TEST_F(Capture, GoesOnWhenAnotherOneIsWanted)
+TEST_F(Capture, ContinuesWhenASecondStartIsRefused)
 {
     EXPECT_EQ(runtime->stopCommandCapture(), ZIRK_OK);
     EXPECT_EQ(runtime->startCommandCapture("/no/such/folder/x", 0), ZIRK_ERR_FILE_LOAD);

@@ -36,7 +36,7 @@ const std::string kVersion = "Playback::version, 2, 131858\n";
 
 // Every command that a capture can contain. Those with lists begin with their size in bytes; the command's text that a
 // replay shows has no such number.
-TEST(CaptureLines, ComeBackAsTheyWereWritten)
+TEST(CaptureLines, ReadBackAsTheyWereWritten)
 {
     const std::string id = "{01234567-89ab-cdef-0123-456789abcdef}", place = "{{1.5,-2,0},{0,0,0},{0,0,1},{0,1,0}}";
     const std::vector<std::string> lines = {
@@ -143,7 +143,7 @@ TEST(CaptureLines, ComeBackAsTheyWereWritten)
     EXPECT_EQ(Loaded(text).commands(), expected);
 }
 
-TEST(CaptureLines, OfOlderVersionsMeanWhatTheyMeant)
+TEST(CaptureLines, LinesOfOlderVersionsKeepTheirMeaning)
 {
     const std::string place = "{{1,0,0},{0,0,0},{0,0,1},{0,1,0}}";
     const struct
@@ -169,7 +169,7 @@ TEST(CaptureLines, OfOlderVersionsMeanWhatTheyMeant)
         EXPECT_EQ(Loaded(each.text).commands(), each.commands) << each.text;
 }
 
-TEST(CaptureLines, AreReadWhateverStandsBesideThem)
+TEST(CaptureLines, ValidLinesAreReadAmongCommentsAndInvalidOnes)
 {
     const std::string longest = "System::unregisterPlugin, " + std::string(100, 'x');
     const std::string name127(127, 'n'), name128(128, 'n');
@@ -214,7 +214,7 @@ TEST(CaptureLines, AreReadWhateverStandsBesideThem)
         EXPECT_EQ(Loaded(each.text).commands(), each.commands) << each.text;
 }
 
-TEST(CaptureLines, WithACommaInANameAreNoFault)
+TEST(CaptureLines, ACommaInANameIsAccepted)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
     Loaded(kVersion + "System::loadBankFile, /games/Run, Rabbit/Level.bank, 4, 7\n"
@@ -222,7 +222,7 @@ TEST(CaptureLines, WithACommaInANameAreNoFault)
     EXPECT_EQ(log.text(), "");
 }
 
-TEST(CaptureLines, AreSkippedWithAWarningThatNamesThem)
+TEST(CaptureLines, InvalidLinesAreSkippedWithAWarning)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
     Loaded("# first\nNonsense::call, 1\n" + std::string(512, ' ') + "\nSystem::setNumListeners");

@@ -71,7 +71,7 @@ protected:
 };
 } // namespace
 
-TEST_F(Replay, EachFrameComesWhenItsTimeHasPassed)
+TEST_F(Replay, PlaysEachFrameAtItsTime)
 {
     load("System::setNumListeners, 2\n" + kFrame + "0\nSystem::setNumListeners, 3\n" + kFrame +
          std::to_string(4 * kBlockTicks) + "\nSystem::setNumListeners, 4\n");
@@ -100,7 +100,7 @@ TEST_F(Replay, EachFrameComesWhenItsTimeHasPassed)
     EXPECT_EQ(listeners(), 4);
 }
 
-TEST_F(Replay, InAHurryDoesTenFramesInEachUpdate)
+TEST_F(Replay, FastModePlaysTenFramesPerUpdate)
 {
     std::string text;
     for (int i = 0; i < 25; ++i)
@@ -114,7 +114,7 @@ TEST_F(Replay, InAHurryDoesTenFramesInEachUpdate)
     }
 }
 
-TEST_F(Replay, TellsWhatItHolds)
+TEST_F(Replay, ReportsItsLengthAndCommands)
 {
     load("System::flushCommands\n" + kFrame + "0\nEventDescription::createInstance, 8, 9\n" + kFrame + "48000\n" +
          kFrame + "24000\nEventInstance::release, 9\nEventInstance::triggerCue, 10");
@@ -167,7 +167,7 @@ TEST_F(Replay, TellsWhatItHolds)
     EXPECT_EQ(replay->setBankPath(nullptr), ZIRK_OK);
 }
 
-TEST_F(Replay, TakesBackWhatItHasMadeUnlessItIsToStay)
+TEST_F(Replay, ReleasesWhatItCreatedUnlessAskedToKeepObjects)
 {
     const std::string text = horn + "System::getBus, " + idOf(Street().traffic) +
                              ", 10\nBus::setVolume, 10, 0.5\nBus::setMute, 10, true\nBus::lockChannelGroup, 10\n";
@@ -192,7 +192,7 @@ TEST_F(Replay, TakesBackWhatItHasMadeUnlessItIsToStay)
 }
 
 // When the replay ends, the host keeps its own lock on a bus and the bank that it has loaded itself.
-TEST_F(Replay, LeavesTheHostWhatIsItsOwn)
+TEST_F(Replay, KeepsTheBanksAndLocksOfTheHost)
 {
     Quorin::Bank *bank = nullptr;
     Quorin::Bus *bus = nullptr;
@@ -218,7 +218,7 @@ TEST_F(Replay, LeavesTheHostWhatIsItsOwn)
     EXPECT_EQ(bus->unlockChannelGroup(), ZIRK_OK);
 }
 
-TEST_F(Replay, LeavesTheHostsLevelsAsTheyWere)
+TEST_F(Replay, RestoresTheVolumesAndMutesOfTheHost)
 {
     Quorin::Bank *bank = nullptr;
     Quorin::Bus *bus = nullptr;
@@ -250,7 +250,7 @@ TEST_F(Replay, LeavesTheHostsLevelsAsTheyWere)
     expect(0.3f, 0.4f);
 }
 
-TEST_F(Replay, TakesBackAllWhenItIsReleasedInItsCallback)
+TEST_F(Replay, MayBeReleasedInItsFrameCallback)
 {
     load(horn + kFrame + "4800\n" + kFrame + "4800\n");
     const auto release = [](ZIRK_QUORIN_COMMANDREPLAY *replay, int, float time, void *)
@@ -265,7 +265,7 @@ TEST_F(Replay, TakesBackAllWhenItIsReleasedInItsCallback)
 
 // After a seek, instances that were stopped before the target don't exist. Released ones that still play are at the
 // position that they would have reached.
-TEST_F(Replay, JumpsAsIfItHadPlayed)
+TEST_F(Replay, ASeekSoundsAsIfTheReplayHadPlayed)
 {
     load(horn + "EventDescription::createInstance, 8, 11\nEventInstance::start, 11\n" + kFrame +
          "4800\nEventInstance::stop, 9, 0\nEventInstance::release, 9\nEventInstance::release, 11\n" + kFrame +
@@ -297,7 +297,7 @@ TEST_F(Replay, JumpsAsIfItHadPlayed)
 }
 
 // A capture that begins in mid-game sets the position of each playing instance before it starts the instance.
-TEST_F(Replay, JumpsWithEachSoundToWhereItWas)
+TEST_F(Replay, ASeekMovesEachSoundToItsPosition)
 {
     const std::string start = "EventInstance::start, 9\n", move = "EventInstance::setTimelinePosition, 9, 100\n",
                       later = kFrame + "4800\n", release = "EventInstance::release, 9\n",
@@ -342,7 +342,7 @@ TEST_F(Replay, JumpsWithEachSoundToWhereItWas)
     }
 }
 
-TEST_F(Replay, TakesWhatPlaysAlreadyAlongWhenItJumpsAhead)
+TEST_F(Replay, ASeekAheadAlsoMovesSoundsThatPlayAlready)
 {
     load(horn + kFrame + "48000\nSystem::setNumListeners, 2\n");
     EXPECT_EQ(replay->start(), ZIRK_OK);
@@ -394,7 +394,7 @@ ZIRK_RESULT onCreate(ZIRK_QUORIN_COMMANDREPLAY *, int command, ZIRK_QUORIN_EVENT
 }
 } // namespace
 
-TEST_F(Replay, LetsTheHostLoadBanksAndMakeInstances)
+TEST_F(Replay, CallbacksOfTheHostMayLoadBanksAndCreateInstances)
 {
     Host host{runtime.system(), street, {}};
     load(kFrame + "0\nSystem::loadBankMemory, 0x10, 100, 0, 0, 7\nPlayback::loadBankFinished, " + idOf(0) +
@@ -440,7 +440,7 @@ TEST_F(Replay, FindsBanksInAnotherFolder)
 }
 
 // Handles that are unknown, no longer valid or of the wrong type, and commands that can't be replayed.
-TEST_F(Replay, GoesOnWhateverTheFileHolds)
+TEST_F(Replay, SkipsCommandsThatCannotBeReplayed)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_WARNING);
     load(horn +

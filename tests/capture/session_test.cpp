@@ -130,7 +130,7 @@ std::vector<std::string> commandsIn(const std::string &path)
 // The host makes calls in a callback before each update, and events start others or themselves when they end. A replay
 // must repeat these calls at the same time, even at a sample rate at which a block isn't a whole number of ticks, and
 // whenever the replay begins.
-TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
+TEST(CaptureSession, AReplayRepeatsCallsMadeInCallbacks)
 {
     const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "callbacks.txt";
     static Quorin::EventInstance *car;
@@ -198,7 +198,7 @@ TEST(CaptureSession, RepeatsWhatWasDoneInCallbacks)
 
 // The instance limit steals the furthest car, so the replay must also repeat the positions that cars get after their
 // start.
-TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
+TEST(CaptureSession, AReplayGivesTheSameCommandsAndSamples)
 {
     const std::string bank = Street(1, 2).save("street.bank"), first = testing::TempDir() + "first.txt",
                       second = testing::TempDir() + "second.txt";
@@ -228,7 +228,7 @@ TEST(CaptureSession, GivesTheSameCommandsAndTheSameSamplesAgain)
 }
 
 // The game sets the parameter "Ground" after it has started a step, but in the same frame.
-TEST(CaptureSession, BeginsEventsWithAllThatTheirFrameHasSet)
+TEST(CaptureSession, AReplayStartsEventsWithAllSettingsOfTheirFrame)
 {
     Street street;
     EventItem step{.number = 300};
@@ -266,7 +266,7 @@ TEST(CaptureSession, BeginsEventsWithAllThatTheirFrameHasSet)
 }
 
 // The game unloads one level's bank and loads the next one in the same frame.
-TEST(CaptureSession, ChangesLevelsWithoutALostUpdate)
+TEST(CaptureSession, AReplayUnloadsAndLoadsBanksInOneFrame)
 {
     const std::string bank = Street().save("street.bank"), file = testing::TempDir() + "levels.txt";
     const auto play = [](EventRuntime &runtime)
@@ -298,7 +298,7 @@ TEST(CaptureSession, ChangesLevelsWithoutALostUpdate)
 
 // When the capture begins, one event is restarted in the same frame. Another one is fading out, as it was stopped at
 // its sustain point.
-TEST(CaptureSession, BeginsAmongEventsThatStartAnewAndThatEnd)
+TEST(CaptureSession, ACaptureMayBeginWhileEventsRestartAndFadeOut)
 {
     Street street;
     EventItem rise{.number = 300}, drone{.number = 301};

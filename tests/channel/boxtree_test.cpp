@@ -6,7 +6,7 @@
 #include <random>
 #include <set>
 
-static std::set<int> walked(const BoxTree &tree, const std::vector<Box> &boxes, const Segment &segment)
+static std::set<int> boxesFoundByTree(const BoxTree &tree, const std::vector<Box> &boxes, const Segment &segment)
 {
     std::set<int> found;
     tree.walk(segment,
@@ -19,7 +19,7 @@ static std::set<int> walked(const BoxTree &tree, const std::vector<Box> &boxes, 
     return found;
 }
 
-static std::set<int> searched(const std::vector<Box> &boxes, const Segment &segment)
+static std::set<int> boxesFoundBySearch(const std::vector<Box> &boxes, const Segment &segment)
 {
     std::set<int> found;
     for (size_t i = 0; i < boxes.size(); ++i)
@@ -58,7 +58,8 @@ TEST(BoxTree, FindsTheSameBoxesAsASearchThroughAllWhileTheyMove)
                 if (line % 4 == 0)
                     to.x = from.x; // the line lies in the plane of a box's face
                 const Segment segment(from, to);
-                EXPECT_EQ(walked(tree, boxes, segment), searched(boxes, segment)) << count << " boxes";
+                EXPECT_EQ(boxesFoundByTree(tree, boxes, segment), boxesFoundBySearch(boxes, segment))
+                    << count << " boxes";
             }
             for (int moved = 0; moved < count / 10; ++moved)
                 boxes[random() % count] = moved % 5 ? box() : Box{};

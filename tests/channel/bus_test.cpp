@@ -53,7 +53,7 @@ Signal heardThrough(ZIRK_DSP_TYPE type, int place, bool othersPlay)
 }
 } // namespace
 
-TEST_F(Bus, ItsEffectsDoNotNoticeHowManySoundsPlay)
+TEST_F(Bus, EffectsDoNotDependOnTheNumberOfSounds)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_SFXREVERB,
                                      ZIRK_DSP_TYPE_COMPRESSOR, ZIRK_DSP_TYPE_PITCHSHIFT})
@@ -65,7 +65,7 @@ TEST_F(Bus, ItsEffectsDoNotNoticeHowManySoundsPlay)
         }
 }
 
-TEST_F(Bus, ItsMatrixAndItsMeterHaveAChannelForEachSpeaker)
+TEST_F(Bus, TheMatrixAndTheMeterHaveOneChannelPerSpeaker)
 {
     constexpr float kHalfPower = 0.7071f;
     ZIRK::DSP *head = nullptr;
@@ -87,7 +87,7 @@ TEST_F(Bus, ItsMatrixAndItsMeterHaveAChannelForEachSpeaker)
 }
 
 // A compressor on the music has the speech as its side chain. The speech must keep the speed and end of its own group.
-TEST(Sidechain, LeavesWhatItHearsOnItsOwnTime)
+TEST(Sidechain, TheKeySignalKeepsTheSpeedOfItsOwnGroup)
 {
     struct Case
     {
@@ -126,7 +126,7 @@ TEST(Sidechain, LeavesWhatItHearsOnItsOwnTime)
     }
 }
 
-TEST(Sidechain, DucksTheFirstMusicInFull)
+TEST(Sidechain, MusicThatStartsDuringSpeechIsDuckedFromItsFirstSample)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *music = nullptr, *speech = nullptr;
@@ -182,7 +182,7 @@ TEST_F(Bus, AnEffectComesBackFromABypassWithoutAStepOrOldSound)
     }
 }
 
-TEST(BusOnAnySpeakers, ChangesItsMatrixAndThoseOfItsSoundsWithoutAStep)
+TEST(BusOnAnySpeakers, MatrixChangesOfABusAndItsSoundsLeaveNoStep)
 {
     struct Case
     {

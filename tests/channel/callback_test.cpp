@@ -61,8 +61,8 @@ public:
             EXPECT_EQ(group->release(), ZIRK_OK);
         for (ZIRK::DSP *unit : mUnits)
             EXPECT_EQ(unit->release(), ZIRK_OK);
-        for (ZIRK::SoundGroup *team : mTeams)
-            EXPECT_EQ(team->release(), ZIRK_OK);
+        for (ZIRK::SoundGroup *group : mSoundGroups)
+            EXPECT_EQ(group->release(), ZIRK_OK);
         for (ZIRK::Geometry *walls : mWalls)
             EXPECT_EQ(walls->release(), ZIRK_OK);
         for (ZIRK::Sound *sound : mSounds)
@@ -203,17 +203,17 @@ private:
             [](Host &h) { h.release(h.mGroups); },
             [](Host &h)
             {
-                if (h.mTeams.size() < 3)
-                    h.mEngine->createSoundGroup("", &h.mTeams.emplace_back());
-                h.any(h.mTeams)->setMaxAudible(h.below(4) - 1);
-                h.any(h.mTeams)->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR(h.below(3)));
-                h.any(h.mSounds)->setSoundGroup(h.any(h.mTeams));
+                if (h.mSoundGroups.size() < 3)
+                    h.mEngine->createSoundGroup("", &h.mSoundGroups.emplace_back());
+                h.any(h.mSoundGroups)->setMaxAudible(h.below(4) - 1);
+                h.any(h.mSoundGroups)->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR(h.below(3)));
+                h.any(h.mSounds)->setSoundGroup(h.any(h.mSoundGroups));
             },
             [](Host &h)
             {
-                h.release(h.mTeams);
-                if (ZIRK::SoundGroup *team = h.any(h.mTeams))
-                    team->stop();
+                h.release(h.mSoundGroups);
+                if (ZIRK::SoundGroup *group = h.any(h.mSoundGroups))
+                    group->stop();
             },
             [](Host &h) { h.release(h.mUnits); },
             [](Host &h) { h.release(h.mSounds), h.createSound(); },
@@ -276,7 +276,7 @@ private:
             [](Host &h, Channel &c) { c.setChannelGroup(h.any(h.mGroups)); },
         };
 
-        const auto one = [this](auto &deeds) { return deeds[below(int(std::size(deeds)))]; };
+        const auto one = [this](auto &calls) { return calls[below(int(std::size(calls)))]; };
         const int kind = below(10);
         ZIRK::ChannelGroup *group = any(mGroups);
         Channel *played = mPlayed[below(kChannels)];
@@ -300,7 +300,7 @@ private:
     std::vector<ZIRK::Sound *> mSounds;
     std::vector<ZIRK::ChannelGroup *> mGroups;
     std::vector<ZIRK::DSP *> mUnits;
-    std::vector<ZIRK::SoundGroup *> mTeams;
+    std::vector<ZIRK::SoundGroup *> mSoundGroups;
     std::vector<ZIRK::Geometry *> mWalls;
     ZIRK::Channel *mPlayed[kChannels] = {}; // most of these channels have ended
 };
@@ -318,7 +318,7 @@ TEST(Callbacks, MayCallTheEngineAtAnyMoment)
     EXPECT_FALSE(quiet.contains("node->count()")); // no node may stand in two lists
 }
 
-TEST(Callbacks, SoundTheSameEachTime)
+TEST(Callbacks, TheSameCallsGiveTheSameSamples)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(10))

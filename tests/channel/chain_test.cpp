@@ -91,7 +91,7 @@ TEST_F(Chain, TheSignalPassesFromTheTailToTheHead)
     EXPECT_EQ(level(), 0.5f);
 }
 
-TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
+TEST_F(Chain, AddingUnitsWhileSoundPlaysLeavesNoStep)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -121,7 +121,7 @@ TEST_F(Chain, TheSoundThatPlaysMovesIntoANewUnit)
 
 // Hosts that restore a saved patch add their units bypassed, before or after the sound starts. New levels must then be
 // set without being heard.
-TEST_F(Chain, ABypassedUnitTakesNewLevelsUnheard)
+TEST_F(Chain, TheWetDryMixOfABypassedUnitIsNotHeard)
 {
     Step silence = {0, 0};
     for (const bool isFirst : {false, true})
@@ -140,7 +140,7 @@ TEST_F(Chain, ABypassedUnitTakesNewLevelsUnheard)
     }
 }
 
-TEST_F(Chain, ABypassedSendTakesNewLevelsUnheard)
+TEST_F(Chain, TheWetDryMixOfABypassedSendIsNotHeard)
 {
     ZIRK::ChannelGroup *hall = nullptr;
     ZIRK::DSP *send = nullptr, *back = nullptr;
@@ -166,7 +166,7 @@ TEST_F(Chain, ABypassedSendTakesNewLevelsUnheard)
 
 // A steady sound enters a unit that delays it, or one that adds a steady sound of its own. Neither may begin with an
 // edge, now or later, even if the unit is reset before it has played.
-TEST(ChainEntrance, LeavesNoStep)
+TEST(ChainInsertion, AddingAnEffectLeavesNoStep)
 {
     constexpr int kHum = -1;
     for (const int type : {kHum, int(ZIRK_DSP_TYPE_ECHO), int(ZIRK_DSP_TYPE_DELAY), int(ZIRK_DSP_TYPE_ITECHO),
@@ -222,7 +222,7 @@ TEST(ChainEntrance, LeavesNoStep)
 }
 
 // A unit that changes nothing is added. In a bright tone any frame that is heard twice would show.
-TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
+TEST(ChainInsertion, AddingANeutralUnitIsNotHeard)
 {
     for (const int channels : {1, 2})
         for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
@@ -255,7 +255,7 @@ TEST(ChainEntrance, OfWhatDoesNothingIsNotHeard)
 }
 
 // The new levels apply from the first sample on, as nobody has heard the old ones, however long the group was silent.
-TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
+TEST(ChainStart, AWetDryMixSetInTheSameFrameHoldsFromTheFirstSample)
 {
     for (const bool isNewUnit : {true, false})
     {
@@ -279,7 +279,7 @@ TEST(ChainEntrance, OfASoundFindsLevelsThatWereSetInItsFrame)
 
 // The same holds for a bypass that is set or removed in the frame in which the sound starts. A host's unit gives
 // silence while nothing plays.
-TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
+TEST(ChainStart, ABypassSetInTheSameFrameHoldsFromTheFirstSample)
 {
     Step none = {1, 0};
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .read = read, .userdata = &none};
@@ -308,7 +308,7 @@ TEST(ChainEntrance, OfASoundFindsTheBypassThatWasSetInItsFrame)
 }
 
 // Sound in the side chain of a new unit must not make the group's own sound count as one that played before.
-TEST(ChainEntrance, OfASoundHearsAUnitThatFollowsAnother)
+TEST(ChainStart, ANewUnitWithASidechainAppliesFromTheFirstSample)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -335,14 +335,14 @@ TEST(ChainEntrance, OfASoundHearsAUnitThatFollowsAnother)
 // From one sample to the next the tone moves by 2 pi 200 / 48000 * 0.5 = 0.0131 at most. The output of these units
 // differs from it by 1 at most. That difference is ramped over 64 samples, once where the unit leaves and once where it
 // is put back.
-TEST(ChainRemoval, LeavesNoStep)
+TEST(ChainRemoval, RemovingAnEffectLeavesNoStep)
 {
     struct Unit
     {
         const char *name;
         ZIRK_DSP_TYPE type;
         void (*set)(ZIRK::DSP &unit);
-        bool comesBackHard = false; // the unit has an edge of its own when it comes back, as it changes the speakers
+        bool clicksWhenAdded = false; // the unit has an edge of its own when it comes back, as it changes the speakers
     };
     const Unit kinds[] = {
         {"low-pass", ZIRK_DSP_TYPE_LOWPASS,
@@ -354,13 +354,13 @@ TEST(ChainRemoval, LeavesNoStep)
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 4); }, true},
         {"to mono", ZIRK_DSP_TYPE_CHANNELMIX,
          [](ZIRK::DSP &unit) { unit.setParameterInt(ZIRK_DSP_CHANNELMIX_OUTPUT_FORMAT, 1); }}};
-    struct Fate
+    struct Move
     {
         const char *name;
-        int glides;
-        void (*meet)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
+        int fades;
+        void (*apply)(ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int place, ZIRK::ChannelGroup &elsewhere);
     };
-    const Fate fates[] = {{"released", 1,
+    const Move moves[] = {{"released", 1,
                            [](ZIRK::DSP &unit, ZIRK::ChannelControl &chain, int, ZIRK::ChannelGroup &)
                            {
                                EXPECT_EQ(chain.removeDSP(&unit), ZIRK_OK);
@@ -380,15 +380,15 @@ TEST(ChainRemoval, LeavesNoStep)
                            }}};
 
     for (const Unit &kind : kinds)
-        for (const Fate &fate : fates)
+        for (const Move &move : moves)
             for (int chain = 0; chain < 3; ++chain)
                 // Before, between and behind the fader and two units that change nothing.
                 for (int place = 0; place < 4; ++place)
                     for (const int units : {1, 2})
                     {
-                        if (kind.comesBackHard && fate.glides > 1)
+                        if (kind.clicksWhenAdded && move.fades > 1)
                             continue;
-                        SCOPED_TRACE(testing::Message() << kind.name << " " << fate.name << ", chain " << chain
+                        SCOPED_TRACE(testing::Message() << kind.name << " " << move.name << ", chain " << chain
                                                         << ", place " << place << ", units " << units);
                         OfflineEngine engine;
                         ZIRK::ChannelGroup *master = nullptr, *group = nullptr, *elsewhere = nullptr;
@@ -410,16 +410,16 @@ TEST(ChainRemoval, LeavesNoStep)
 
                         float last = engine.renderBlocks(4 + place).left().back(), largest = 0;
                         for (int i = 0; i < units; ++i)
-                            fate.meet(*all[2 + i], *controls[chain], place, *elsewhere);
+                            move.apply(*all[2 + i], *controls[chain], place, *elsewhere);
                         for (const float sample : engine.renderBlocks(3).left())
                             largest = std::max(largest, std::abs(sample - std::exchange(last, sample)));
-                        EXPECT_LE(largest, 0.0132f + float(fate.glides * units) / 64);
+                        EXPECT_LE(largest, 0.0132f + float(move.fades * units) / 64);
                     }
 }
 
 // A unit that changes nothing leaves the chain: the sound must stay the same, also where the mixer has fewer speakers
 // than the sound.
-TEST(ChainRemoval, OfWhatDidNothingIsNotHeard)
+TEST(ChainRemoval, RemovingANeutralUnitIsNotHeard)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_QUAD})
         for (const int channels : {1, 2, 4, 6})
@@ -438,7 +438,7 @@ TEST(ChainRemoval, OfWhatDidNothingIsNotHeard)
 }
 
 // The end of the old sound fades out in a fader that the next sound may use.
-TEST(ChainRemoval, LeavesNothingToTheNextSound)
+TEST(ChainEnd, NothingOfTheOldSoundIsHeardInTheNext)
 {
     OfflineEngine engine;
     ZIRK::DSP *filter = nullptr;
@@ -454,7 +454,7 @@ TEST(ChainRemoval, LeavesNothingToTheNextSound)
 }
 
 // Long after a loud sound a unit is added at the head of the master group and removed: nothing may be heard.
-TEST(ChainRemoval, BringsNothingBackThatHasEnded)
+TEST(ChainRemoval, AnEndedSoundIsNotHeardAgain)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *master = nullptr;
@@ -481,7 +481,7 @@ static float largestStep(OfflineEngine &engine, int blocks, float &last)
 // The first pan of a mono sound gives the effect behind it two channels, and so does the bypass of a unit that folds to
 // mono. A tone of 0.5 moves by 0.0131 at most from one sample to the next. Three ramps over 64 samples may add to that:
 // the level, the effect's input and its output.
-TEST(ChainFormat, ChangesWithoutAStep)
+TEST(ChainFormat, AFirstPanOrAFoldToMonoLeavesNoStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_THREE_EQ, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_CHANNELMIX})
     {
@@ -507,7 +507,7 @@ TEST(ChainFormat, ChangesWithoutAStep)
 }
 
 // The fader pans the sound, so that a unit that moves past it gets another signal, in other channels.
-TEST(ChainMove, PastAPanLeavesNoStep)
+TEST(ChainMove, MovingAUnitPastAPannedFaderLeavesNoStep)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_FADER, ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_FFT})
         for (const bool is3D : {false, true})
@@ -534,7 +534,7 @@ TEST(ChainMove, PastAPanLeavesNoStep)
 
 // The host feeds its own tone into a mixer unit. The tone must play on without a step while that unit moves in the
 // chain.
-TEST(ChainMove, OfWhatAHostFeedsLeavesNoStep)
+TEST(ChainMove, MovingAMixerUnitThatAHostFeedsLeavesNoStep)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -558,7 +558,7 @@ TEST(ChainMove, OfWhatAHostFeedsLeavesNoStep)
 }
 
 // A switch for players who hear with one ear: everything is folded into one signal, in a group or in the master group.
-TEST(ChainFormat, FoldsAllToMonoWithoutAStep)
+TEST(ChainFormat, SwitchingTheMixToMonoLeavesNoStep)
 {
     for (const bool isMaster : {true, false})
     {
@@ -587,7 +587,7 @@ TEST(ChainFormat, FoldsAllToMonoWithoutAStep)
 
 // A 3D group takes a mono signal. The first pan of a group inside it makes six channels of that, where units stand
 // before its fader.
-TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
+TEST(ChainFormat, AFirstPanInA3DGroupLeavesNoStep)
 {
     for (const size_t count : {1, 2})
     {
@@ -621,7 +621,7 @@ TEST(ChainFormat, ChangesWithoutAStepIn3DGroups)
 
 // Eight samples are one period of the tone, and their mean is 0 at any level. While the level is ramped over 64
 // samples, the mean is at most 0.01.
-TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
+TEST(ChainFormat, AFirstPanOfABrightToneLeavesNoThump)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_LOWPASS, ZIRK_DSP_TYPE_MULTIBAND_EQ, ZIRK_DSP_TYPE_COMPRESSOR,
                                      ZIRK_DSP_TYPE_CHORUS, ZIRK_DSP_TYPE_FLANGE})
@@ -647,7 +647,7 @@ TEST(ChainFormat, ChangesWithoutAThumpInABrightTone)
 
 // Another sound takes the tone's channel, or the tone moves to a silent group. The mean of eight samples, one period of
 // the tone, is near 0, also during a fade-out. If the fade held the last sample, the mean would be up to 0.5.
-TEST(ChainEnd, OfABrightToneLeavesNoThump)
+TEST(ChainEnd, CuttingOffABrightToneLeavesNoThump)
 {
     using Format = std::pair<int, ZIRK_SPEAKERMODE>;
     for (const auto &[channels, speakers] :
@@ -680,7 +680,7 @@ TEST(ChainEnd, OfABrightToneLeavesNoThump)
 }
 
 // A tone that is cut off continues as a wave while it fades out, at whatever phase the cut comes.
-TEST(ChainEnd, OfAToneIsThatToneAsItFades)
+TEST(ChainEnd, TheFadeOutOfAToneContinuesItsWave)
 {
     for (const int frequency : {1000, 2000, 3000, 6000})
         for (const size_t start : {0, 3, 6, 9, 12, 15, 18, 21})
@@ -706,7 +706,7 @@ TEST(ChainEnd, OfAToneIsThatToneAsItFades)
 
 // The sound ends softly, by itself or by a fade of the host. A low-pass in the channel is then still ringing, and its
 // output must not break off.
-TEST(ChainEnd, LetsAFilterRingOut)
+TEST(ChainEnd, AFilterRingsOutAfterItsSound)
 {
     Samples tone;
     for (int i = 0; i < 400 * 10; ++i)
@@ -739,7 +739,7 @@ TEST(ChainEnd, LetsAFilterRingOut)
 }
 
 // The host stops the channel in the frame after the end of its sound, which lay one sample before the end of a block.
-TEST(ChainEnd, LetsAFilterRingOutBehindAStop)
+TEST(ChainEnd, AFilterRingsOutAfterAStop)
 {
     OfflineEngine engine;
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(0.5f, 2 * kBlock - 1))));
@@ -754,7 +754,7 @@ TEST(ChainEnd, LetsAFilterRingOutBehindAStop)
     EXPECT_EQ(filter->release(), ZIRK_OK);
 }
 
-TEST_F(Chain, PlacesAndRefusals)
+TEST_F(Chain, InvalidPositionsAndSystemUnitsAreRefused)
 {
     Step same = {1, 0};
     ZIRK::DSP *a = unit(same), *fader = nullptr, *found = nullptr;
@@ -794,7 +794,7 @@ TEST_F(Chain, AUnitThatIsAddedElsewhereLeavesItsChain)
     EXPECT_EQ(master->removeDSP(a), ZIRK_OK);
 }
 
-TEST_F(Chain, AUnitNeedNotHaveTheGainThatItLists)
+TEST_F(Chain, AUnitMayListAnOverallGainWithoutGivingOne)
 {
     ZIRK_DSP_PARAMETER_DESC gain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                     .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_OVERALLGAIN}};
@@ -865,7 +865,7 @@ TEST_F(Chain, ASoundStaysConnectedToItsGroup)
     }
 }
 
-TEST_F(Chain, ANewUnitDoesNotChangeTheTime)
+TEST_F(Chain, AddingAUnitKeepsTheDSPClock)
 {
     Step same = {1, 0};
     ZIRK::ChannelGroup *master = nullptr;
@@ -882,7 +882,7 @@ TEST_F(Chain, ANewUnitDoesNotChangeTheTime)
     }
 }
 
-TEST_F(Chain, ADelayFollowsTheHead)
+TEST_F(Chain, ADelayHoldsWhenAUnitIsAddedAtTheHead)
 {
     Step same = {1, 0};
     uint64_t clock = 0, parent = 0;
@@ -897,7 +897,7 @@ TEST_F(Chain, ADelayFollowsTheHead)
 
 // Units without a query run all the time, also in silence, when the number of channels is not known yet. The first
 // sound must still begin with its full attack.
-TEST(FirstSound, KeepsItsAttackBehindUnitsThatRunAllTheTime)
+TEST(FirstSound, KeepsItsAttackWithUnitsThatRunAllTheTime)
 {
     static const auto halve = [](const float *in, float *out, unsigned int length, int channels)
     { std::transform(in, in + length * unsigned(channels), out, [](float sample) { return sample / 2; }); };

@@ -16,19 +16,19 @@ struct Scene
 {
     float level[3] = {1, 1, 1}; // volume of the sound, the inner and the outer group
     bool paused[3] = {};
-    int above[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
+    int parents[3] = {1, 2, 3}; // index of the group that each is in; 3: the master group
 
     float heard() const
     {
         float all = 1;
-        for (int at = 0; at < 3; at = above[at])
+        for (int at = 0; at < 3; at = parents[at])
             all *= paused[at] ? 0 : level[at];
         return all;
     }
-    bool stands() const
+    bool isPaused() const
     {
         bool any = false;
-        for (int at = 0; at < 3; at = above[at])
+        for (int at = 0; at < 3; at = parents[at])
             any |= paused[at];
         return any;
     }
@@ -63,7 +63,7 @@ struct Frames : testing::Test
     void set(int object, float level) { control(object)->setVolume(scene.level[object] = level); }
     void move(int object, int group)
     {
-        scene.above[object] = group;
+        scene.parents[object] = group;
         object ? groups[group]->addGroup(groups[object]) : sound->setChannelGroup(groups[group]);
     }
 
@@ -75,7 +75,7 @@ struct Frames : testing::Test
 };
 } // namespace
 
-TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
+TEST_F(Frames, AnyThreeCallsInOneFrameLeaveNoClick)
 {
     struct Call
     {
@@ -107,7 +107,7 @@ TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
                     const float after = scene.heard();
                     const Samples heard = engine.renderBlocks(2).left();
                     // Three ramps at once are steeper than one. A pause ends the sound exactly on its sample.
-                    float step = scene.stands() ? 0 : std::abs(heard[0] - level), most = 0;
+                    float step = scene.isPaused() ? 0 : std::abs(heard[0] - level), most = 0;
                     for (size_t i = 1; i < heard.size(); ++i)
                         step = std::max(step, std::abs(heard[i] - heard[i - 1]));
                     for (const float sample : heard)
@@ -119,8 +119,7 @@ TEST_F(Frames, OfAnyThreeCallsLeaveNoClick)
                 }
 }
 
-// A sound that is silent in these groups must stay silent.
-TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
+TEST_F(Frames, ReleasingASilentGroupAsItsSoundPausesStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     for (const int silent : {1, 2})
@@ -134,8 +133,7 @@ TEST_F(Frames, InWhichASilentGroupGoesAndItsSoundsPauseLeaveNoClick)
     }
 }
 
-// The level must rise steadily to its new value.
-TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
+TEST_F(Frames, LeavingASofterGroupRaisesTheLevelSteadily)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ways[] = {[&] { move(0, 3); }, [&] { move(1, 3); }, [&] { groups[2]->release(); }};
@@ -156,7 +154,7 @@ TEST_F(Frames, InWhichASoundLeavesASofterGroupLetItRiseEvenly)
 }
 
 // If both levels were ramped at the same time, the sound would be heard for a moment.
-TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
+TEST_F(Frames, RaisingOneLevelAndMutingAnotherStaysSilent)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ups[] = {[&] { set(2, 1); }, [&] { move(0, 3); }, [&] { move(1, 3); }};
@@ -179,7 +177,7 @@ TEST_F(Frames, InWhichOneLevelComesUpAndAnotherGoesDownAreSilent)
 }
 
 // The volume of the sound was 0 for so long that its group has no sound from before to ramp.
-TEST_F(Frames, InWhichTwoLevelsComeUpLeaveNoClick)
+TEST_F(Frames, RaisingTwoLevelsLeavesNoClick)
 {
     ASSERT_EQ(engine->getMasterChannelGroup(&groups[3]), ZIRK_OK);
     const std::function<void()> ups[] = {[&] { set(1, 1); }, [&] { move(0, 3); }};

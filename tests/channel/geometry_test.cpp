@@ -48,7 +48,7 @@ TEST_F(Walls, OccludeWhatIsBehindThem)
     EXPECT_FLOAT_EQ(occlusion({0, 0, 10}), 0.75f); // occlusion of two walls multiplies: 1 - 0.5 * 0.5
 }
 
-TEST_F(Walls, OfOneSideOccludeOnlyFromTheirFront)
+TEST_F(Walls, AOneSidedWallOccludesOnlyFromItsFront)
 {
     const ZIRK_VECTOR turned[4] = {kSquare[3], kSquare[2], kSquare[1], kSquare[0]};
     int index = 0;
@@ -82,7 +82,7 @@ TEST_F(Walls, MoveTurnAndGrowWithTheirObject)
     EXPECT_EQ(occlusion({10, 0, 0}), 0);
 }
 
-TEST_F(Walls, ThatAreNoneOccludeNothing)
+TEST_F(Walls, InvalidWallsOccludeNothing)
 {
     const ZIRK_VECTOR line[3] = {{0, 0, 5}, {1, 0, 5}, {2, 0, 5}};
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 3, line, nullptr), ZIRK_OK);
@@ -93,7 +93,7 @@ TEST_F(Walls, ThatAreNoneOccludeNothing)
     EXPECT_EQ(geometry->setPolygonAttributes(0, 0, INFINITY, true), ZIRK_ERR_BAD_FLOAT);
 }
 
-TEST_F(Walls, ComeBackFromTheirSavedBlock)
+TEST_F(Walls, SavedGeometryLoadsUnchanged)
 {
     std::vector<ZIRK_VECTOR> round;
     for (int i = 0; i < 80; ++i)
@@ -129,7 +129,7 @@ TEST_F(Walls, ComeBackFromTheirSavedBlock)
     }
 }
 
-TEST_F(Walls, QuietenAChannelAndGiveItBack)
+TEST_F(Walls, AReleasedWallGivesAChannelItsLevelBack)
 {
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, 512 * 400)), 48000, ZIRK_3D));
     const ZIRK_VECTOR position = {0, 0, 10};
@@ -148,7 +148,7 @@ TEST_F(Walls, QuietenAChannelAndGiveItBack)
 
 // Walls fade in for a sound that is heard already. For a sound that starts behind a wall they must count from its first
 // sample on, also if the host places the sound or its group after the start.
-TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
+TEST_F(Walls, ASoundThatStartsBehindAWallIsOccludedFromItsFirstSample)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0, true, 4, kSquare, nullptr), ZIRK_OK);
     const auto place = [](ZIRK::ChannelControl *control, float z)
@@ -189,7 +189,7 @@ TEST_F(Walls, KeepBackFromTheFirstSampleOnWhatStartsBehindThem)
 }
 
 // Hosts may edit geometry on other threads, at any moment of an update.
-TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
+TEST_F(Walls, AWallMayMoveDuringAnUpdate)
 {
     static ZIRK::Geometry *moved;
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
@@ -217,19 +217,19 @@ TEST_F(Walls, AreHeardWhenTheyMoveDuringAnUpdate)
 }
 
 // A host callback that halves the occlusion of a wall.
-ZIRK::ChannelControl *gAsked;
-ZIRK_CHANNELCONTROL_TYPE gAskedType;
-ZIRK_RESULT halve(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
-                  ZIRK_CHANNELCONTROL_CALLBACK_TYPE callback, void *direct, void *)
+ZIRK::ChannelControl *gCallbackControl;
+ZIRK_CHANNELCONTROL_TYPE gCallbackType;
+ZIRK_RESULT halveOcclusion(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE type,
+                           ZIRK_CHANNELCONTROL_CALLBACK_TYPE callback, void *direct, void *)
 {
     EXPECT_EQ(callback, ZIRK_CHANNELCONTROL_CALLBACK_OCCLUSION);
-    gAsked = control;
-    gAskedType = type;
+    gCallbackControl = control;
+    gCallbackType = type;
     *static_cast<float *>(direct) /= 2;
     return ZIRK_OK;
 }
 
-TEST_F(Walls, AskTheHostOfAChannelOrGroup)
+TEST_F(Walls, TheOcclusionCallbackOfAChannelOrGroupDecides)
 {
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
     const ZIRK_VECTOR behind = {0, 0, 10};
@@ -240,12 +240,12 @@ TEST_F(Walls, AskTheHostOfAChannelOrGroup)
     {
         ZIRK::ChannelControl *control = isGroup ? static_cast<ZIRK::ChannelControl *>(group) : channel;
         ASSERT_EQ(control->setMode(ZIRK_3D), ZIRK_OK);
-        ASSERT_EQ(control->setCallback(halve), ZIRK_OK);
+        ASSERT_EQ(control->setCallback(halveOcclusion), ZIRK_OK);
         ASSERT_EQ(control->set3DAttributes(&behind, nullptr), ZIRK_OK);
         ASSERT_EQ(control->set3DMinMaxDistance(20, 30), ZIRK_OK);
         engine.renderBlocks(60);
-        EXPECT_EQ(gAsked, control);
-        EXPECT_EQ(gAskedType, isGroup ? ZIRK_CHANNELCONTROL_CHANNELGROUP : ZIRK_CHANNELCONTROL_CHANNEL);
+        EXPECT_EQ(gCallbackControl, control);
+        EXPECT_EQ(gCallbackType, isGroup ? ZIRK_CHANNELCONTROL_CHANNELGROUP : ZIRK_CHANNELCONTROL_CHANNEL);
         float audibility = 0;
         EXPECT_EQ(control->getAudibility(&audibility), ZIRK_OK);
         EXPECT_FLOAT_EQ(audibility, 0.5f);
@@ -253,10 +253,10 @@ TEST_F(Walls, AskTheHostOfAChannelOrGroup)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(Walls, TakeAnyNumberFromTheHost)
+TEST_F(Walls, InvalidValuesFromTheOcclusionCallbackAreClamped)
 {
     static float answer;
-    const auto tell =
+    const auto setOcclusion =
         [](ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE, void *direct, void *)
     {
         *static_cast<float *>(direct) = answer;
@@ -265,21 +265,21 @@ TEST_F(Walls, TakeAnyNumberFromTheHost)
     ASSERT_EQ(geometry->addPolygon(1, 1, true, 4, kSquare, nullptr), ZIRK_OK);
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 512)), 48000, ZIRK_3D | ZIRK_LOOP_NORMAL));
     channel->set3DMinMaxDistance(20, 30);
-    channel->setCallback(tell);
+    channel->setCallback(setOcclusion);
     float z = 10;
-    for (const auto &[told, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
+    for (const auto &[given, heard] : {std::pair{NAN, 1.0f}, {7.0f, 0.0f}, {-7.0f, 1.0f}, {0.25f, 0.75f}})
     {
-        answer = told;
+        answer = given;
         const ZIRK_VECTOR position = {0, 0, ++z};
         channel->set3DAttributes(&position, nullptr);
         engine.renderBlocks(60);
         float audibility = -1;
         EXPECT_EQ(channel->getAudibility(&audibility), ZIRK_OK);
-        EXPECT_FLOAT_EQ(audibility, heard) << told;
+        EXPECT_FLOAT_EQ(audibility, heard) << given;
     }
 }
 
-TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
+TEST_F(Walls, AGroupThatIs2DOrIgnoresGeometryIsNotOccluded)
 {
     ASSERT_EQ(geometry->addPolygon(0.75f, 0.5f, true, 4, kSquare, nullptr), ZIRK_OK);
     ZIRK::ChannelGroup *group = nullptr;
@@ -303,7 +303,7 @@ TEST_F(Walls, LetGoOfAGroupThatHasNoMoreToDoWithThem)
 }
 
 // On a device the line tests run in the background, some updates late.
-TEST(WallsInTheBackground, OccludeASoundWhereItEndsUp)
+TEST(WallsInTheBackground, OcclusionFollowsTheLastPositionOfTheSound)
 {
     OfflineEngine engine({.isRealTime = true});
     ZIRK::Geometry *geometry = nullptr;
@@ -369,7 +369,7 @@ TEST(ReverbZones, BlendWithTheHostsOwnSetting)
     EXPECT_LT(tail(0), inside / 1000) << "without a zone";
 }
 
-TEST(ReverbZones, KeepTheirColourAndBringNothingBackThatWasSwitchedOff)
+TEST(ReverbZones, FadeWithoutColouringTheReverbAndEndWhenSwitchedOff)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};

@@ -71,7 +71,7 @@ TEST_F(Groups, VolumesMultiplyDownTheTree)
 }
 
 // A move changes only the connection that carries the sound. The side chains that listen to it stay.
-TEST_F(Groups, AreHeardOnceWhereverTheyAndTheirChannelsMove)
+TEST_F(Groups, MovingAGroupOrChannelNeverDoublesItsSound)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *compressor = nullptr;
@@ -104,7 +104,7 @@ TEST_F(Groups, AreHeardOnceWhereverTheyAndTheirChannelsMove)
 
 // A channel or group also sends to a parallel bus, and is then moved into that bus or out of it. The send must stay as
 // it is.
-TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
+TEST_F(Groups, MovingAGroupOrChannelKeepsItsSends)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *bus = nullptr, *head = nullptr;
@@ -131,7 +131,7 @@ TEST_F(Groups, LeaveTheirSendsAsTheyAreWhenTheyMove)
     }
 }
 
-TEST_F(Groups, SoundsFadeOutThoughTheirSendsToSilentOnesAreCut)
+TEST_F(Groups, ASoundFadesOutThoughItsSendToAMutedGroupIsRemoved)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::DSP *bus = nullptr, *head = nullptr;
@@ -152,7 +152,7 @@ TEST_F(Groups, SoundsFadeOutThoughTheirSendsToSilentOnesAreCut)
 
 // The host has made the connection by itself, as after removing its own effect between the two. A move must still break
 // that connection.
-TEST_F(Groups, LeaveWhereTheHostHasConnectedThemByItself)
+TEST_F(Groups, MovingAGroupOrChannelReplacesAConnectionMadeByTheHost)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -170,7 +170,7 @@ TEST_F(Groups, LeaveWhereTheHostHasConnectedThemByItself)
     }
 }
 
-TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
+TEST_F(Groups, APausedGroupKeepsThePauseStateOfEachChannel)
 {
     ZIRK::Channel *other = nullptr;
     ASSERT_EQ(engine->playSound(ones, inner, true, &other), ZIRK_OK);
@@ -189,7 +189,7 @@ TEST_F(Groups, APauseAboveKeepsEachChannelsOwn)
 }
 
 // For example music that is to be heard in the game's menu.
-TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
+TEST_F(Groups, ASoundMovedOutOfAGroupAsThatPausesPlaysOnWithoutAGap)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -216,7 +216,7 @@ TEST_F(Groups, WhatLeavesAGroupInTheFrameOfAPausePlaysOnWithoutAGap)
 
 // An effect of one group feeds an effect of the other. When one group moves into the other, that closes a feedback
 // loop.
-TEST_F(Groups, MayCloseACircleWithTheirEffects)
+TEST_F(Groups, EffectsInNestedGroupsMayFormAFeedbackLoop)
 {
     ZIRK::ChannelGroup *groups[2] = {}, *master = nullptr;
     ZIRK::DSP *units[2] = {};
@@ -246,7 +246,7 @@ TEST_F(Groups, MayCloseACircleWithTheirEffects)
     }
 }
 
-TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)
+TEST_F(Groups, ASoundThatLeavesAGroupMovedIntoAPausedOneKeepsItsLevel)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -259,7 +259,7 @@ TEST_F(Groups, WhatLeavesAGroupThatMovesIntoAPausedOnePlaysOnAsLoud)
 }
 
 // A channel or group moves to a louder group and is paused in the same frame. It must fade out at its old level.
-TEST_F(Groups, WhatMovesToALouderGroupAndPausesFadesOutWhereItWas)
+TEST_F(Groups, ASoundThatPausesAsItMovesToALouderGroupFadesOutFromItsOldLevel)
 {
     ZIRK::ChannelGroup *master = nullptr, *louder = nullptr;
     ASSERT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -289,7 +289,7 @@ TEST_F(Groups, WhatMovesToALouderGroupAndPausesFadesOutWhereItWas)
         }
 }
 
-TEST_F(Groups, WhatEndsInAGroupThatMovesToALouderOneLeavesNoClick)
+TEST_F(Groups, ASoundThatStopsAsItsGroupMovesToALouderOneLeavesNoClick)
 {
     ZIRK::ChannelGroup *master = nullptr;
     ZIRK::Channel *other = nullptr;
@@ -304,8 +304,8 @@ TEST_F(Groups, WhatEndsInAGroupThatMovesToALouderOneLeavesNoClick)
     EXPECT_EQ(heard.back(), 1);
 }
 
-// Many hosts call setActive after addDSP. That must not end a pause.
-TEST_F(Groups, APauseLastsThoughANewUnitIsSwitchedOn)
+// Many hosts call setActive after addDSP.
+TEST_F(Groups, ActivatingANewUnitDoesNotEndAPause)
 {
     ZIRK::DSP *unit = nullptr;
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_LOWPASS, &unit), ZIRK_OK);
@@ -354,7 +354,7 @@ TEST_F(Groups, TheTreeHasNoLoops)
     EXPECT_EQ(level(), 1);
 }
 
-TEST_F(Groups, StopEndsAllBelow)
+TEST_F(Groups, StopEndsAllChannelsInTheGroup)
 {
     ZIRK::Channel *other = nullptr;
     ASSERT_EQ(engine->playSound(ones, outer, false, &other), ZIRK_OK);
@@ -379,17 +379,17 @@ TEST_F(Groups, NamesAreCutToTheBuffer)
     EXPECT_STREQ(buffer, "(null)");
 }
 
-ZIRK::ChannelGroup *gDoomed;
+ZIRK::ChannelGroup *gGroupToRelease;
 ZIRK_RESULT gReleased;
 float releaseGroup(ZIRK_CHANNELCONTROL *, float)
 {
-    if (ZIRK::ChannelGroup *group = std::exchange(gDoomed, nullptr))
+    if (ZIRK::ChannelGroup *group = std::exchange(gGroupToRelease, nullptr))
         gReleased = group->release();
     return 1;
 }
 
 // The rolloff callback of the host comes as soon as a 3D sound in a paused group may be heard, and releases that group.
-TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
+TEST(ReleasedGroups, ARolloffCallbackMayReleaseTheGroupWhoseChannelsStart)
 {
     OfflineEngine engine;
     void (*const acts[])(ZIRK::ChannelGroup *, ZIRK::ChannelGroup *) = {
@@ -410,9 +410,9 @@ TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
         ASSERT_EQ((above ? paused : group)->setPaused(true), ZIRK_OK);
         ZIRK::Channel *channel = nullptr;
         ASSERT_EQ(engine->playSound(sound, group, false, &channel), ZIRK_OK);
-        gDoomed = group;
+        gGroupToRelease = group;
         act(group, other);
-        EXPECT_EQ(gDoomed, nullptr);
+        EXPECT_EQ(gGroupToRelease, nullptr);
         // The callback has released the group already.
         EXPECT_EQ(gReleased, act == acts[1] ? ZIRK_ERR_BAD_HANDLE : ZIRK_OK);
         EXPECT_GT(engine.renderBlocks(2).left().back(), 0);
@@ -423,7 +423,7 @@ TEST(ReleasedGroups, MayGoWhileTheirChannelsAreStarted)
 }
 
 // For example a group that moves away faster than sound for a moment, so that Doppler stops its time.
-TEST(SlowGroups, GoOnWithWhatIsInThemWhenTheySpeedUpAgain)
+TEST(SlowGroups, ASoundIsHeardAgainWhenItsGroupSpeedsUpFromStandstill)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *outer = nullptr, *inner = nullptr;

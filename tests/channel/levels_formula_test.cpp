@@ -12,7 +12,7 @@
 namespace
 {
 constexpr int kGroups = 6; // the first is the master group
-constexpr int kTeams = 3;  // sound groups
+constexpr int kSoundGroups = 3;
 constexpr int kSounds = 8;
 constexpr int kHeard = 5; // number of real voices
 using Stereo = std::array<double, 2>;
@@ -22,10 +22,10 @@ class RandomMix
 public:
     explicit RandomMix(int seed) : mRandom(unsigned(seed)), mEngine{setup(seed)}
     {
-        for (Team &team : mTeams)
+        for (SoundGroupState &soundGroup : mSoundGroups)
         {
-            mEngine->createSoundGroup("", &team.control);
-            team.control->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE);
+            mEngine->createSoundGroup("", &soundGroup.control);
+            soundGroup.control->setMaxAudibleBehavior(ZIRK_SOUNDGROUP_BEHAVIOR_MUTE);
         }
         for (Group &group : mGroups)
             if (&group == mGroups.data())
@@ -35,9 +35,10 @@ public:
         for (int i = 0; i < kSounds; ++i)
         {
             Sound &sound = mSounds[i];
-            sound.played = part();
-            sound.source = mEngine.sound(mono(constant(float(sound.played), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL);
-            sound.source->setSoundGroup(mTeams[0].control);
+            sound.amplitude = part();
+            sound.source =
+                mEngine.sound(mono(constant(float(sound.amplitude), 1000)), 48000, ZIRK_2D | ZIRK_LOOP_NORMAL);
+            sound.source->setSoundGroup(mSoundGroups[0].control);
             sound.control = mEngine.play(sound.source);
             prioritize(sound, i);
         }
@@ -71,11 +72,11 @@ public:
         else if (kind == 9)
         {
             Sound &sound = mSounds[below(kSounds)];
-            sound.team = below(kTeams);
-            EXPECT_EQ(sound.source->setSoundGroup(mTeams[sound.team].control), ZIRK_OK);
+            sound.soundGroup = below(kSoundGroups);
+            EXPECT_EQ(sound.source->setSoundGroup(mSoundGroups[sound.soundGroup].control), ZIRK_OK);
         }
         else if (kind == 10)
-            change(mTeams[below(kTeams)]);
+            change(mSoundGroups[below(kSoundGroups)]);
         else if (below(2))
             change(mSounds[below(kSounds)], kind);
         else
@@ -93,10 +94,10 @@ public:
         Stereo sum = {};
         for (const Sound &sound : mSounds)
         {
-            if (!hasVoice(sound) || isMutedByTeam(sound))
+            if (!hasVoice(sound) || isMutedBySoundGroup(sound))
                 continue;
             const Stereo place = panned(sound.isPanned ? sound.pan : 0);
-            const double level = sound.played * mTeams[sound.team].volume;
+            const double level = sound.amplitude * mSoundGroups[sound.soundGroup].volume;
             Stereo signal = {level * place[0], level * place[1]};
             pass(signal, sound, false);
             for (int group = sound.group; group > 0; group = mGroups[group].parent)
@@ -120,17 +121,17 @@ private:
     {
         ZIRK::Sound *source = nullptr;
         ZIRK::Channel *control = nullptr;
-        double played = 0;
+        double amplitude = 0;
         int priority = 0; // each sound has another priority
         int group = 0;
-        int team = 0;
+        int soundGroup = 0;
     };
     struct Group : Levels
     {
         ZIRK::ChannelGroup *control = nullptr;
         int parent = 0;
     };
-    struct Team
+    struct SoundGroupState
     {
         ZIRK::SoundGroup *control = nullptr;
         double volume = 1;
@@ -156,7 +157,7 @@ private:
     static bool isOff(const Levels &levels) { return levels.isPaused || levels.isMuted || levels.volume == 0; }
     bool isSilent(const Sound &sound) const
     {
-        bool silent = isOff(sound) || mTeams[sound.team].volume == 0 || isMutedByTeam(sound);
+        bool silent = isOff(sound) || mSoundGroups[sound.soundGroup].volume == 0 || isMutedBySoundGroup(sound);
         for (int group = sound.group; group > 0; group = mGroups[group].parent)
             silent |= isOff(mGroups[group]);
         return silent;
@@ -168,12 +169,14 @@ private:
                                      { return other.priority < sound.priority && !isSilent(other); }) < kHeard;
     }
 
-    bool isMutedByTeam(const Sound &sound) const
+    bool isMutedBySoundGroup(const Sound &sound) const
     {
-        const int limit = mTeams[sound.team].limit;
-        return limit >= 0 &&
-               std::ranges::count_if(mSounds, [&](const Sound &other)
-                                     { return other.team == sound.team && other.priority < sound.priority; }) >= limit;
+        const int limit = mSoundGroups[sound.soundGroup].limit;
+        return limit >= 0 && std::ranges::count_if(mSounds,
+                                                   [&](const Sound &other) {
+                                                       return other.soundGroup == sound.soundGroup &&
+                                                              other.priority < sound.priority;
+                                                   }) >= limit;
     }
 
     static void prioritize(Sound &sound, int priority)
@@ -182,12 +185,12 @@ private:
         EXPECT_EQ(sound.control->setPriority(priority), ZIRK_OK);
     }
 
-    void change(Team &team)
+    void change(SoundGroupState &soundGroup)
     {
         if (below(2))
-            EXPECT_EQ(team.control->setVolume(float(team.volume = part())), ZIRK_OK);
+            EXPECT_EQ(soundGroup.control->setVolume(float(soundGroup.volume = part())), ZIRK_OK);
         else
-            EXPECT_EQ(team.control->setMaxAudible(team.limit = below(6) - 1), ZIRK_OK);
+            EXPECT_EQ(soundGroup.control->setMaxAudible(soundGroup.limit = below(6) - 1), ZIRK_OK);
     }
     template <class Owner> void change(Owner &owner, int kind)
     {
@@ -216,7 +219,7 @@ private:
     std::mt19937 mRandom;
     OfflineEngine mEngine;
     std::array<Group, kGroups> mGroups;
-    std::array<Team, kTeams> mTeams;
+    std::array<SoundGroupState, kSoundGroups> mSoundGroups;
     std::array<Sound, kSounds> mSounds;
 };
 } // namespace

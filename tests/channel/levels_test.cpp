@@ -71,7 +71,7 @@ TEST_F(Levels, PanKeepsAllChannelsOfAWideSound)
 }
 
 // A pan, or a matrix for two channels, leaves only two speakers. The other speakers must fade out.
-TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
+TEST(SurroundLevels, AFirstPanFadesTheOtherSpeakersOut)
 {
     constexpr int kChannels = 6;
     const auto pan = [](ZIRK::ChannelControl *control) { return control->setPan(0.5f); };
@@ -113,7 +113,7 @@ TEST(SurroundLevels, AFirstPanLeavesNoSpeakerWithAStep)
 }
 
 // An echo would forget its content if the number of its channels changed.
-TEST(SurroundLevels, KeepTheirEchoesWhileAPanMoves)
+TEST(SurroundLevels, AnEchoKeepsItsContentWhileThePanChanges)
 {
     constexpr float kLevel = 0.3f;
     for (const int channels : {1, 2, 6})
@@ -147,7 +147,7 @@ TEST(SurroundLevels, KeepTheirEchoesWhileAPanMoves)
 
 // Six channels folded into two and then into one give another sound than six folded into one at once. Only the last
 // matrix may count.
-TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
+TEST(SurroundLevels, OnlyTheLastMatrixCountsAndLeavesNoStep)
 {
     constexpr int kChannels = 6;
     float half[] = {0.5f, 0, 0, 0.5f};
@@ -189,7 +189,7 @@ TEST(SurroundLevels, FollowTheLastMatrixAloneAndWithoutAStep)
         }
 }
 
-TEST_F(Levels, AMonoSoundStaysAsItIsWhenAHostConnectsAnotherBesideIt)
+TEST_F(Levels, ConnectingAnotherInputDoesNotChangeAMonoSound)
 {
     for (const ZIRK_MODE mode : {ZIRK_2D, ZIRK_3D})
     {
@@ -212,7 +212,7 @@ TEST_F(Levels, AMonoSoundStaysAsItIsWhenAHostConnectsAnotherBesideIt)
 }
 
 // The first pan makes two channels of a mono sound. It must sound the same, and units must keep their memory.
-TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
+TEST_F(Levels, AFirstPanKeepsTheContentOfDelays)
 {
     for (const ZIRK_DSP_TYPE type : {ZIRK_DSP_TYPE_ECHO, ZIRK_DSP_TYPE_DELAY, ZIRK_DSP_TYPE_MULTIBAND_EQ})
     {
@@ -237,7 +237,7 @@ TEST_F(Levels, AFirstPanKeepsWhatUnitsRemember)
     }
 }
 
-TEST_F(Levels, ASoundComesBackWithoutAStepWhenAMatrixThatShutItOffIsTakenAway)
+TEST_F(Levels, RemovingASilencingMatrixFadesTheSoundIn)
 {
     ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
     float gains[2] = {}, last = 0;
@@ -249,7 +249,7 @@ TEST_F(Levels, ASoundComesBackWithoutAStepWhenAMatrixThatShutItOffIsTakenAway)
     EXPECT_NEAR(last, std::sqrt(0.5f), 1e-5f);
 }
 
-TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
+TEST_F(Levels, AMixMatrixRoutesInputsToOutputs)
 {
     play(stereo(one, half));
     expect(1, 0.5f, "none");
@@ -277,7 +277,7 @@ TEST_F(Levels, AMatrixTakesEachChannelWhereTheHostWants)
 }
 
 // For example an exhibition with a speaker for each place.
-TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
+TEST(RawSpeakers, AMatrixOnOneSoundDoesNotChangeAnother)
 {
     for (const int speakers : {3, 8, 16})
         for (const bool matrixFirst : {false, true})
@@ -296,7 +296,7 @@ TEST(RawSpeakers, GetEachSoundAsIfItWereAlone)
 }
 
 // A 3D group takes all channels that come in as one signal.
-TEST(RawSpeakers, HearAllRowsOfAMatrixThroughAGroupInThe3DWorld)
+TEST(RawSpeakers, A3DGroupAddsAllRowsOfAMatrix)
 {
     float levels[3] = {};
     for (int row = 0; row < 3; ++row)
@@ -319,7 +319,7 @@ TEST(RawSpeakers, HearAllRowsOfAMatrixThroughAGroupInThe3DWorld)
     EXPECT_EQ(levels[2], levels[0]);
 }
 
-TEST(RawSpeakers, HearAFirstMatrixComeWithoutAStep)
+TEST(RawSpeakers, AFirstMatrixLeavesNoStep)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Channel *const channel = engine.play(engine.sound(mono(constant(1.0f, 40 * 512))));
@@ -333,7 +333,7 @@ TEST(RawSpeakers, HearAFirstMatrixComeWithoutAStep)
 }
 
 // A unit moves from a group into a channel, and keeps the number of channels that it had in the group.
-TEST(RawSpeakers, KeepTheirSoundsBesideAUnitThatComesOutOfAGroup)
+TEST(RawSpeakers, MovingAUnitFromAGroupToAChannelKeepsTheOtherSounds)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Sound *const sound = engine.sound(mono(constant(1.0f, 40 * 512)));
@@ -378,7 +378,7 @@ TEST_F(Levels, AMuteKeepsTheVolume)
     expect(0.25f, 0.25f, "heard again");
 }
 
-TEST(Filters, TakeTheHighOrTheLowTones)
+TEST(Filters, LowPassOcclusionAndDistanceFilterCutTheirFrequencies)
 {
     OfflineEngine engine(
         {.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
@@ -420,7 +420,7 @@ TEST(Filters, TakeTheHighOrTheLowTones)
     EXPECT_NEAR(heard(94, without), low, 0.01f);
 }
 
-TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
+TEST(Sends, TheReverbFollowsTheWetLevelAndTheVolume)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -453,7 +453,7 @@ TEST(Sends, FeedAReverbAsMuchAsTheHostWants)
     EXPECT_EQ(channel->setReverbProperties(4, 1), ZIRK_ERR_REVERB_BAD_INSTANCE);
 }
 
-TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
+TEST(Sends, PausingTheMasterGroupDoesNotChangeTheReverb)
 {
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
     const auto rendered = [&](int pausedBlocks)
@@ -475,7 +475,7 @@ TEST(Sends, GoOnAfterAPauseOfTheWholeGame)
 }
 
 // A wall occludes the direct sound fully. The sounds still need voices, as they are heard through the reverb.
-TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
+TEST(Sends, ReverbOcclusionOfAParentGroupLowersTheSend)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL});
     const ZIRK_REVERB_PROPERTIES room = {200, 7, 11, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -505,8 +505,7 @@ TEST(Sends, OfAGroupPassWhatStandsBeforeThoseAbove)
     }
 }
 
-// A group that was turned to silence in a pause must send nothing to the reverb.
-TEST(Sends, EndWithTheLevelOfTheirGroups)
+TEST(Sends, AGroupSilencedInAPauseSendsNothing)
 {
     using Group = ZIRK::ChannelGroup;
     const struct
@@ -552,7 +551,7 @@ TEST(Sends, EndWithTheLevelOfTheirGroups)
     }
 }
 
-TEST(Sends, ComeBackAfterAHostHasCutThem)
+TEST(Sends, SetReverbPropertiesRestoresASendThatTheHostRemoved)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {2000, 10, 20, 5000, 100, 100, 100, 250, 0, 20000, 50, 0};
@@ -577,7 +576,7 @@ TEST(Sends, ComeBackAfterAHostHasCutThem)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST(Sends, AreAsLoudInEveryGroup)
+TEST(Sends, TheReverbIsAsLoudAtAnyDepthOfGroups)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *groups[5] = {};
@@ -615,7 +614,7 @@ TEST(Sends, AreAsLoudInEveryGroup)
         EXPECT_EQ(groups[i]->release(), ZIRK_OK);
 }
 
-TEST(Sends, FollowWhatIsInTheWayOfTheirGroup)
+TEST(Sends, ReverbOcclusionOfAGroupSilencesItsSend)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *room = nullptr;
@@ -634,7 +633,7 @@ TEST(Sends, FollowWhatIsInTheWayOfTheirGroup)
     EXPECT_GT(heard(1, 0), 0.01f);
 }
 
-TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
+TEST(LowPass, GainChangesLeaveNoClickAndEndWithTheSound)
 {
     OfflineEngine engine({.maxChannels = 1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_LOWPASS});
     ZIRK::Sound *tone = engine.sound(mono(sine(100, 48000, 200 * kBlock)));
@@ -662,7 +661,7 @@ TEST(LowPass, SetsInAndOpensWithoutAClickAndForgetsTheLastSound)
     EXPECT_LT(peak(engine.renderBlocks(3).left()), 1e-6f);
 }
 
-TEST(Sends, AndTheirReverbComeAndGoWithoutAClick)
+TEST(Sends, SwitchingSendsAndReverbLeavesNoClick)
 {
     OfflineEngine engine;
     const ZIRK_REVERB_PROPERTIES hall = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};

@@ -115,7 +115,7 @@ private:
     Object mObjects[12];
 };
 
-TEST(Lines, MeetTheWallsThatAFormulaFinds)
+TEST(Lines, OcclusionMatchesTheFormula)
 {
     for (const int seed : Seeds(10))
     {

@@ -100,7 +100,7 @@ struct Host
 };
 } // namespace
 
-TEST(Moves, TakeNoStep)
+TEST(Moves, RandomMovesLeaveNoStep)
 {
     for (const int seed : Seeds(20))
     {

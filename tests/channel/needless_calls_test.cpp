@@ -52,7 +52,7 @@ struct Call
     const char *name;
     void (*act)(Host &host, unsigned a);
 };
-constexpr Call kDeeds[] = {
+constexpr Call kEffectiveCalls[] = {
     {"volume", [](Host &h, unsigned a) { h.channel->setVolume(float(a % 3) / 2); }},
     {"mute", [](Host &h, unsigned a) { h.channel->setMute(a % 2); }},
     {"pause", [](Host &h, unsigned a) { h.channel->setPaused(a % 2); }},
@@ -110,11 +110,11 @@ TEST(NeedlessCalls, AreNotHeard)
         for (int i = 0; i < 100; ++i)
         {
             const unsigned kind = random() % 8, a = random() % 4096;
-            const Call *const call = kind < 2   ? &kDeeds[random() % std::size(kDeeds)]
+            const Call *const call = kind < 2   ? &kEffectiveCalls[random() % std::size(kEffectiveCalls)]
                                      : kind < 6 ? &kNeedless[random() % std::size(kNeedless)]
                                                 : nullptr;
             // A needless move in the same block would merge with the fade of this move and change that fade.
-            const bool movesFilter = call == std::end(kDeeds) - 1;
+            const bool movesFilter = call == std::end(kEffectiveCalls) - 1;
             if (movesFilter)
                 steps.push_back({nullptr, 1});
             steps.push_back({call, call ? a : a % 3 + 1});

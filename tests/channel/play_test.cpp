@@ -94,7 +94,7 @@ TEST(Play, FrequencyAndPitchMultiplyAndNegativePlaysBackwards)
 }
 
 // The channel's fader and source unit are used again for the next sound, which must find them in their default state.
-TEST(Play, WhatAHostSetsOnTheUnitsOfAChannelEndsWithIt)
+TEST(Play, UnitSettingsOfAChannelAreResetForTheNextSound)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(stereo(constant(0.5f, 50 * kBlock), constant(-0.25f, 50 * kBlock)));
@@ -131,7 +131,7 @@ TEST(Play, WhatAHostSetsOnTheUnitsOfAChannelEndsWithIt)
         }
 }
 
-TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
+TEST(Play, AHandleOfAStoppedOrReusedChannelIsRefused)
 {
     OfflineEngine engine({.maxChannels = 1});
     ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
@@ -150,7 +150,7 @@ TEST(Play, AHandleTellsAStoppedChannelFromAReusedOne)
     EXPECT_EQ(any->getVolume(&volume), ZIRK_OK);
 }
 
-TEST(Play, TheLeastImportantChannelMakesRoomAlsoWhenItHasJustStarted)
+TEST(Play, TheLeastImportantChannelIsStolenEvenIfItHasJustStarted)
 {
     OfflineEngine engine({.maxChannels = 4});
     ZIRK::Sound *sound = engine.sound(ramp(9 * kBlock));
@@ -173,7 +173,7 @@ TEST(Play, TheLeastImportantChannelMakesRoomAlsoWhenItHasJustStarted)
     }
 }
 
-TEST(Play, EachSoundHasATimeOfItsOwn)
+TEST(Play, TheDSPClockStartsAt0ForEachSound)
 {
     OfflineEngine engine{{.maxChannels = 1}};
     ZIRK::Sound *sound = engine.sound(ramp(10 * kBlock));
@@ -227,7 +227,7 @@ TEST(Play, AFailedStartGivesItsChannelBack)
     EXPECT_NE(engine.play(engine.sound(ramp(kBlock))), nullptr);
 }
 
-TEST(Play, AUnitOfAChainStaysInItWhenAChannelPlaysItToo)
+TEST(Play, AUnitStaysInItsChainWhenItIsAlsoPlayedAndStopped)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -285,7 +285,7 @@ static ZIRK::DSP *counter(OfflineEngine &engine)
 
 // One generator may feed several units that are played on channels, and the mix as well. It must run once in each
 // block.
-TEST(Play, WhatFeedsSeveralPlayedUnitsIsHeardOnceThroughEach)
+TEST(Play, AGeneratorThatFeedsSeveralPlayedUnitsRunsOncePerBlock)
 {
     for (const unsigned int block : {512u, 4u})
         for (const int before : {0, 3}) // blocks that were mixed before
@@ -340,7 +340,7 @@ TEST(Play, APlayedUnitHasALevelMeter)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST(Play, AUnitMayHearTheGroupInWhichItPlays)
+TEST(Play, APlayedUnitMayHaveItsOwnGroupAsInput)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -358,7 +358,7 @@ TEST(Play, AUnitMayHearTheGroupInWhichItPlays)
 
 // A played unit is mixed in a graph of its own, whose block numbers count all units that were played before. It must
 // sound the same inside a group.
-TEST(Play, AUnitSoundsTheSameInTheGroupThatItStandsInHoweverManyWerePlayed)
+TEST(Play, AUnitInAGroupsChainSoundsTheSameHoweverOftenItWasPlayed)
 {
     constexpr float kLevel = 0.125f;
     for (int played = 0; played < 6; ++played)
@@ -407,7 +407,7 @@ ZIRK_RESULT onEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELC
     return gChain.next ? ZIRK_OK : gChain.system->playSound(gChain.sound, nullptr, false, &gChain.next);
 }
 
-TEST(Play, AnEndCallbackPlaysOnTheSlotThatHasJustEnded)
+TEST(Play, AnEndCallbackMayPlayOnTheChannelThatHasEnded)
 {
     OfflineEngine engine({.maxChannels = 1});
     const Signal sound = ramp(kBlock);
@@ -421,7 +421,7 @@ TEST(Play, AnEndCallbackPlaysOnTheSlotThatHasJustEnded)
     EXPECT_EQ(gChain.ends, 1); // the second channel has no callback for its end
 }
 
-TEST(Play, AnEndCallbackStopsTheChannelThatTheUpdateWouldVisitNext)
+TEST(Play, AnEndCallbackMayStopAnotherChannel)
 {
     OfflineEngine engine;
     gChain = {engine.system(), engine.sound(ramp(kBlock)), nullptr, nullptr, 0};
@@ -450,7 +450,7 @@ ZIRK_RESULT releaseSound(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTROL_TYPE,
     return ZIRK_OK;
 }
 
-TEST(Play, AnEndCallbackReleasesTheSoundThatHasEnded)
+TEST(Play, AnEndCallbackMayReleaseTheSoundThatHasEnded)
 {
     for (const ZIRK_MODE kind : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})
     {
@@ -494,7 +494,7 @@ protected:
     OfflineEngine engine;
 };
 
-TEST_F(PlayedAgain, AStreamTellsOfItsEndAndPlaysOnOneChannel)
+TEST_F(PlayedAgain, AStreamRestartedInItsEndCallbackPlaysOnOneChannel)
 {
     gChain.sound = engine.sound(signal, 48000, ZIRK_CREATESTREAM);
     engine.play(gChain.sound)->setCallback(playAgain);
@@ -505,7 +505,7 @@ TEST_F(PlayedAgain, AStreamTellsOfItsEndAndPlaysOnOneChannel)
     EXPECT_EQ(playing(), 0);
 }
 
-TEST_F(PlayedAgain, AStreamMayComeFromTheChannelThatItTakes)
+TEST_F(PlayedAgain, AStreamStartedByTheChannelThatItStealsPlaysOnOneChannel)
 {
     ZIRK::SoundGroup *group = nullptr;
     ASSERT_EQ(engine->createSoundGroup("one", &group), ZIRK_OK);
@@ -524,7 +524,7 @@ TEST_F(PlayedAgain, AStreamMayComeFromTheChannelThatItTakes)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(PlayedAgain, AUnitPlaysOnOneChannel)
+TEST_F(PlayedAgain, AUnitRestartedInItsEndCallbackPlaysOnOneChannel)
 {
     ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_OSCILLATOR, &gUnit), ZIRK_OK);
     ZIRK::Channel *channel = nullptr;
@@ -548,7 +548,7 @@ float pauseAtOnce(ZIRK_CHANNELCONTROL *channel, float)
     return 1;
 }
 
-TEST(Play, ACallbackPausesTheSoundThatStarts)
+TEST(Play, ARolloffCallbackMayPauseTheSoundThatStarts)
 {
     OfflineEngine engine;
     ASSERT_EQ(engine->set3DRolloffCallback(pauseAtOnce), ZIRK_OK);
@@ -580,7 +580,7 @@ TEST(Play, AHandleNeverBecomesThatOfAnotherSound)
 }
 
 // A busy channel starts that many sounds within a week.
-TEST(Play, AHandleStaysDeadAfterAnyNumberOfPlays)
+TEST(Play, AHandleOfAStoppedChannelStaysInvalidAfterAnyNumberOfPlays)
 {
     OfflineEngine engine({.maxChannels = 1});
     ZIRK::Sound *sound = engine.sound(ramp(100));
@@ -654,7 +654,7 @@ ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CH
     return ZIRK_OK;
 }
 
-TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
+TEST(Play, SyncPointsAreReportedOnceInTheOrderInWhichTheyArePassed)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(ramp(4 * kBlock), 48000, ZIRK_LOOP_NORMAL);
@@ -680,7 +680,7 @@ TEST(Play, SyncPointsAreToldOnceInTheOrderInWhichTheyArePassed)
     EXPECT_EQ(gPassed, (std::vector{0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 2}));
 }
 
-TEST(Play, SyncPointsAreToldWhereverALoopTurns)
+TEST(Play, SyncPointsAreReportedInEveryLoopMode)
 {
     constexpr int blocks = 20;
     for (const auto &[mode, start, length] : {std::tuple{ZIRK_LOOP_NORMAL, 1, 700},
@@ -725,7 +725,7 @@ TEST(Play, SyncPointsAreToldWhereverALoopTurns)
 }
 
 // For example a player who has practised a part of a song, and then leaves its loop.
-TEST(Play, SyncPointsBeyondALoopAreNotToldWhenItIsLeft)
+TEST(Play, SyncPointsBeyondALoopAreNotReportedWhenItIsLeft)
 {
     OfflineEngine engine;
     ZIRK::Sound *sound = engine.sound(ramp(40 * kBlock), 48000, ZIRK_LOOP_NORMAL);
@@ -744,7 +744,7 @@ TEST(Play, SyncPointsBeyondALoopAreNotToldWhenItIsLeft)
 }
 
 // A sound that is behind the new loop jumps into it. Sync points that it jumps over must not be reported.
-TEST(Play, SyncPointsAreToldOnceWhenTheLoopChanges)
+TEST(Play, SyncPointsAreReportedOnceWhenTheLoopChanges)
 {
     struct Loop
     {
@@ -786,7 +786,7 @@ TEST(Play, SyncPointsAreToldOnceWhenTheLoopChanges)
 }
 
 // Updates skip a virtual channel that has nothing to report.
-TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
+TEST(Play, SyncPointsAreReportedFromTheMomentACallbackIsSet)
 {
     for (const bool isVirtual : {false, true})
         for (const bool pointsFirst : {false, true})
@@ -818,7 +818,7 @@ TEST(Play, SyncPointsAreToldFromTheMomentOnWhenSomebodyAsks)
 
 // A unit is played on a channel, and is also the input of a compressor: as a standard input, as a side chain and as a
 // send.
-TEST(PlayedUnits, AreHeardWhileOthersListen)
+TEST(PlayedUnits, APlayedUnitMayAlsoFeedACompressor)
 {
     for (const ZIRK_DSPCONNECTION_TYPE type :
          {ZIRK_DSPCONNECTION_TYPE_STANDARD, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN, ZIRK_DSPCONNECTION_TYPE_SEND})

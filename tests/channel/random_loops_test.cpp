@@ -19,56 +19,56 @@ struct Walk
     std::vector<int> points; // sync points in ascending order
     ZIRK_MODE mode = ZIRK_LOOP_OFF;
     int start = 0, end = 0, count = -1, at = 0;
-    bool isBack = false, hasTurned = false; // plays backwards; has just turned, and repeats the last frame
+    bool playsBackwards = false, hasReversed = false; // after the latter it repeats the last frame
     std::vector<int> passed = {};
 
     bool loops() const { return mode != ZIRK_LOOP_OFF && count != 0; }
-    void turn(int mirrored)
+    void reverse(int mirrored)
     {
         at = std::clamp(mirrored, start, end);
-        isBack = !isBack;
-        hasTurned = at == end;
+        playsBackwards = !playsBackwards;
+        hasReversed = at == end;
     }
-    void goBackFrom(int behind)
+    void loopBackFrom(int behind)
     {
         if (mode == ZIRK_LOOP_BIDIRECTIONAL)
-            return turn(2 * end - behind);
+            return reverse(2 * end - behind);
         at = start + (behind - start) % (end - start);
         count -= count > 0;
     }
     // Returns the frame that is heard now, or `length` when the sound has ended.
     int next()
     {
-        if (loops() && !isBack && at >= end) // enters the loop from behind it
-            goBackFrom(at);
-        if (at >= length && !hasTurned)
+        if (loops() && !playsBackwards && at >= end) // enters the loop from behind it
+            loopBackFrom(at);
+        if (at >= length && !hasReversed)
             return length;
-        const int heard = at - std::exchange(hasTurned, false);
+        const int heard = at - std::exchange(hasReversed, false);
         if (const auto point = std::find(points.begin(), points.end(), at); heard == at && point != points.end())
             passed.push_back(int(point - points.begin()));
-        const bool isInLoop = loops() && (!isBack || at >= start);
-        at += isBack ? -1 : 1;
-        if (isInLoop && isBack && at < start)
-            turn(2 * start - at);
-        else if (isInLoop && !isBack && at == end)
-            goBackFrom(at);
+        const bool isInLoop = loops() && (!playsBackwards || at >= start);
+        at += playsBackwards ? -1 : 1;
+        if (isInLoop && playsBackwards && at < start)
+            reverse(2 * start - at);
+        else if (isInLoop && !playsBackwards && at == end)
+            loopBackFrom(at);
         else if (at < 0)
             at = length;
         return heard;
     }
 };
 
-std::vector<int> gTold;
+std::vector<int> gSyncPoints;
 ZIRK_RESULT onSyncPoint(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
                         void *index, void *)
 {
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_SYNCPOINT)
-        gTold.push_back(int(intptr_t(index)));
+        gSyncPoints.push_back(int(intptr_t(index)));
     return ZIRK_OK;
 }
 } // namespace
 
-TEST(RandomLoops, AreWalkedFrameByFrame)
+TEST(RandomLoops, FramesAndSyncPointsMatchASimpleWalk)
 {
     for (const int seed : Seeds(60))
     {
@@ -87,7 +87,7 @@ TEST(RandomLoops, AreWalkedFrameByFrame)
             ASSERT_EQ(sound->addSyncPoint(unsigned(offset), ZIRK_TIMEUNIT_PCM, nullptr, nullptr), ZIRK_OK);
         }
         walk.end = walk.length;
-        gTold.clear();
+        gSyncPoints.clear();
         ZIRK::Channel *channel = engine.playPaused(sound);
         channel->setCallback(onSyncPoint);
         channel->setPaused(false);
@@ -95,18 +95,18 @@ TEST(RandomLoops, AreWalkedFrameByFrame)
         std::string calls;
         int unsure = 0; // number of blocks with a level change, which aren't compared
         bool isLoud = true;
-        for (int block = 0; block < 300 && (walk.at < walk.length || walk.hasTurned); ++block)
+        for (int block = 0; block < 300 && (walk.at < walk.length || walk.hasReversed); ++block)
         {
-            const int call = walk.hasTurned ? -1 : below(30), a = below(walk.length - 4 * kBlock),
+            const int call = walk.hasReversed ? -1 : below(30), a = below(walk.length - 4 * kBlock),
                       length = 4 * kBlock + below(20000);
-            const auto say = [&](const char *name, int value)
+            const auto log = [&](const char *name, int value)
             { calls += std::to_string(block) + " " + name + " " + std::to_string(value) + ", "; };
             if (call == 0)
             {
                 walk.start = a;
                 walk.end = std::min(a + length, walk.length);
-                say("loop from", walk.start);
-                say("to", walk.end);
+                log("loop from", walk.start);
+                log("to", walk.end);
                 ASSERT_EQ(channel->setLoopPoints(unsigned(walk.start), ZIRK_TIMEUNIT_PCM, unsigned(walk.end - 1),
                                                  ZIRK_TIMEUNIT_PCM),
                           ZIRK_OK);
@@ -114,27 +114,27 @@ TEST(RandomLoops, AreWalkedFrameByFrame)
             else if (call == 1)
             {
                 walk.mode = std::array{ZIRK_LOOP_OFF, ZIRK_LOOP_NORMAL, ZIRK_LOOP_BIDIRECTIONAL}[below(3 - isStream)];
-                walk.isBack &= walk.mode == ZIRK_LOOP_BIDIRECTIONAL;
-                say("mode", int(walk.mode));
+                walk.playsBackwards &= walk.mode == ZIRK_LOOP_BIDIRECTIONAL;
+                log("mode", int(walk.mode));
                 ASSERT_EQ(channel->setMode(walk.mode), ZIRK_OK);
             }
             else if (call == 2)
             {
                 walk.count = below(4) - 1;
-                say("count", walk.count);
+                log("count", walk.count);
                 ASSERT_EQ(channel->setLoopCount(walk.count), ZIRK_OK);
             }
             else if (call == 3)
             {
                 isLoud = !isLoud;
                 unsure = 3;
-                say("volume", isLoud);
+                log("volume", isLoud);
                 ASSERT_EQ(channel->setVolume(isLoud), ZIRK_OK);
             }
             SCOPED_TRACE(calls);
             // This update reports what the block before it has played.
             const Samples out = engine.renderBlocks(1).left();
-            ASSERT_EQ(gTold, walk.passed);
+            ASSERT_EQ(gSyncPoints, walk.passed);
             for (const float heard : out)
             {
                 const int frame = walk.next();

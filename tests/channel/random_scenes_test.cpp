@@ -52,7 +52,7 @@ std::ostream &operator<<(std::ostream &out, const Voice &voice)
     return voice.is3D ? out << ", placed at " << voice.place.x << ", " << voice.place.z : out << ", pan " << voice.pan;
 }
 
-struct Way
+struct Variant
 {
     const char *name;
     unsigned blockLength = 512;
@@ -87,7 +87,7 @@ std::vector<Voice> makeScene(uint32_t seed)
     return voices;
 }
 
-ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Way &way)
+ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Variant &variant)
 {
     const Samples tone = sine(220, voice.rate, voice.length, 0.2f);
     ZIRK::Sound *sound = engine.sound(
@@ -96,8 +96,9 @@ ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Way &way)
     ZIRK::ChannelGroup *group = nullptr; // a group of its own, so that its effect rings out after the sound
     EXPECT_EQ(engine->createChannelGroup("own", &group), ZIRK_OK);
     EXPECT_EQ(channel->setChannelGroup(group), ZIRK_OK);
-    EXPECT_EQ(way.usesGroups ? group->setVolume(voice.volume) : channel->setVolume(voice.volume), ZIRK_OK);
-    EXPECT_EQ(way.hasPitches ? channel->setPitch(voice.pitch) : channel->setFrequency(float(voice.rate) * voice.pitch),
+    EXPECT_EQ(variant.usesGroups ? group->setVolume(voice.volume) : channel->setVolume(voice.volume), ZIRK_OK);
+    EXPECT_EQ(variant.hasPitches ? channel->setPitch(voice.pitch)
+                                 : channel->setFrequency(float(voice.rate) * voice.pitch),
               ZIRK_OK);
     EXPECT_EQ(channel->setLoopCount(voice.loops), ZIRK_OK);
     if (voice.effect)
@@ -107,7 +108,7 @@ ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Way &way)
         EXPECT_EQ(unit->setParameterFloat(voice.effect->parameter, voice.effect->value), ZIRK_OK);
         EXPECT_EQ(group->addDSP(ZIRK_CHANNELCONTROL_DSP_TAIL, unit), ZIRK_OK);
     }
-    const ZIRK_VECTOR place = {voice.place.x + way.shift, voice.place.y, voice.place.z};
+    const ZIRK_VECTOR place = {voice.place.x + variant.shift, voice.place.y, voice.place.z};
     EXPECT_EQ(voice.is3D ? channel->set3DAttributes(&place, nullptr) : channel->setPan(voice.pan), ZIRK_OK);
     uint64_t now = 0;
     EXPECT_EQ(channel->getDSPClock(nullptr, &now), ZIRK_OK);
@@ -122,13 +123,13 @@ ZIRK::Channel *begin(OfflineEngine &engine, const Voice &voice, const Way &way)
     return channel;
 }
 
-Signal play(const std::vector<Voice> &voices, const Way &way)
+Signal play(const std::vector<Voice> &voices, const Variant &variant)
 {
-    OfflineEngine engine({.blockLength = way.blockLength});
-    const int blocks = kFrame / int(way.blockLength);
-    const ZIRK_VECTOR ears = {way.shift, 0, 0};
+    OfflineEngine engine({.blockLength = variant.blockLength});
+    const int blocks = kFrame / int(variant.blockLength);
+    const ZIRK_VECTOR ears = {variant.shift, 0, 0};
     EXPECT_EQ(engine->set3DListenerAttributes(0, &ears, nullptr, nullptr, nullptr), ZIRK_OK);
-    engine.renderBlocks(way.idleFrames * blocks);
+    engine.renderBlocks(variant.idleFrames * blocks);
     std::vector<ZIRK::Channel *> channels(voices.size());
     Signal all{{}, 2};
     for (int frame = 0; frame < kFrames; ++frame)
@@ -137,7 +138,7 @@ Signal play(const std::vector<Voice> &voices, const Way &way)
         {
             const Voice &voice = voices[i];
             if (voice.begin == frame)
-                channels[i] = begin(engine, voice, way);
+                channels[i] = begin(engine, voice, variant);
             if (voice.actFrame != frame || voice.act == Voice::Nothing) // the channel may have ended
                 continue;
             voice.act == Voice::Stop    ? channels[i]->stop()
@@ -151,14 +152,14 @@ Signal play(const std::vector<Voice> &voices, const Way &way)
 }
 } // namespace
 
-TEST(RandomScenes, SoundTheSameInOtherWays)
+TEST(RandomScenes, SoundTheSameInEquivalentSetups)
 {
-    constexpr Way kWays[] = {{.name = "in short blocks", .blockLength = 256},
-                             {.name = "in long blocks", .blockLength = 1024},
-                             {.name = "later", .idleFrames = 3},
-                             {.name = "elsewhere", .shift = 64},
-                             {.name = "with volumes of groups", .usesGroups = true},
-                             {.name = "with frequencies", .hasPitches = false}};
+    constexpr Variant kVariants[] = {{.name = "in short blocks", .blockLength = 256},
+                                     {.name = "in long blocks", .blockLength = 1024},
+                                     {.name = "later", .idleFrames = 3},
+                                     {.name = "elsewhere", .shift = 64},
+                                     {.name = "with volumes of groups", .usesGroups = true},
+                                     {.name = "with frequencies", .hasPitches = false}};
     for (const int seed : Seeds(10))
     {
         const std::vector<Voice> voices = makeScene(uint32_t(seed));
@@ -167,12 +168,12 @@ TEST(RandomScenes, SoundTheSameInOtherWays)
             story << voice;
         const Signal expected = play(voices, {.name = "as it is"});
         ASSERT_GT(peak(expected.samples), 0.001f) << story.str();
-        for (const Way &way : kWays)
+        for (const Variant &variant : kVariants)
         {
-            const Signal heard = play(voices, way);
+            const Signal heard = play(voices, variant);
             for (size_t i = 0; i < expected.samples.size(); ++i)
                 ASSERT_NEAR(heard.samples[i], expected.samples[i], 1e-3f)
-                    << way.name << ", sample " << i / 2 << ", seed " << seed << ":" << story.str();
+                    << variant.name << ", sample " << i / 2 << ", seed " << seed << ":" << story.str();
         }
     }
 }

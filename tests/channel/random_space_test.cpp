@@ -153,7 +153,7 @@ private:
 };
 } // namespace
 
-TEST(RandomSpace, SoundsAsItsPlacesSay)
+TEST(RandomSpace, LevelsFollowFromPositionsAndVolumes)
 {
     for (const int seed : Seeds(10))
     {

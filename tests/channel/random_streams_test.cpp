@@ -84,7 +84,7 @@ private:
 };
 } // namespace
 
-TEST(RandomStreams, SoundIn3DAsFromMemory)
+TEST(RandomStreams, SoundLikeSamplesIn3D)
 {
     for (const int seed : Seeds(30))
     {

@@ -35,11 +35,11 @@ struct Sound
 };
 
 // Level after `kActBlocks`, when the voices are with the sounds that were most important after `blocks`. The level of
-// fading sounds is multiplied by `favour` for that choice.
-float levelOf(std::vector<Sound> sounds, int blocks, float favour)
+// fading sounds is multiplied by `weight` for that choice.
+float levelOf(std::vector<Sound> sounds, int blocks, float weight)
 {
     const auto rank = [&](const Sound &sound)
-    { return std::pair(sound.priority, -sound.audibleAfter(blocks) * (sound.faded < kFadeBlocks ? favour : 1)); };
+    { return std::pair(sound.priority, -sound.audibleAfter(blocks) * (sound.faded < kFadeBlocks ? weight : 1)); };
     std::erase_if(sounds, [&](const Sound &sound) { return sound.audibleAfter(blocks) == 0; });
     std::ranges::sort(sounds, {}, rank);
     float sum = 0;
@@ -49,7 +49,7 @@ float levelOf(std::vector<Sound> sounds, int blocks, float favour)
 }
 } // namespace
 
-TEST(RandomVoices, AreThoseOfTheSoundsThatMatterMost)
+TEST(RandomVoices, TheMostImportantSoundsAreHeard)
 {
     for (const int seed : Seeds(20))
     {

@@ -109,7 +109,7 @@ private:
 };
 } // namespace
 
-TEST(RandomWalls, KeepBackWhatStartsBehindThem)
+TEST(RandomWalls, ASoundIsOccludedFromItsFirstSample)
 {
     for (const int seed : Seeds(10))
     {

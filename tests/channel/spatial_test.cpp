@@ -40,7 +40,7 @@ protected:
     OfflineEngine engine;
 };
 
-TEST_F(Spatial3D, TheFirstFrameIsInItsPlace)
+TEST_F(Spatial3D, ThePositionHoldsFromTheFirstFrame)
 {
     place(2, 0);
     const Signal out = engine.renderBlocks(1);
@@ -48,7 +48,7 @@ TEST_F(Spatial3D, TheFirstFrameIsInItsPlace)
     EXPECT_NEAR(peak(out.left()), 0, 1e-6f);
 }
 
-TEST_F(Spatial3D, ASoundThatNobodyPlacedIsAtTheListener)
+TEST_F(Spatial3D, ASoundWithoutAPositionIsAtTheListener)
 {
     const ZIRK_VECTOR listener = {100, 0, 0};
     EXPECT_EQ(engine->set3DListenerAttributes(0, &listener, nullptr, nullptr, nullptr), ZIRK_OK);
@@ -103,7 +103,7 @@ TEST_F(Spatial3D, StillSoundsChangeSidesWhenTheListenerTurns)
     }
 }
 
-TEST_F(Spatial3D, AListenersDirectionsNeedNotBeExact)
+TEST_F(Spatial3D, ListenerDirectionsNeedNotHaveExactlyUnitLength)
 {
     const ZIRK_VECTOR forward = {0, 0, 1.04f}, up = {0, 1.04f, 0};
     EXPECT_EQ(engine->set3DListenerAttributes(0, nullptr, nullptr, &forward, &up), ZIRK_OK);
@@ -113,7 +113,7 @@ TEST_F(Spatial3D, AListenersDirectionsNeedNotBeExact)
     expect(kHalfPower, kHalfPower + 1, "and at the right");
 }
 
-TEST_F(Spatial3D, DistanceCurves)
+TEST_F(Spatial3D, EachRolloffModeFollowsItsCurve)
 {
     ZIRK_VECTOR custom[] = {{0, 0.25f, 0}, {4, 0.5f, 0}, {8, 1, 0}};
     const struct
@@ -154,7 +154,7 @@ TEST_F(Spatial3D, AStillSoundFollowsTheSpeakersAndItsMatrix)
 
 // A sound flies over the listener. Its power must stay the same, also overhead, where it has no direction, and no
 // speaker may jump.
-TEST(Spatial3DRoom, IsCrossedOverheadWithoutAJump)
+TEST(Spatial3DRoom, ASoundPassesOverheadWithoutAJump)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_QUAD, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -182,7 +182,7 @@ TEST(Spatial3DRoom, IsCrossedOverheadWithoutAJump)
     }
 }
 
-TEST(Spatial3DRoom, HearsAGroupThroughItsUnitsAsWithoutThem)
+TEST(Spatial3DRoom, ANeutralUnitDoesNotChangeA3DGroup)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -209,7 +209,7 @@ TEST(Spatial3DRoom, HearsAGroupThroughItsUnitsAsWithoutThem)
     }
 }
 
-TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
+TEST(Spatial3DRoom, ASubgroupOfA3DGroupSoundsLikeTheGroupItself)
 {
     for (const ZIRK_SPEAKERMODE mode : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1, ZIRK_SPEAKERMODE_7POINT1})
     {
@@ -239,7 +239,7 @@ TEST(Spatial3DRoom, HearsAGroupInA3DGroupAsWhatThatPlaysItself)
 }
 
 // A group becomes 3D from one frame to the next, and all that plays in the groups below it must follow at once.
-TEST(Spatial3DRoom, TakesAGroupInWithThoseInItAsOne)
+TEST(Spatial3DRoom, AGroupThatBecomes3DTakesItsSubgroupsAlong)
 {
     for (const int channels : {1, 2, 6})
     {
@@ -270,7 +270,7 @@ TEST(Spatial3DRoom, TakesAGroupInWithThoseInItAsOne)
     }
 }
 
-TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
+TEST(Spatial3DRoom, AFrontCentreSpeakerTakesItsShareOfThePan)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
     for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_SURROUND_LEFT, ZIRK_SPEAKER_SURROUND_RIGHT})
@@ -299,7 +299,7 @@ TEST(Spatial3DRoom, HasAllThreeSpeakersThatStandInFront)
     }
 }
 
-TEST(Spatial3DRoom, OfRawSpeakersIsTheHosts)
+TEST(Spatial3DRoom, RawSpeakersFollowTheHostsMatrixIn3D)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 3});
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
@@ -313,7 +313,7 @@ TEST(Spatial3DRoom, OfRawSpeakersIsTheHosts)
         EXPECT_NEAR(out.channel(speaker).back(), gains[speaker] / 2, 1e-6f) << speaker;
 }
 
-TEST(Spatial3DRoom, KeepsItsSidesWhenAListenerMovesThatWasNeverTurned)
+TEST(Spatial3DRoom, MovingAListenerWithoutDirectionsKeepsLeftAndRight)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_3D_RIGHTHANDED});
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1.0f, 40 * kBlock)), 48000, ZIRK_3D));
@@ -327,7 +327,7 @@ TEST(Spatial3DRoom, KeepsItsSidesWhenAListenerMovesThatWasNeverTurned)
     EXPECT_NEAR(engine.renderBlocks(3).left().back(), 1, 1e-4f);
 }
 
-TEST_F(Spatial3D, AConeTakesWhatItDoesNotFace)
+TEST_F(Spatial3D, AConeLowersTheLevelOutsideItsAngle)
 {
     ZIRK::Channel *channel = place(0, 1);
     ZIRK_VECTOR towards = {0, 0, -1}, away = {0, 0, 1}, aside = {1, 0, 0};
@@ -369,7 +369,7 @@ TEST_F(Spatial3D, ApproachingSourcesSoundHigher)
     EXPECT_NEAR(passed(), 10 * kBlock, 1);
 }
 
-TEST_F(Spatial3D, ALevelOfZeroIsThe2DSoundAndThePanOfTheHost)
+TEST_F(Spatial3D, A3DLevelOf0PlaysTheSoundAsIn2D)
 {
     ZIRK::Channel *channel = place(8, 0);
     channel->setPan(-1);
@@ -400,7 +400,7 @@ TEST_F(Spatial3D, A3DGroupPansAllThatIsInIt)
     EXPECT_GT(flat.left, 0.5f);
 }
 
-TEST_F(Spatial3D, AGroupKeepsItsPanForTheSpeakers)
+TEST_F(Spatial3D, AGroupKeepsItsPanWhenItsModeChanges)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("radio", &group), ZIRK_OK);
@@ -417,7 +417,7 @@ TEST_F(Spatial3D, AGroupKeepsItsPanForTheSpeakers)
     expect(0, kHalfPower, "also the part that the 3D world leaves alone");
 }
 
-TEST_F(Spatial3D, TwoListenersHearTheNearerDistanceFromEverywhere)
+TEST_F(Spatial3D, TheNearestListenerSetsTheDistance)
 {
     place(10, 0);
     engine->set3DNumListeners(2);
@@ -431,7 +431,7 @@ float farAway(ZIRK_CHANNELCONTROL *, float distance)
     return distance > 3 ? 0.25f : NAN;
 }
 
-TEST_F(Spatial3D, TheHostMayHaveACurveOfItsOwnForAll)
+TEST_F(Spatial3D, ARolloffCallbackReplacesTheDistanceCurves)
 {
     EXPECT_EQ(engine->set3DRolloffCallback(farAway), ZIRK_OK);
     ZIRK::Channel *channel = place(0, 4);
@@ -463,7 +463,7 @@ float exchange(ZIRK_CHANNELCONTROL *asked, float distance)
     return 0.25f;
 }
 
-TEST_F(Spatial3D, ASoundThatTakesTheChannelDuringItsUpdateIsNotPlacedForTheOldOne)
+TEST_F(Spatial3D, ASoundThatStealsTheChannelInARolloffCallbackKeepsItsOwnLevel)
 {
     const Samples one = constant(1.0f, 40 * kBlock);
     gExchange = {engine.system(), engine.sound(stereo(one, one)), nullptr};
@@ -477,7 +477,7 @@ TEST_F(Spatial3D, ASoundThatTakesTheChannelDuringItsUpdateIsNotPlacedForTheOldOn
     expect(1, 1, "again");
 }
 
-TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
+TEST_F(Spatial3D, OcclusionLowersTheDirectSound)
 {
     ZIRK::Channel *channel = place(0, 1);
     EXPECT_EQ(channel->set3DOcclusion(0.75f, 1), ZIRK_OK);
@@ -494,7 +494,7 @@ TEST_F(Spatial3D, OcclusionTakesFromTheDirectSound)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(Spatial3D, WhatOccludesAGroupHoldsForAllOfIt)
+TEST_F(Spatial3D, OcclusionOfAGroupAppliesToAllItsSounds)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("room", &group), ZIRK_OK);
@@ -512,7 +512,7 @@ TEST_F(Spatial3D, WhatOccludesAGroupHoldsForAllOfIt)
     expect(0, 0, "and back in it");
 }
 
-TEST_F(Spatial3D, Refusals)
+TEST_F(Spatial3D, InvalidArgumentsAreRefused)
 {
     ZIRK::Channel *channel = place(1, 1);
     ZIRK::Channel *flat = engine.play(engine.sound(mono(constant(1, kBlock)), 48000, ZIRK_2D));
@@ -534,7 +534,7 @@ TEST_F(Spatial3D, Refusals)
     EXPECT_EQ(frequency, 1500);
 }
 
-TEST(RightHanded, ZPointsBackwardInTheHeadToo)
+TEST(RightHanded, ZPointsBackwardsInHeadRelativeModeToo)
 {
     OfflineEngine engine(
         {.speakermode = ZIRK_SPEAKERMODE_5POINT1, .flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_3D_RIGHTHANDED});

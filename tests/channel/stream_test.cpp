@@ -107,7 +107,7 @@ TEST_F(Streams, ASeekIsHeardWithTheNextBlock)
 }
 
 // With a loop in front of the initial position, the sound starts inside the loop, where it would be by then.
-TEST_F(Streams, StartWhereTheHostWantedWhateverTheirLoopIsNow)
+TEST_F(Streams, TheInitialSeekPositionIsMappedIntoTheCurrentLoop)
 {
     const Signal source = mono(data);
     ZIRK_CREATESOUNDEXINFO info = ownSound(100000, nullptr);
@@ -129,7 +129,7 @@ TEST_F(Streams, StartWhereTheHostWantedWhateverTheirLoopIsNow)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(Streams, StartAtTheirBeginningWhereTheWantedPlaceIsBehindTheirEnd)
+TEST_F(Streams, AnInitialSeekPositionBeyondTheEndIsUsedOnlyInALoop)
 {
     const Signal source = mono(data);
     ZIRK_CREATESOUNDEXINFO info = ownSound(100000, nullptr);
@@ -164,7 +164,7 @@ TEST_F(Streams, StartAnywhereWithoutAGap)
     }
 }
 
-TEST_F(Streams, LoopsRunOverTheRingsEnds)
+TEST_F(Streams, LoopsContinueAcrossTheEndOfTheRingBuffer)
 {
     for (const int length : {1200, 30000}) // the shorter sound fits into the ring buffer
     {
@@ -189,7 +189,7 @@ TEST_F(Streams, LoopsRunOverTheRingsEnds)
 }
 
 // A spline interpolates between four samples. A straight line must stay straight, whatever loop is set further on.
-TEST(Stream, ANewLoopLeavesNoTraceBeforeItIsReached)
+TEST(Stream, ANewLoopIsNotHeardBeforeItIsReached)
 {
     const Signal line = stereo(count(100000), count(100000)); // streams read the host's memory while they play
     OfflineEngine engine{{.resamplerMethod = 4}};
@@ -235,7 +235,7 @@ TEST_F(Streams, FollowTheLoopOfTheirSound)
         }
 }
 
-TEST_F(Streams, ASeekBehindTheLoopChangesNothing)
+TEST_F(Streams, ASeekBeyondTheLoopIsRefused)
 {
     ZIRK::Channel *channel = engine.playPaused(stream(data, ZIRK_LOOP_NORMAL));
     EXPECT_EQ(channel->setLoopPoints(4000, ZIRK_TIMEUNIT_PCM, 7999, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -248,7 +248,7 @@ TEST_F(Streams, ASeekBehindTheLoopChangesNothing)
     EXPECT_LT(difference(render(80), heard(expected)), 1e-6f);
 }
 
-TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
+TEST_F(Streams, ASeekDoesNotRepeatFinishedLoops)
 {
     for (ZIRK::Sound *sound : {stream(data, ZIRK_LOOP_NORMAL), engine.sound(mono(data), 48000, ZIRK_LOOP_NORMAL)})
     {
@@ -268,7 +268,7 @@ TEST_F(Streams, ASeekLeavesTheLoopsThatAreOver)
     }
 }
 
-TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
+TEST_F(Streams, AVirtualStreamReturnsWhereItWouldBe)
 {
     ZIRK::Channel *channel = engine.play(stream(data));
     render(4);
@@ -286,7 +286,7 @@ TEST_F(Streams, ComeBackFromSilenceWhereTheyWouldBe)
 }
 
 // The ring buffer still has data from the old loop.
-TEST_F(Streams, ComeBackFromSilenceInTheLoopThatTheyHaveByThen)
+TEST_F(Streams, AVirtualStreamReturnsInTheLoopSetMeanwhile)
 {
     const auto setLoop = [](ZIRK::Channel *channel, int start, int end)
     {
@@ -310,7 +310,7 @@ TEST_F(Streams, ComeBackFromSilenceInTheLoopThatTheyHaveByThen)
 }
 
 // The ring buffer may hold the sound up to its end, beyond the new loop.
-TEST_F(Streams, GoRoundALoopThatIsSetWhileTheyAreSilent)
+TEST_F(Streams, AVirtualStreamFollowsALoopSetMeanwhile)
 {
     ZIRK::Channel *channel = engine.playPaused(stream(data));
     EXPECT_EQ(channel->setPosition(170 * kBlock, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
@@ -327,7 +327,7 @@ TEST_F(Streams, GoRoundALoopThatIsSetWhileTheyAreSilent)
     EXPECT_LT(difference(render(40), heard(part(data, 136 * kBlock, 176 * kBlock))), 1e-6f);
 }
 
-TEST_F(Streams, TheVolumeOfTheSoundGroupHolds)
+TEST_F(Streams, TheVolumeOfTheSoundGroupApplies)
 {
     ZIRK::SoundGroup *group = nullptr;
     ASSERT_EQ(engine->createSoundGroup("music", &group), ZIRK_OK);
@@ -391,7 +391,7 @@ TEST_F(Streams, ANonBlockingSeekAndANewLoopGoTogether)
     }
 }
 
-TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
+TEST_F(Streams, ALoopChangeSeeksOnlyIfTheBufferedDataIsAffected)
 {
     static int seeks;
     ZIRK_CREATESOUNDEXINFO info = ownSound(100000, [](ZIRK_SOUND *, void *, unsigned int) { return ZIRK_OK; });
@@ -421,7 +421,7 @@ TEST_F(Streams, AreSoughtOnlyWhenTheirLoopChanges)
 
 // A stream that the host makes itself, such as a voice from the network, is heard from its first sample on and without
 // a gap.
-TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
+TEST_F(Streams, AStreamDecodedByTheHostPlaysWithoutAGapAtAnyLength)
 {
     static int made, seeks, last;
     struct Case
@@ -469,7 +469,7 @@ TEST_F(Streams, OfAHostAreHeardAsTheyComeWhateverTheirLength)
 }
 
 // Speech that is cut off by the next words: nothing of the old words may be heard.
-TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
+TEST_F(Streams, AStreamDecodedByTheHostIsDecodedAnewForEachPlay)
 {
     static float word;
     const auto speak = [](ZIRK_SOUND *, void *data, unsigned int bytes)
@@ -491,7 +491,7 @@ TEST_F(Streams, OfAHostAreMadeAnewForEachPlay)
 
 // The host seeks into a part that is damaged or that a server refuses, or its sound can only start again. The stream
 // must continue where it was.
-TEST_F(Streams, GoOnWhereTheyWereWhenASeekFails)
+TEST_F(Streams, AFailedSeekKeepsThePosition)
 {
     static int place;
     static bool fails, seeks;

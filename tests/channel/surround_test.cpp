@@ -171,7 +171,7 @@ TEST(SurroundScene, A3DGroupKeepsTheLoudnessOfA3DSoundThatWalksRound)
 }
 
 // Reverb sends go past the group. When the group becomes 3D, it takes its sounds in another number of channels.
-TEST(SurroundScene, AGroupBecomes3DWithoutAStepInWhatItsSoundsSend)
+TEST(SurroundScene, ReverbSendsHaveNoStepWhenTheirGroupBecomes3D)
 {
     for (const ZIRK_SPEAKERMODE mode : kModes)
         for (const int width : kWidths)

@@ -17,13 +17,13 @@ namespace
 {
 using Clock = std::chrono::steady_clock;
 
-std::atomic<int> gEnds, gSwaps;
+std::atomic<int> gEnds, gVoiceChanges;
 
 ZIRK_RESULT count(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
                   void *)
 {
     gEnds += type == ZIRK_CHANNELCONTROL_CALLBACK_END;
-    gSwaps += type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE;
+    gVoiceChanges += type == ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE;
     return ZIRK_OK;
 }
 
@@ -37,8 +37,8 @@ bool isAlive(ZIRK_RESULT result, int line)
 }
 #define ALIVE(call) isAlive(call, __LINE__)
 
-void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
-                const std::atomic<bool> &end)
+void playRandomly(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *shared, unsigned int seed,
+                  const std::atomic<bool> &end)
 {
     std::mt19937 random(seed);
     const auto chance = [&] { return float(random() % 1000) / 1000; };
@@ -86,10 +86,10 @@ void playAround(ZIRK::System *system, ZIRK::Sound *sound, ZIRK::ChannelGroup *sh
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
+TEST(ChannelThreads, FourThreadsMayPlayAndMoveChannelsDuringUpdates)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
-    gEnds = gSwaps = 0;
+    gEnds = gVoiceChanges = 0;
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -106,8 +106,8 @@ TEST(ChannelThreads, FourPlayAndMoveWhileVoicesSwap)
     std::atomic<bool> end = false;
     std::thread hosts[4];
     for (unsigned int i = 0; i < 4; ++i)
-        hosts[i] = std::thread(playAround, system, sound, shared, i, std::ref(end));
-    const auto isEnough = [&] { return gEnds > 100 && gSwaps > 0 && Clock::now() > enough; };
+        hosts[i] = std::thread(playRandomly, system, sound, shared, i, std::ref(end));
+    const auto isEnough = [&] { return gEnds > 100 && gVoiceChanges > 0 && Clock::now() > enough; };
     for (float x = 0; !isEnough() && !HasFailure(); x += 0.1f)
     {
         const ZIRK_VECTOR position = {x, 0, 0};

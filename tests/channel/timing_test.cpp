@@ -60,7 +60,7 @@ TEST_F(Timing, ADelayKeepsTheSoundWaitingAtItsBeginning)
     EXPECT_EQ(Samples(out.begin() + 700, out.begin() + 700 + 2 * kBlock), count);
 }
 
-TEST_F(Timing, AWindowThatDoesNotStopIsAPause)
+TEST_F(Timing, ADelayEndThatDoesNotStopIsAPause)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("scene", &group), ZIRK_OK);
@@ -78,7 +78,7 @@ TEST_F(Timing, AWindowThatDoesNotStopIsAPause)
     EXPECT_EQ(render(1), constant(1, kBlock));
 }
 
-TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
+TEST_F(Timing, AVolumeSetBeforeADelayedStartHoldsFromTheFirstSample)
 {
     for (const bool onGroup : {false, true})
         for (const int gap : {100, kBlock, kBlock + 100})
@@ -101,7 +101,7 @@ TEST_F(Timing, WhatIsSetBeforeASoundGoesOnHoldsFromItsFirstSample)
         }
 }
 
-TEST_F(Timing, WhatWasPausedAtVolume0RisesToItsNewOne)
+TEST_F(Timing, AVolumeRaisedFrom0AtTheEndOfAPauseIsRamped)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
@@ -124,7 +124,7 @@ TEST_F(Timing, WhatWasPausedAtVolume0RisesToItsNewOne)
     }
 }
 
-TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
+TEST_F(Timing, ADelayThatEndsBeforeItStartsIsRefused)
 {
     ZIRK::Channel *channel = playOnes();
     for (int i = 0; i < 2; ++i)
@@ -135,7 +135,7 @@ TEST_F(Timing, AWindowThatEndsBeforeItStartsIsRefusedEachTime)
     EXPECT_EQ(end, 500u);
 }
 
-TEST_F(Timing, ADelayEndsWhatAnEffectStillHasToSay)
+TEST_F(Timing, ADelayEndCutsTheTailOfEffects)
 {
     for (const bool onGroup : {false, true})
         for (const bool stops : {false, true})
@@ -220,7 +220,7 @@ TEST_F(Timing, AFadeBeginsWithItsDelayWhateverHeadsTheChain)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST_F(Timing, AFadePointRampTakes64SamplesAndDropsWhatFollows)
+TEST_F(Timing, AFadePointRampTakes64SamplesAndRemovesLaterPoints)
 {
     ZIRK::Channel *channel = playOnes();
     const uint64_t now = clockOf(channel);
@@ -244,7 +244,7 @@ TEST_F(Timing, AFadePointRampTakes64SamplesAndDropsWhatFollows)
     EXPECT_EQ(count, 0u);
 }
 
-TEST_F(Timing, AFadePointRampThatComesLateBeginsWhereTheVolumeIs)
+TEST_F(Timing, ALateFadePointRampStartsAtTheCurrentVolume)
 {
     ZIRK::Channel *channel = playOnes();
     channel->setPaused(false);
@@ -277,7 +277,7 @@ TEST_F(Timing, ARampAfterACancelledFadeStartsFromTheFullVolume)
 }
 
 // A fade over 20 blocks is cancelled half-way.
-TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
+TEST_F(Timing, ACancelledFadeKeepsItsCurrentVolume)
 {
     using Control = ZIRK::ChannelControl;
     struct Case
@@ -325,7 +325,7 @@ TEST_F(Timing, ACancelledFadeStaysWhereItHasGotTo)
 }
 
 // The clock of the old group runs faster and is ahead of the new one.
-TEST_F(Timing, AFadeThatIsPlannedAnewAfterAMoveIsTheOnlyOne)
+TEST_F(Timing, AFadePlannedAfterAMoveReplacesTheOldOne)
 {
     ZIRK::ChannelGroup *fast = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &fast), ZIRK_OK);
@@ -346,7 +346,7 @@ TEST_F(Timing, AFadeThatIsPlannedAnewAfterAMoveIsTheOnlyOne)
     EXPECT_EQ(peak(render(8)), 0);
 }
 
-TEST_F(Timing, AFadeOutThatNobodyHearsLeavesNoTrace)
+TEST_F(Timing, AFadeOutThatEndsInSilenceStaysSilentAfterwards)
 {
     ZIRK::Channel *channel = playOnes();
     ZIRK::ChannelGroup *group = nullptr;
@@ -376,7 +376,7 @@ TEST_F(Timing, AFadeOutThatNobodyHearsLeavesNoTrace)
     }
 }
 
-TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
+TEST_F(Timing, TheAudibilityOfAFadeInIsItsTarget)
 {
     ZIRK::Channel *channel = playOnes();
     const auto audibility = [&]
@@ -399,7 +399,7 @@ TEST_F(Timing, AFadeIsAsAudibleAsItWillBecome)
     EXPECT_EQ(audibility(), 0.2f);
 }
 
-TEST_F(Timing, AFadeOutIsOnlyAsAudibleAsWhatIsLeft)
+TEST_F(Timing, TheAudibilityOfAFadeOutIsItsCurrentVolume)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &group), ZIRK_OK);
@@ -426,16 +426,17 @@ TEST_F(Timing, AFadeOutIsOnlyAsAudibleAsWhatIsLeft)
 
 // The group has faded out, and is released or reused before the next block. The sound that ended with it must not be
 // heard again.
-TEST_F(Timing, WhatHasEndedWithItsGroupIsOverWhateverComesOfThat)
+TEST_F(Timing, ASoundThatEndedWithItsGroupIsNotHeardAgain)
 {
-    using Fate = void (*)(ZIRK::ChannelGroup *);
-    const std::pair<const char *, Fate> fates[] = {{"released", [](ZIRK::ChannelGroup *group) { group->release(); }},
-                                                   {"used again", [](ZIRK::ChannelGroup *group)
-                                                    {
-                                                        group->setDelay(0, 0);
-                                                        group->removeFadePoints(0, UINT64_MAX);
-                                                    }}};
-    for (const auto &[name, meet] : fates)
+    using Change = void (*)(ZIRK::ChannelGroup *);
+    const std::pair<const char *, Change> changes[] = {
+        {"released", [](ZIRK::ChannelGroup *group) { group->release(); }},
+        {"used again", [](ZIRK::ChannelGroup *group)
+         {
+             group->setDelay(0, 0);
+             group->removeFadePoints(0, UINT64_MAX);
+         }}};
+    for (const auto &[name, change] : changes)
         for (const int last : {100, kBlock}) // frames of the last block
         {
             ZIRK::ChannelGroup *group = nullptr;
@@ -448,13 +449,13 @@ TEST_F(Timing, WhatHasEndedWithItsGroupIsOverWhateverComesOfThat)
             group->addFadePoint(end, 0);
             EXPECT_EQ(group->setDelay(0, end, true), ZIRK_OK);
             render(2);
-            meet(group);
+            change(group);
             EXPECT_LT(peak(render(4)), 0.01f) << name << " " << last;
             group->release();
         }
 }
 
-TEST_F(Timing, WhatEndsInTheLastBlockBeforeItsGroupStandsStillIsOver)
+TEST_F(Timing, ASoundThatEndsJustBeforeItsGroupPausesIsNotHeardAgain)
 {
     ZIRK::ChannelGroup *outer = nullptr, *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("", &outer), ZIRK_OK);
@@ -486,7 +487,7 @@ TEST_F(Timing, WhatEndsInTheLastBlockBeforeItsGroupStandsStillIsOver)
 }
 
 // A game sets its time scale to 0 and back.
-TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
+TEST_F(Timing, APitchOf0StopsAndResumesWithoutAClick)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
@@ -512,7 +513,7 @@ TEST_F(Timing, TimeStopsAndGoesOnWithoutAClick)
     }
 }
 
-TEST(ShortBlocks, LetTimeStopWithoutAClick)
+TEST(ShortBlocks, APitchOf0LeavesNoClick)
 {
     for (const unsigned int length : {64u, 32u})
     {
@@ -528,7 +529,7 @@ TEST(ShortBlocks, LetTimeStopWithoutAClick)
     }
 }
 
-TEST_F(Timing, WhatStartsWhileTimeStopsWaitsWithItsAttack)
+TEST_F(Timing, ASoundStartedInAGroupAtPitch0WaitsWithItsAttack)
 {
     ZIRK::ChannelGroup *group = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &group), ZIRK_OK);
@@ -543,7 +544,7 @@ TEST_F(Timing, WhatStartsWhileTimeStopsWaitsWithItsAttack)
 }
 
 // The group was paused when its pitch went to 0: there is no last value to fade out from.
-TEST_F(Timing, TimeThatStoppedUnheardStaysUnheard)
+TEST_F(Timing, ASoundWhosePitchBecomes0InAPauseStaysSilent)
 {
     ZIRK::ChannelGroup *game = nullptr, *music = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);

@@ -43,7 +43,7 @@ protected:
     ZIRK::Sound *sound = engine.sound(stereo(long_, long_));
 };
 
-TEST_F(VirtualVoices, TheMostImportantChannelIsHeardAndTheOtherGoesOnWhereItWouldBe)
+TEST_F(VirtualVoices, AVirtualChannelKeepsItsTimeAndReturns)
 {
     ZIRK::Channel *first = engine.play(sound);
     engine.renderBlocks(2);
@@ -110,7 +110,7 @@ ZIRK_RESULT changeWhenReal(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYP
     return channel->setFrequency(-12000);
 }
 
-TEST_F(VirtualVoices, LeaveNoEdgeInTheEchoesOfTheirChain)
+TEST_F(VirtualVoices, LosingAVoiceLeavesNoClickInAnEcho)
 {
     ZIRK::Channel *first = engine.play(engine.sound(mono(constant(0.5f, kBlock)), 48000, ZIRK_LOOP_NORMAL));
     ZIRK::DSP *echo = nullptr;
@@ -131,7 +131,7 @@ TEST_F(VirtualVoices, LeaveNoEdgeInTheEchoesOfTheirChain)
     EXPECT_GT(last, 0.5f);
 }
 
-TEST_F(VirtualVoices, WhatIsSetAsTheVoiceReturnsHolds)
+TEST_F(VirtualVoices, ChangesInTheVirtualVoiceCallbackTakeEffect)
 {
     ZIRK::Channel *first = engine.play(sound);
     EXPECT_EQ(first->setMode(ZIRK_LOOP_NORMAL), ZIRK_OK);
@@ -153,7 +153,7 @@ TEST_F(VirtualVoices, WhatIsSetAsTheVoiceReturnsHolds)
 
 // A new sound on the same channel must start with its clock at 0. Otherwise it would count as started, and a seek right
 // after would begin in the middle of a wave without a fade-in.
-TEST(VirtualVoice, LeavesNoTimeToTheNextSoundOfItsChannel)
+TEST(VirtualVoice, TheNextSoundOnItsChannelStartsAtClock0)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_VOL0_VIRTUAL}};
     const Samples tone = constant(0.5f, 20 * kBlock);
@@ -171,7 +171,7 @@ TEST(VirtualVoice, LeavesNoTimeToTheNextSoundOfItsChannel)
     EXPECT_LT(engine.renderBlocks(1).left()[0], 0.02f);
 }
 
-TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndTellsSo)
+TEST_F(VirtualVoices, AVirtualChannelEndsOnTimeAndCallsItsEndCallback)
 {
     ZIRK::Channel *loud = engine.playPaused(sound);
     loud->setPriority(0);
@@ -224,7 +224,7 @@ protected:
     ZIRK::Sound *brief = engine.sound(blip);
 };
 
-TEST_F(BusyVoices, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
+TEST_F(BusyVoices, AMoreImportantSoundIsHeardFromItsFirstSample)
 {
     fillWithLoops(2 * kVoices);
     engine.renderBlocks(4);
@@ -246,7 +246,7 @@ TEST_F(BusyVoices, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
     EXPECT_EQ(real, kVoices);
 }
 
-TEST_F(BusyVoices, AreNotThoseThatWaitForTheirMoment)
+TEST_F(BusyVoices, APausedChannelTakesNoVoice)
 {
     fillWithLoops(1);
     ZIRK::Channel *waiting[3 * kVoices];
@@ -258,7 +258,7 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirMoment)
 }
 
 // The notes of a sequencer, each started before the last one has ended.
-TEST_F(BusyVoices, ServeUntilThePlannedSoundsBegin)
+TEST_F(BusyVoices, APlannedSoundTakesItsVoiceOnlyWhenItBegins)
 {
     constexpr uint64_t kNext = 6 * kBlock + 100, kEnd = 12 * kBlock;
     ZIRK::Sound *tone = engine.sound(stereo(half, half), 48000, ZIRK_LOOP_NORMAL);
@@ -272,7 +272,7 @@ TEST_F(BusyVoices, ServeUntilThePlannedSoundsBegin)
     EXPECT_EQ(engine.renderBlocks(kEnd / kBlock).left(), constant(0.5f * kVoices, kEnd));
 }
 
-TEST_F(BusyVoices, AreBackWithTheNextBlockOfWhatIsHeardAgain)
+TEST_F(BusyVoices, AChannelThatBecomesAudibleHasItsVoiceInTheNextBlock)
 {
     const struct
     {
@@ -321,7 +321,7 @@ TEST_F(BusyVoices, AreBackWithTheNextBlockOfWhatIsHeardAgain)
 }
 
 // Notes that are planned ahead need no voice until they begin, and must still have their full attack.
-TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
+TEST_F(BusyVoices, AChannelThatWaitsForItsStartClockTakesNoVoice)
 {
     constexpr int kNotes = 10, kApart = 12 * kBlock;
     const Samples hum = constant(0.25f, (kNotes + 3) * kApart);
@@ -355,7 +355,7 @@ TEST_F(BusyVoices, AreNotThoseThatWaitForTheirStartClock)
 
 // The start time of a group stops its channels, which lose their voices. When the host removes that start time, the
 // channels must get voices again in the next block, even if the host changes volumes in the same frame.
-TEST_F(BusyVoices, AreBackWhenTheTimeOfAGroupGoesOn)
+TEST_F(BusyVoices, ChannelsReturnWhenTheDelayOfTheirGroupIsRemoved)
 {
     ZIRK::ChannelGroup *group = nullptr;
     uint64_t now = 0;
@@ -380,7 +380,7 @@ TEST_F(BusyVoices, AreBackWhenTheTimeOfAGroupGoesOn)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST_F(BusyVoices, AreKeptByWhatASideChainHearsAlone)
+TEST_F(BusyVoices, ASilentSoundKeepsItsVoiceWhileASidechainHearsIt)
 {
     ZIRK::ChannelGroup *talk = nullptr;
     ZIRK::DSP *tap = nullptr, *compressor = nullptr;
@@ -409,7 +409,7 @@ TEST_F(BusyVoices, AreKeptByWhatASideChainHearsAlone)
     EXPECT_EQ(compressor->release(), ZIRK_OK);
 }
 
-TEST_F(BusyVoices, AreLostAndFoundWithOneWordToTheHost)
+TEST_F(BusyVoices, LosingAndRegainingAVoiceIsReportedOnceEach)
 {
     fillWithLoops(kVoices);
     ZIRK::Channel *channel = prepare(loop, 100);
@@ -434,7 +434,7 @@ TEST_F(BusyVoices, AreLostAndFoundWithOneWordToTheHost)
     }
 }
 
-TEST_F(BusyVoices, StartAtOnceInThePlaceOfAStolenChannel)
+TEST_F(BusyVoices, ASoundThatStealsAChannelIsHeardFromItsFirstSample)
 {
     fillWithLoops(16);
     engine.renderBlocks(4);
@@ -443,7 +443,7 @@ TEST_F(BusyVoices, StartAtOnceInThePlaceOfAStolenChannel)
 }
 
 // Equally important sounds of 1.5 blocks, which start every two blocks.
-TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
+TEST_F(BusyVoices, AVoiceIsFreeInTheBlockAfterItsSoundHasEnded)
 {
     for (int again = 0; again < 3; ++again)
     {
@@ -455,7 +455,7 @@ TEST_F(BusyVoices, AreFreeInTheBlockAfterTheEndOfTheirSounds)
 
 // In a pause all channels are silent: the more important ones, the soft ones and those that were heard. Afterwards the
 // voices must be with the same channels again.
-TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
+TEST(VoicesOverAPause, TheSameChannelsAreHeardAfterwards)
 {
     constexpr int kVoices = 4;
     const struct
@@ -495,7 +495,7 @@ TEST(VoicesOverAPause, StayWithThoseThatWereHeard)
     }
 }
 
-TEST(VoicesInABurst, AreThoseOfTheLoudest)
+TEST(VoicesInABurst, TheLoudestSoundsAreHeard)
 {
     constexpr int kVoices = 4, kSounds = 100;
     OfflineEngine engine{{.maxChannels = 2 * kSounds, .softwareChannels = kVoices}};
@@ -513,7 +513,7 @@ TEST(VoicesInABurst, AreThoseOfTheLoudest)
         ASSERT_NEAR(level, loudest, 1e-5f);
 }
 
-TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
+TEST_F(BusyVoices, PausedChannelsGiveTheirVoicesToOthers)
 {
     ZIRK::ChannelGroup *game = nullptr;
     EXPECT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
@@ -541,7 +541,7 @@ TEST_F(BusyVoices, AreFreeWhileOthersArePaused)
 
 // A channel that has faded out, as its group's pitch is 0, loses its voice without a click. It must also come back
 // without one when time goes on, even if other sounds end in the same frame.
-TEST_F(BusyVoices, AreLostWithoutAClickWhileTimeStandsStill)
+TEST_F(BusyVoices, AChannelAtPitch0LosesAndRegainsItsVoiceWithoutAClick)
 {
     ZIRK::ChannelGroup *master = nullptr, *game = nullptr, *menu = nullptr;
     EXPECT_EQ(engine->getMasterChannelGroup(&master), ZIRK_OK);
@@ -574,7 +574,7 @@ TEST_F(BusyVoices, AreLostWithoutAClickWhileTimeStandsStill)
     }
 }
 
-TEST_F(BusyVoices, AreBackWithTheNextBlockOfAPausedStream)
+TEST_F(BusyVoices, APausedStreamReturnsInTheNextBlock)
 {
     const Samples some = count(100 * kBlock);
     const Signal song = stereo(some, some);
@@ -592,7 +592,7 @@ TEST_F(BusyVoices, AreBackWithTheNextBlockOfAPausedStream)
     EXPECT_EQ(Samples(out.begin() + 64, out.end()), song.left(40 * kBlock + 64, 41 * kBlock)) << "after a fade-in";
 }
 
-TEST(BusyDecoders, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
+TEST(BusyDecoders, AMoreImportantSoundIsHeardFromItsFirstSample)
 {
     constexpr int kDecoders = 32; // default number of decoders
     OfflineEngine engine{{.maxChannels = 2 * kDecoders}};
@@ -618,7 +618,7 @@ TEST(BusyDecoders, LetMoreImportantSoundsBeHeardFromTheirFirstSample)
 
 // A loop that isn't heard for lack of voices must keep its loop count, even if the host asks for it before the next
 // block is mixed.
-TEST(NoVoices, LeaveTheLoopCountAsItIsWhenThereIsOneAgain)
+TEST(NoVoices, AVirtualLoopKeepsItsLoopCount)
 {
     OfflineEngine engine{{.softwareChannels = 1}};
     const auto sound = [&] { return engine.sound(mono(constant(1, 100 * kBlock)), 48000, ZIRK_LOOP_NORMAL); };
@@ -637,7 +637,7 @@ TEST(NoVoices, LeaveTheLoopCountAsItIsWhenThereIsOneAgain)
     EXPECT_EQ(count, 2);
 }
 
-TEST(NoVoices, LetALoopEndOnItsWayBackWhenThereIsOneAgain)
+TEST(NoVoices, AVirtualBidirectionalLoopSwitchedToNormalPlaysForwards)
 {
     OfflineEngine engine{{.softwareChannels = 1}};
     const auto sound = [&](int blocks)
@@ -660,7 +660,7 @@ TEST(NoVoices, LetALoopEndOnItsWayBackWhenThereIsOneAgain)
 }
 
 // At half speed the sound's first frame lasts until that end.
-TEST(NoVoices, LetASoundEndBackwardsShortlyBeforeItsPlannedEnd)
+TEST(NoVoices, AVirtualSoundPlayedBackwardsEndsBeforeItsDelayDoes)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(constant(1, kBlock))));
@@ -677,7 +677,7 @@ TEST(NoVoices, LetASoundEndBackwardsShortlyBeforeItsPlannedEnd)
     EXPECT_FALSE(isPlaying);
 }
 
-TEST(NoVoices, LetEverythingPlayUnheard)
+TEST(NoVoices, ASoundPlaysSilently)
 {
     OfflineEngine engine{{.softwareChannels = 0}};
     ZIRK::Channel *channel = engine.play(engine.sound(mono(constant(1, 4 * kBlock))));
@@ -714,7 +714,7 @@ TEST(SilentChannels, TakeNoVoiceFromOthers)
     }
 }
 
-TEST_F(VirtualVoices, AreNotForWhatHasFadedOutMeanwhile)
+TEST_F(VirtualVoices, AFadedOutChannelGetsNoVoice)
 {
     const Samples one = constant(1, 40 * kBlock);
     ZIRK::Channel *first = engine.playPaused(engine.sound(stereo(one, one)));
@@ -736,7 +736,7 @@ TEST_F(VirtualVoices, AreNotForWhatHasFadedOutMeanwhile)
     EXPECT_EQ(engine.renderBlocks(1).left().back(), 0.5f);
 }
 
-TEST_F(VirtualVoices, ReturnForASoundThatStartsSoftlyInItsMidst)
+TEST_F(VirtualVoices, APlannedSoundThatStartsInTheMiddleGetsItsVoice)
 {
     const Samples one = constant(1, 40 * kBlock), none = silence(60 * kBlock);
     engine.play(engine.sound(stereo(none, none)));
@@ -763,7 +763,7 @@ TEST_F(VirtualVoices, ReturnForASoundThatStartsSoftlyInItsMidst)
 }
 
 // The wall occludes the sound fully, at any 3D level. So the sound must not keep a voice.
-TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
+TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
 {
     const Samples one = constant(1, 40 * kBlock);
     ZIRK::ChannelGroup *house = nullptr;
@@ -787,7 +787,7 @@ TEST_F(VirtualVoices, AreNotKeptByASoundBehindAWallThatLeavesTheWorld)
 }
 
 // A radio's room is muted, but the radio also sends to a unit of the host.
-TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
+TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 {
     OfflineEngine engine{{.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_VOL0_VIRTUAL}};
     ZIRK::ChannelGroup *room = nullptr, *radio = nullptr;
@@ -816,7 +816,7 @@ TEST(SilentChannels, KeepTheirVoicesForASendAfterAFader)
 }
 
 // A machine is too far away to be heard, but its group sends to a radio before the fader.
-TEST(SilentChannels, KeepTheirVoicesForASendBeforeTheFaderOfAGroup)
+TEST(SilentChannels, AGroupTooFarAwayKeepsItsVoicesForASendBeforeTheFader)
 {
     // Before the fader, and after it.
     for (const int place : {ZIRK_CHANNELCONTROL_DSP_TAIL, ZIRK_CHANNELCONTROL_DSP_HEAD})
@@ -859,7 +859,7 @@ TEST(SilentChannels, KeepTheirVoicesForASendBeforeTheFaderOfAGroup)
 }
 
 // The sound group is full, but the new sound is louder than the one that holds the place.
-TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
+TEST(FullSoundGroup, ALouderSoundIsHeardFromItsFirstSample)
 {
     for (const ZIRK_INITFLAGS flags : {0, ZIRK_INIT_VOL0_VIRTUAL})
     {
@@ -881,7 +881,7 @@ TEST(VoicesOfAFullSoundGroup, LetLouderSoundsBeHeardFromTheirFirstSample)
 
 // The sound group allows one audible sound. A sound that is paused as it starts must not count for that limit, even if
 // it is more important.
-TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
+TEST(FullSoundGroup, APausedSoundTakesNoPlace)
 {
     for (const bool isGroupPaused : {false, true})
     {
@@ -904,7 +904,7 @@ TEST(VoicesOfAFullSoundGroup, AreNotKeptByASoundThatPausesAsItStarts)
 }
 
 // Otherwise the softer sound would fade out from its full level.
-TEST(VoicesOfAFullSoundGroup, AreNotJoinedByASofterSoundThatPausedAsItStarted)
+TEST(FullSoundGroup, ASofterSoundThatResumesStaysMuted)
 {
     OfflineEngine engine;
     ZIRK::SoundGroup *shots = nullptr;
@@ -927,7 +927,7 @@ TEST(VoicesOfAFullSoundGroup, AreNotJoinedByASofterSoundThatPausedAsItStarted)
 
 // A sound that becomes inaudible must give its voice to the next one at once. It can't wait for the update, as the
 // device keeps playing until then.
-TEST_F(VirtualVoices, GoAtOnceToWhatStartsFromWhatIsHeardNoMore)
+TEST_F(VirtualVoices, ANewSoundTakesTheVoiceOfASilencedOneAtOnce)
 {
     ZIRK::ChannelGroup *game = nullptr;
     ASSERT_EQ(engine->createChannelGroup("game", &game), ZIRK_OK);
@@ -983,7 +983,7 @@ TEST_F(DeviceTest, AFullSoundGroupLetsLouderSoundsBeHeardBeforeTheNextUpdate)
 }
 
 // Behind a wall only the reverb of this sound is heard, but the sound is silent before that.
-TEST_F(VirtualVoices, AreNotKeptForTheReverbOfASoundThatIsSilent)
+TEST_F(VirtualVoices, ASilentSoundKeepsNoVoiceForItsReverb)
 {
     const ZIRK_REVERB_PROPERTIES room = {1500, 7, 11, 5000, 83, 100, 100, 250, 0, 14500, 96, -8};
     ASSERT_EQ(engine->setReverbProperties(0, &room), ZIRK_OK);
@@ -1017,7 +1017,7 @@ TEST_F(VirtualVoices, AreNotKeptForTheReverbOfASoundThatIsSilent)
 }
 
 // What a host can observe of a channel, whether that is virtual or not.
-struct Course
+struct ChannelHistory
 {
     struct Event
     {
@@ -1034,7 +1034,7 @@ constexpr int kAllReal = 24;
 constexpr int kChange = 6; // the host makes its change before this block
 
 using Act = void (*)(ZIRK::Channel *);
-struct Deed
+struct HostCall
 {
     const char *name;
     ZIRK_MODE mode;
@@ -1043,58 +1043,58 @@ struct Deed
 };
 
 // Another channel has the only voice between these two blocks.
-struct Absence
+struct VoiceLoss
 {
     int from, to;
 };
 
-Course follow(const Deed &deed, ZIRK_MODE kind, const Absence &absence)
+ChannelHistory recordHistory(const HostCall &call, ZIRK_MODE kind, const VoiceLoss &loss)
 {
     OfflineEngine engine({.softwareChannels = 1});
     const Samples some = count(kind & ZIRK_CREATESTREAM ? 30000 : 15000), none = silence(100 * kBlock);
     const Signal signal = stereo(some, some); // a stream reads this memory while it plays
     ZIRK::Sound *silent = engine.sound(stereo(none, none));
-    ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(deed.mode | kind));
+    ZIRK::Sound *sound = engine.sound(signal, 48000, ZIRK_MODE(call.mode | kind));
     ZIRK_SYNCPOINT *point = nullptr;
     for (const unsigned int offset : {900, 5000, 5100})
         EXPECT_EQ(sound->addSyncPoint(offset, ZIRK_TIMEUNIT_PCM, "", &point), ZIRK_OK);
 
     ZIRK::Channel *channel = nullptr, *other = nullptr;
-    Course course;
+    ChannelHistory history;
     gCalls.clear();
     for (int block = -1; block < 38; ++block)
     {
-        if (block == absence.from)
+        if (block == loss.from)
         {
             other = engine.playPaused(silent);
             other->setPriority(0);
             other->setPaused(false);
         }
-        if (block == absence.to)
+        if (block == loss.to)
             other->stop();
         if (block == 0)
         {
             channel = engine.playPaused(sound);
             channel->setCallback(record);
-            deed.before(channel);
+            call.before(channel);
             channel->setPaused(false);
         }
         if (block == kChange)
-            deed.later(channel);
+            call.later(channel);
 
         const Samples out = engine.renderBlocks(1).left();
         if (block >= kAllReal)
-            course.heard.insert(course.heard.end(), out.begin(), out.end());
+            history.heard.insert(history.heard.end(), out.begin(), out.end());
         unsigned int position = UINT32_MAX; // UINT32_MAX: the channel has ended
         if (channel)
             channel->getPosition(&position, ZIRK_TIMEUNIT_PCM);
-        course.positions.push_back(position);
+        history.positions.push_back(position);
         for (const auto &[type, data] : gCalls)
             if (type != ZIRK_CHANNELCONTROL_CALLBACK_VIRTUALVOICE)
-                course.events.push_back({block, type, data});
+                history.events.push_back({block, type, data});
         gCalls.clear();
     }
-    return course;
+    return history;
 }
 
 // Start and end are in samples from now on.
@@ -1117,7 +1117,7 @@ void place(ZIRK::Channel *channel)
 using Channel = ZIRK::Channel;
 const Act kNothing = [](Channel *) {};
 const Act kLoop = [](Channel *c) { loop(c, 200, 1300); };
-const Deed kDeeds[] = {
+const HostCall kHostCalls[] = {
     {"plays", ZIRK_DEFAULT, kNothing, kNothing},
     {"ends", ZIRK_DEFAULT, [](Channel *c) { c->setPitch(2); }, kNothing},
     {"loops", ZIRK_LOOP_NORMAL, kLoop, kNothing},
@@ -1141,24 +1141,24 @@ const Deed kDeeds[] = {
     {"leaves the world", ZIRK_3D, place, [](Channel *c) { c->setMode(ZIRK_2D); }},
 };
 
-TEST(VirtualCourse, IsThatOfARealChannel)
+TEST(VirtualChannel, HasThePositionsAndEventsOfARealOne)
 {
     // The host makes its change before, while and after the voice is lost and regained.
-    constexpr Absence absences[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
+    constexpr VoiceLoss losses[] = {{-1, 20}, {2, 20}, {4, 20}, {5, 20}, {6, 20}, {7, 20}, {-1, 3},
                                     {-1, 4},  {-1, 5}, {-1, 6}, {-1, 7}, {2, 4},  {3, 5},  {4, 6}};
     for (const ZIRK_MODE kind : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
-        for (const Deed &deed : kDeeds)
+        for (const HostCall &call : kHostCalls)
         {
-            const Course present = follow(deed, kind, {INT_MAX, INT_MAX});
-            for (const Absence &absence : absences)
+            const ChannelHistory real = recordHistory(call, kind, {INT_MAX, INT_MAX});
+            for (const VoiceLoss &loss : losses)
             {
-                const Course absent = follow(deed, kind, absence);
+                const ChannelHistory virtualized = recordHistory(call, kind, loss);
                 const auto what = testing::Message()
-                                  << (kind & ZIRK_CREATESTREAM ? "a stream " : "a sample ") << deed.name
-                                  << ", away from " << absence.from << " to " << absence.to;
-                EXPECT_EQ(absent.positions, present.positions) << what;
-                EXPECT_TRUE(absent.events == present.events) << what;
-                EXPECT_EQ(absent.heard, present.heard) << what;
+                                  << (kind & ZIRK_CREATESTREAM ? "a stream " : "a sample ") << call.name
+                                  << ", virtual from " << loss.from << " to " << loss.to;
+                EXPECT_EQ(virtualized.positions, real.positions) << what;
+                EXPECT_TRUE(virtualized.events == real.events) << what;
+                EXPECT_EQ(virtualized.heard, real.heard) << what;
             }
         }
 }
@@ -1166,7 +1166,7 @@ TEST(VirtualCourse, IsThatOfARealChannel)
 } // namespace
 
 // With an offline output a virtual stream must return as soon as a virtual sample.
-TEST(VirtualStream, ReturnsInTheBlockInWhichASampleDoes)
+TEST(VirtualStream, ReturnsInTheSameBlockAsASample)
 {
     const std::string files[] = {makeWav(mono(sine(300, 48000, 96000, 0.5f)), 48000),
                                  makeWav(mono(sine(440, 48000, 96000, 0.5f)), 48000)};

@@ -109,7 +109,7 @@ TEST_F(VirtualTwins, StayInStepWhateverTheHostDoes)
     }
 }
 
-TEST_F(VirtualTwins, EndInOneBlockWhenTheTimeOfTheirGroupIsUp)
+TEST_F(VirtualTwins, EndInTheSameBlockAsTheDelayOfTheirGroup)
 {
     const Twin twins[] = {play(0), play(128)};
     engine.renderBlocks(6);
@@ -130,7 +130,7 @@ TEST_F(VirtualTwins, EndInOneBlockWhenTheTimeOfTheirGroupIsUp)
     EXPECT_FALSE(playing[0]);
 }
 
-TEST_F(VirtualTwins, FollowTheirGroupWhenItsUnitsGo)
+TEST_F(VirtualTwins, KeepTheSamePositionWhenUnitsOfTheirGroupAreRemoved)
 {
     const Twin twins[] = {play(0), play(128)};
     ZIRK::Channel *third = nullptr; // gives the unit more than one input

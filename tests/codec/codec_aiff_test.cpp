@@ -74,7 +74,7 @@ TEST(CodecAIFF, ReadsTheFilesOfAnotherProgramBitForBit)
             }
 }
 
-TEST(CodecAIFF, TakesEveryFormOfThePlainFormat)
+TEST(CodecAIFF, ReadsEveryUncompressedVariant)
 {
     const std::string data = someBytes(600), big = swapped(data, 2);
     const std::pair<const char *, std::string> cases[] = {
@@ -125,7 +125,7 @@ TEST(CodecAIFF, RefusesWhatItCannotPlay)
         EXPECT_EQ(open(c.file), c.result) << c.name;
 }
 
-TEST(CodecAIFF, UnderstandsTheRate)
+TEST(CodecAIFF, ReadsTheSampleRate)
 {
     const std::pair<std::string, int> cases[] = {
         {std::string("\x40\x0E\xAC\x44\0\0\0\0\0\0", 10), 44100},

@@ -95,7 +95,7 @@ TEST(CodecFLAC, TurnsCommentsIntoTags)
     }
 }
 
-TEST(CodecFLAC, StreamsWhatHasNoLengthOrCannotSeek)
+TEST(CodecFLAC, StreamsFilesOfUnknownLengthAndWithoutSeeks)
 {
     const std::vector<int32_t> samples = someSamples(2, 16, 30000);
     const std::string piped = makeFlac(samples, {.knowsLength = false});

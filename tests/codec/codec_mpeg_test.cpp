@@ -67,7 +67,7 @@ TEST(CodecMPEG, AgreesWithAnIndependentDecoder)
     }
 }
 
-TEST(CodecMPEG, AgreesOnWhatEncodersSeldomUse)
+TEST(CodecMPEG, AgreesWithAnIndependentDecoderOnRareFeatures)
 {
     for (const int version : {3, 2, 0})
         for (int rate = 0; rate < 3; ++rate)
@@ -190,7 +190,7 @@ TEST(CodecMPEG, FindsItsFramesAmongOtherBytes)
 }
 
 // When a file opens, each codec is asked in turn. So this codec must not search a whole file of another format.
-TEST(CodecMPEG, LooksForItsFirstFrameOnlyWhereOneMayBegin)
+TEST(CodecMPEG, SearchesForTheFirstFrameOnlyNearTheStart)
 {
     LogCapture quiet;
     OpenCodec codec(std::string(1 << 20, 'a'), CodecMPEG::getDescription());
@@ -201,7 +201,7 @@ TEST(CodecMPEG, LooksForItsFirstFrameOnlyWhereOneMayBegin)
 }
 
 // Pooled decoders run in the mixer thread, which has no time to search through megabytes.
-TEST(CodecMPEG, LooksForTheNextFrameOnlyAsLongAsThereIsTime)
+TEST(CodecMPEG, APooledDecoderSearchesOnlyBrieflyForTheNextFrame)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const size_t length = decode(file).size();
@@ -214,7 +214,7 @@ TEST(CodecMPEG, LooksForTheNextFrameOnlyAsLongAsThereIsTime)
     }
 }
 
-TEST(CodecMPEG, FollowsAndTellsAnotherSampleRate)
+TEST(CodecMPEG, FollowsAndReportsAChangeOfTheSampleRate)
 {
     const std::string slow = lame("--cbr -b 128 -t"), fast = lame("--cbr -b 128 -t --resample 48");
     OpenCodec codec(slow + fast, CodecMPEG::getDescription());
@@ -227,7 +227,7 @@ TEST(CodecMPEG, FollowsAndTellsAnotherSampleRate)
 }
 
 // Like a network stream: only the bytes that were read last can be read again.
-TEST(CodecMPEG, PlaysWhatCannotSeek)
+TEST(CodecMPEG, PlaysFilesThatCannotSeek)
 {
     for (const char *options : {"--cbr -b 320 -t", "-V 4"})
     {
@@ -239,8 +239,7 @@ TEST(CodecMPEG, PlaysWhatCannotSeek)
     }
 }
 
-// Missing or damaged frames give silence, and the frames after them play at their correct time.
-TEST(CodecMPEG, KeepsTimeThroughDamage)
+TEST(CodecMPEG, DamagedFramesAreSilentAndKeepTheTiming)
 {
     const std::string file = lame("--cbr -b 128 -t");
     const Samples whole = decode(file);

@@ -142,7 +142,7 @@ TEST(CodecOggVorbis, SeeksExactlyInAPieceOfALongerFile)
     }
 }
 
-TEST(CodecOggVorbis, TellsTheCommentsOfEachLinkOnce)
+TEST(CodecOggVorbis, ReportsTheCommentsOfEachLinkOnce)
 {
     const std::string first = makeOgg(tones(2, 5000), 44100, {"ARTIST=One", "ARTIST=Two", "plain", "TITLE=a"}, 1);
     const std::string second = makeOgg(tones(1, 5000), 44100, {"TITLE=b"}, 2);
@@ -170,7 +170,7 @@ TEST(CodecOggVorbis, TellsTheCommentsOfEachLinkOnce)
     }
 }
 
-TEST(CodecOggVorbis, GoesOnBehindDamage)
+TEST(CodecOggVorbis, ContinuesAfterADamagedPage)
 {
     const std::string file = makeOgg(tones(2, 200000), 44100);
     const Signal expected = decodeOgg(file);
@@ -183,7 +183,7 @@ TEST(CodecOggVorbis, GoesOnBehindDamage)
     EXPECT_LE(difference(all.left(all.frames() - 50000), expected.left(150000)), kTolerance);
 }
 
-TEST(CodecOggVorbis, EndsItsWorkWhereverTheHostGivesUpTheFile)
+TEST(CodecOggVorbis, OpeningReturnsWhereverTheHostAbortsARead)
 {
     const LogCapture quiet;
     const std::string bytes = makeOgg(tones(2, 200000), 44100);
@@ -199,7 +199,7 @@ TEST(CodecOggVorbis, EndsItsWorkWhereverTheHostGivesUpTheFile)
 }
 
 // A program that writes a WAV file into a stream doesn't know its sizes in advance.
-TEST(CodecOggVorbis, PlaysAWaveStreamWithoutAnEnd)
+TEST(CodecOggVorbis, PlaysAWaveStreamOfUnknownLength)
 {
     const std::string pages = makeOgg(tones(2, 20000), 44100);
     std::string bytes = wrapInWav(0x6750, pages, 'O');
@@ -295,7 +295,7 @@ std::string smallestOgg(int floorType, uint32_t firstCodeword)
 }
 } // namespace
 
-TEST(CodecOggVorbis, RefusesTheFirstEncodersFloorWithItsReason)
+TEST(CodecOggVorbis, RefusesTheObsoleteFloorType0AndLogsWhy)
 {
     LogCapture log;
     EXPECT_EQ(OpenCodec(smallestOgg(1, 0), CodecOggVorbis::getDescription()).result, ZIRK_OK);
@@ -306,7 +306,7 @@ TEST(CodecOggVorbis, RefusesTheFirstEncodersFloorWithItsReason)
 
 // The codebook's codewords don't cover all bit patterns. libvorbis opens such files, and crashes at the second attempt
 // to decode them.
-TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
+TEST(CodecOggVorbis, RefusesIncompleteCodebooks)
 {
     EXPECT_EQ(open(smallestOgg(1, 2)), ZIRK_ERR_FORMAT);
     // When such a stream is the second link of a file that cannot seek, the sound ends there.
@@ -321,7 +321,7 @@ TEST(CodecOggVorbis, RefusesCodebooksWithHoles)
 
 // Radio stations chain songs like this. The sound has the rate of the first link; the others are resampled to it. Their
 // Vorbis block lengths may differ, too.
-TEST(CodecOggVorbis, BringsEachLinkToTheRateOfTheSound)
+TEST(CodecOggVorbis, ResamplesEachLinkToTheRateOfTheFirst)
 {
     const auto link = [](int rate, int serial)
     { return makeOgg(mono(sine(600, float(rate), rate, 0.5f)), rate, {}, serial); };

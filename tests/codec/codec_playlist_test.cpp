@@ -21,7 +21,7 @@ static std::string show(Metadata *tags)
     return text;
 }
 
-TEST(CodecPlaylist, ListsTheEntriesOfEveryLayout)
+TEST(CodecPlaylist, ListsTheEntriesOfEveryFormat)
 {
     const std::string longName(600, 'n');
     const struct
@@ -66,7 +66,7 @@ TEST(CodecPlaylist, ListsTheEntriesOfEveryLayout)
 }
 
 // A plain list of file names has no signature. The codec can recognise it only by the extension of its name.
-TEST(CodecPlaylist, TrustsTheNameOfAPlainList)
+TEST(CodecPlaylist, RecognisesAPlainListByItsFileExtension)
 {
     const struct
     {

@@ -107,7 +107,7 @@ TEST(CodecWav, GivesPlainSamplesBitForBit)
     }
 }
 
-TEST(CodecWav, KeepsFloatsThatAreNoSoundFromTheMix)
+TEST(CodecWav, ReplacesNaNAndLimitsHugeFloats)
 {
     constexpr float kEndless = std::numeric_limits<float>::infinity();
     const std::string data = join(std::nanf(""), kEndless, -kEndless, 1e30f, -30000.0f, 7.5f, -0.25f);
@@ -116,7 +116,7 @@ TEST(CodecWav, KeepsFloatsThatAreNoSoundFromTheMix)
     EXPECT_EQ(codec.read(3), join(0.0f, 8.0f, -8.0f, 8.0f, -8.0f, 7.5f, -0.25f));
 }
 
-TEST(CodecWav, SeeksInEveryUnitThatMeansAPlace)
+TEST(CodecWav, SeeksInEveryTimeUnit)
 {
     OpenCodec codec(riff(format(1, 2, 48000, 16) + chunk("data", someBytes(40000))), CodecWav::getDescription());
     ASSERT_EQ(codec.result, ZIRK_OK);
@@ -138,7 +138,7 @@ TEST(CodecWav, SeeksInEveryUnitThatMeansAPlace)
     EXPECT_EQ(length, 40000u);
 }
 
-TEST(CodecWav, SeeksBehindTwoGigabytes)
+TEST(CodecWav, SeeksBeyondTwoGigabytes)
 {
     const std::string path = testing::TempDir() + "large.wav";
     const std::string head = riff(format(1, 2, 48000, 16) + "data" + join(0xB0000000u));
@@ -179,7 +179,7 @@ TEST(CodecWav, DecodesImaAdpcmAsAnotherDecoderDoes)
     }
 }
 
-TEST(CodecWav, TakesLoopAndNamedPointsFromTheFile)
+TEST(CodecWav, ReadsLoopAndSyncPoints)
 {
     const std::string sampler = std::string(28, '\0') + join(1u, 0u) + join(0u, 0u, 10u, 89u, 0u, 0u);
     const std::string cues = join(3u) + join(7u, 0u, 0u, 0u, 0u, 50u) + join(2u, 0u, 0u, 0u, 0u, 20u) +
@@ -253,7 +253,7 @@ TEST(CodecWav, RefusesWhatItCannotPlay)
     EXPECT_EQ(codec.readResult, ZIRK_ERR_FILE_LOAD);
 }
 
-TEST(CodecWav, SurvivesLyingSizes)
+TEST(CodecWav, SurvivesWrongChunkSizes)
 {
     const std::string head = format(1, 1, 8000, 16);
     const std::string data = chunk("data", someBytes(64));

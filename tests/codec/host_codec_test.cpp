@@ -53,7 +53,7 @@ struct Clockwork
 };
 } // namespace
 
-TEST(HostCodec, ThatSeeksInMsGetsToTheExactSample)
+TEST(HostCodec, ACodecThatSeeksInMsStillReachesTheExactSample)
 {
     OfflineEngine engine;
     ZIRK_CODEC_DESCRIPTION codec = Clockwork::describe();
@@ -79,7 +79,7 @@ TEST(HostCodec, ThatSeeksInMsGetsToTheExactSample)
     }
 }
 
-TEST(HostCodec, SaysOfEachSoundWhetherItLoopsWhereTheHostDoesNot)
+TEST(HostCodec, SetsTheLoopModeOfEachSubsoundUnlessTheHostDoes)
 {
     OfflineEngine engine;
     Clockwork::rate = 48000;

@@ -28,7 +28,7 @@ static void add(Metadata &tags, const char *name, const char *value, bool unique
     ASSERT_EQ(tags.addTag(type, name, value, uint32_t(strlen(value)), ZIRK_TAGDATATYPE_STRING, unique), ZIRK_OK);
 }
 
-TEST(Metadata, TellsAPollerWhatHasChanged)
+TEST(Metadata, ReportsWhichTagsHaveChanged)
 {
     Metadata tags;
     add(tags, "TITLE", "one", true);
@@ -59,7 +59,7 @@ TEST(Metadata, TellsAPollerWhatHasChanged)
 }
 
 // Compares the list with a plain one, for names that differ only in case and for tags added one by one or as a list.
-TEST(Metadata, FindsWhatAWalkThroughAllTagsWouldFind)
+TEST(Metadata, FindsTheSameTagsAsALinearSearch)
 {
     struct Plain
     {
@@ -104,7 +104,7 @@ TEST(Metadata, FindsWhatAWalkThroughAllTagsWouldFind)
 }
 
 // A radio station can change its title at any time, even while the host copies the old one.
-TEST(Metadata, KeepsWhatAReaderHasUntilItAsksAgain)
+TEST(Metadata, ATagStaysValidUntilTheNextOneIsRead)
 {
     Metadata tags;
     add(tags, "TITLE", "first title", true);
@@ -124,7 +124,7 @@ TEST(Metadata, KeepsWhatAReaderHasUntilItAsksAgain)
     EXPECT_STREQ(static_cast<char *>(tag.data), "other ttttt");
 }
 
-TEST(Metadata, EndsTextWithATerminatorThatCounts)
+TEST(Metadata, TheLengthOfTextIncludesItsTerminator)
 {
     const std::pair<ZIRK_TAGDATATYPE, uint32_t> cases[] = {{ZIRK_TAGDATATYPE_BINARY, 5},
                                                            {ZIRK_TAGDATATYPE_STRING, 6},
@@ -146,7 +146,7 @@ TEST(Metadata, EndsTextWithATerminatorThatCounts)
 }
 
 // Radio stations don't say how their titles are encoded. Most use UTF-8.
-TEST(Metadata, TellsUTF8FromLatin1)
+TEST(Metadata, DistinguishesUTF8FromLatin1)
 {
     const std::pair<const char *, ZIRK_TAGDATATYPE> cases[] = {{"Plain", ZIRK_TAGDATATYPE_STRING},
                                                                {"F\xFCr \xC9lise", ZIRK_TAGDATATYPE_STRING},
@@ -213,7 +213,7 @@ std::string id3v2(const std::string &frames, int version = 3, int flags = 0)
 }
 } // namespace
 
-TEST(CodecTag, FindsTagsOnBothSidesAndLeavesTheSound)
+TEST(CodecTag, FindsTagsAtBothEndsOfTheFile)
 {
     const std::string sound = "RIFF and a few bytes more of sound, but no tag" + std::string(200, '.');
     struct Case
@@ -294,7 +294,7 @@ TEST(CodecTag, EndsATagWhereItsFooterIs)
 }
 
 // File positions have 32 bits. The sizes of these tags add up to 2^32, so the position wraps around to the first tag.
-TEST(CodecTag, DoesNotGoRoundInAFileFullOfTags)
+TEST(CodecTag, DoesNotLoopForeverInAFileFullOfTags)
 {
     constexpr uint64_t kLargest = (1 << 28) - 1;
     const std::string path = testing::TempDir() + "full_of_tags.mp3";
@@ -316,7 +316,7 @@ TEST(CodecTag, DoesNotGoRoundInAFileFullOfTags)
 }
 
 // The number and the size of tags that a file or a stream can add are limited. Playlists keep all of their entries.
-TEST(Metadata, HasALimit)
+TEST(Metadata, LimitsTheNumberAndSizeOfTags)
 {
     const struct
     {

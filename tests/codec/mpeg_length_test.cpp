@@ -7,7 +7,7 @@
 #include "support/offline_engine.h"
 
 // The first frames are large and the others are small, so a guess from the first frames gives half of the real length.
-TEST(MPEGLength, IsThatOfTheDataWhateverTheFirstFrameSuggests)
+TEST(MPEGLength, IsExactWhateverTheFirstFrameSuggests)
 {
     const std::string mpeg = lame("-t --cbr -b 320") + lame("-t --cbr -b 64 --resample 44.1", 2, 200'000);
     const std::vector<float> decoded = decodeIndependently(mpeg);
@@ -30,7 +30,7 @@ TEST(MPEGLength, IsThatOfTheDataWhateverTheFirstFrameSuggests)
 }
 
 // The host turns the loop on when the stream has already guessed its length: half or twice the real one.
-TEST(MPEGLength, IsWhereALoopReturnsThatIsTurnedOnLate)
+TEST(MPEGLength, IsExactWhenALoopIsTurnedOnLate)
 {
     const std::string large = lame("-t --cbr -b 320", 2, 90'000),
                       small = lame("-t --cbr -b 64 --resample 44.1", 2, 90'000);

@@ -3,7 +3,7 @@
 #include "support/http_server.h"
 #include "support/offline_engine.h"
 
-TEST(MPEGStation, PlaysWhatTheStationSendsAndTellsItsTitles)
+TEST(MPEGStation, PlaysTheStationAndReportsItsTitles)
 {
     const std::string mpeg = lame("-b 128", 2, 200'000);
     const std::vector<float> expected = decodeIndependently(mpeg);

@@ -117,7 +117,7 @@ TEST(SampleBank, GivesTheExactSamplesFromAnyPosition)
     }
 }
 
-TEST(SampleBank, RefusesWhatItCannotReadAndKeepsNoMemory)
+TEST(SampleBank, RefusesInvalidFilesWithoutLeaks)
 {
     const auto patched = [](SampleBank::Format format, size_t offset, auto value)
     {
@@ -170,7 +170,7 @@ TEST(SampleBank, RefusesWhatItCannotReadAndKeepsNoMemory)
     }
 }
 
-TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
+TEST(SampleBank, ReportsTheChunksOfEachSound)
 {
     struct Points : SyncPointOwner
     {
@@ -226,7 +226,7 @@ TEST(SampleBank, TellsWhatTheChunksOfASoundSay)
 }
 
 // Otherwise a file of a few bytes could make the engine allocate memory for hours of sound.
-TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
+TEST(SampleBank, LimitsTheLengthOfASoundToItsData)
 {
     for (const auto format : {SampleBank::PCM16, SampleBank::ADPCM, SampleBank::MPEG, SampleBank::ZADPCM})
     {
@@ -248,7 +248,7 @@ TEST(SampleBank, HasNoLongerSoundsThanItsDataCanFill)
 
 // The seek to the second sound fails. The decoder must not have switched to that sound's format already: its stereo
 // frames would overflow the buffer for mono.
-TEST(SampleBank, ReadsOnAfterASeekToADamagedSound)
+TEST(SampleBank, PlaysOnAfterAFailedSeekToADamagedSound)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(testSignal(1, 100), 48000), pcmBankSound(testSignal(2, 100), 48000)};
@@ -261,7 +261,7 @@ TEST(SampleBank, ReadsOnAfterASeekToADamagedSound)
 }
 
 // The mixer thread seeks in compressed samples. It has no time to search megabytes of invalid data for the next packet.
-TEST(SampleBank, SeeksNotBeyondWhatIsNoVorbisPacket)
+TEST(SampleBank, ASeekIntoInvalidVorbisDataFails)
 {
     SampleBank bank{SampleBank::VORBIS};
     bank.sounds = {vorbisBankSound(testSignal(2, 9000), 48000, 0.4f)};
@@ -272,7 +272,7 @@ TEST(SampleBank, SeeksNotBeyondWhatIsNoVorbisPacket)
     EXPECT_EQ(codec->setPosition(0, 8000, ZIRK_TIMEUNIT_PCM), ZIRK_ERR_FILE_LOAD);
 }
 
-TEST(SampleBank, PlaysNoDamagedVorbisAtADeafeningLevel)
+TEST(SampleBank, LimitsTheLevelOfDamagedVorbisData)
 {
     const BankSound good = vorbisBankSound(testSignal(2, 9000), 48000, 0.4f);
     std::mt19937 random(1);
@@ -305,7 +305,7 @@ TEST(SampleBank, SharesVorbisSetupsWithOtherBanks)
     EXPECT_EQ(inUse(), before);
 }
 
-TEST(SampleBank, GivesSamplesInTheOtherOrderOfBytes)
+TEST(SampleBank, ReadsBigEndianSamples)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(testSignal(2, 1000), 48000)};

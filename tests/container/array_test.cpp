@@ -62,7 +62,7 @@ TEST(DynamicArray, KeepsItsOrderThroughInsertionsAndRemovals)
 }
 
 // The value is an element of the array itself. When the array grows, it frees the buffer that contains the value.
-TEST(DynamicArray, TakesAValueOutOfItself)
+TEST(DynamicArray, AddsACopyOfItsOwnElement)
 {
     DynamicArray<std::string> array;
     const std::string text = "longer than any string that is kept in place";
@@ -76,7 +76,7 @@ TEST(DynamicArray, TakesAValueOutOfItself)
         ASSERT_EQ(each, text);
 }
 
-TEST(DynamicArray, RefusesWhatWouldReachOutside)
+TEST(DynamicArray, RefusesInvalidPositionsAndSizes)
 {
     LogCapture log;
     DynamicArray<int> array;

@@ -47,7 +47,7 @@ TEST(IntrusiveList, KeepsItsElementsInOrderAndLetsThemGo)
     EXPECT_EQ(numbers(list), (std::vector{1, 2, 3}));
 }
 
-TEST(IntrusiveList, VisitsWhatIsStillThereWhenItsTurnComes)
+TEST(IntrusiveList, ElementsMayBeAddedAndRemovedDuringAVisit)
 {
     std::vector<std::unique_ptr<Item>> items;
     IntrusiveList<Item> list;

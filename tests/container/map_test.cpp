@@ -46,7 +46,7 @@ TEST(Map, AgreesWithAnOrderedMapOverRandomChanges)
 }
 
 // The order of iteration depends only on the keys and on the history of the map. Callers rely on that.
-TEST(Map, IsWalkedInTheOrderOfBucketsAndOfLinking)
+TEST(Map, IteratesByBucketAndInsertionOrder)
 {
     Numbers map;
     for (uint32_t key : {1, 5, 9})
@@ -59,7 +59,7 @@ TEST(Map, IsWalkedInTheOrderOfBucketsAndOfLinking)
     EXPECT_EQ(keysInOrder(map), (std::vector<uint32_t>{9, 17, 13, 5, 21})); // buckets 1 and 5 of 8
 }
 
-TEST(Map, CanBeFilteredWhileItIsWalked)
+TEST(Map, ElementsMayBeRemovedDuringIteration)
 {
     Numbers map;
     for (uint32_t key = 0; key < 100; ++key)
@@ -82,7 +82,7 @@ TEST(Map, CanBeFilteredWhileItIsWalked)
     EXPECT_TRUE(log.contains("assertion: '*listPtr == mNodeIndex' failed")) << log.text();
 }
 
-TEST(Map, KeepsWhatIsThereWhenAKeyComesTwice)
+TEST(Map, KeepsTheFirstValueOfAKey)
 {
     LogCapture log;
     Numbers map, other;
@@ -129,7 +129,7 @@ TEST(Map, AllocatesOnlyWhenItDoubles)
     EXPECT_LT(MemPool::global().currentBytes(), held);
 }
 
-TEST(Map, TellsIdentifiersWithTheSameHashApart)
+TEST(Map, DistinguishesKeysWithTheSameHash)
 {
     Map<ZIRK_GUID, int> map;
     ZIRK_GUID ids[4] = {};

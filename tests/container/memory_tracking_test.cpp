@@ -27,7 +27,7 @@ protected:
     int bus = 0, event = 0; // two owners
 };
 
-TEST_F(Tracking, ChargesEachBlockToWhomTheThreadWorksFor)
+TEST_F(Tracking, ABlockIsChargedToTheCurrentOwnerOfItsThread)
 {
     void *forBus, *forEvent;
     {
@@ -54,7 +54,7 @@ TEST_F(Tracking, ChargesEachBlockToWhomTheThreadWorksFor)
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
 }
 
-TEST_F(Tracking, WhatAnObjectAllocatesIsChargedToItsOwnOwner)
+TEST_F(Tracking, BlocksOfAnObjectAreChargedToTheOwnerOfThatObject)
 {
     void *unit;
     {
@@ -68,7 +68,7 @@ TEST_F(Tracking, WhatAnObjectAllocatesIsChargedToItsOwnOwner)
     pool.free(unit);
 }
 
-TEST_F(Tracking, AFreedOwnerLeavesItsBlocksToTheNextOne)
+TEST_F(Tracking, BlocksOfAFreedOwnerAreChargedToTheCurrentOwner)
 {
     void *owner, *blocks[3];
     {
@@ -92,7 +92,7 @@ TEST_F(Tracking, AFreedOwnerLeavesItsBlocksToTheNextOne)
     EXPECT_EQ(getOwnerBytes(ownerOf(&event)), 0u);
 }
 
-TEST_F(Tracking, AThreadOfASystemPaysFromItsPurse)
+TEST_F(Tracking, AThreadOfASystemIsChargedToThatSystem)
 {
     ThreadOwner system;
     void *block = nullptr;
@@ -107,7 +107,7 @@ TEST_F(Tracking, AThreadOfASystemPaysFromItsPurse)
     pool.free(block);
 }
 
-TEST(TrackingOff, KnowsNothing)
+TEST(TrackingOff, CountsNothing)
 {
     void *block = MemPool::global().alloc(100);
     EXPECT_EQ(getOwnerBytes(kNobody), 0u);
@@ -119,7 +119,7 @@ TEST(TrackingOff, KnowsNothing)
     release();
 }
 
-TEST(TrackingOff, GivesBackWhatAFailedStartHasTaken)
+TEST(TrackingOff, AFailedStartLeaksNothing)
 {
     static int left;
     left = 2; // allocations that succeed: the lock and the first part of the tables

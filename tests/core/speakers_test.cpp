@@ -14,7 +14,7 @@ static std::vector<int> sortedSpeakers(const SpeakerPositions &positions)
     return speakers;
 }
 
-TEST(SpeakerPositions, StandClockwiseFromTheLeftWithoutTheLowFrequencySpeaker)
+TEST(SpeakerPositions, AreSortedClockwiseWithoutTheLowFrequencySpeaker)
 {
     struct
     {
@@ -54,7 +54,7 @@ TEST(SpeakerPositions, AStereoPairInFrontPansLikeOppositeSpeakers)
     EXPECT_NEAR(std::atan2(x, y) * 180 / M_PI, -30, 1e-4);
 }
 
-TEST(SpeakerPositions, RefuseWhatTheModeDoesNotHave)
+TEST(SpeakerPositions, SpeakersThatTheModeLacksAreRefused)
 {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     struct

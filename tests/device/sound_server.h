@@ -59,7 +59,7 @@ public:
                    " --log-level=error -L 'module-pipe-sink sink_name=speakers file=" +
                    path("speakers") + " format=float32le rate=48000 channels=" + std::to_string(channels) +
                    " channel_map=" + channelMap + "' -L 'module-native-protocol-unix auth-anonymous=1 socket=" +
-                   path("socket") + "' -L 'module-cli-protocol-unix socket=" + path("questions") + "' 2>/dev/null")
+                   path("socket") + "' -L 'module-cli-protocol-unix socket=" + path("commands") + "' 2>/dev/null")
     {
         std::filesystem::create_directories(mFolder);
         setenv("HOME", mFolder.c_str(), 1);
@@ -76,13 +76,13 @@ public:
     void start()
     {
         mServer = std::make_unique<Process>(mCommand);
-        mQuestions = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        mCommandSocket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
         sockaddr_un address = {.sun_family = AF_UNIX, .sun_path = {}};
-        path("questions").copy(address.sun_path, sizeof address.sun_path - 1);
-        EXPECT_TRUE(
-            happens([&] { return connect(mQuestions, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0; }))
+        path("commands").copy(address.sun_path, sizeof address.sun_path - 1);
+        EXPECT_TRUE(happens(
+            [&] { return connect(mCommandSocket, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0; }))
             << "pulseaudio does not start: is it installed?";
-        ask("hello");
+        sendCommand("hello");
         mSpeakers = open(path("speakers").c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
         fcntl(mSpeakers, F_SETPIPE_SZ, 4096); // at most one block ahead of the test
     }
@@ -90,8 +90,8 @@ public:
     {
         mServer->end(SIGTERM);
         close(mSpeakers);
-        close(mQuestions);
-        for (const char *file : {"speakers", "socket", "questions"})
+        close(mCommandSocket);
+        for (const char *file : {"speakers", "socket", "commands"})
             std::filesystem::remove(path(file));
     }
     // Makes the server hang, and lets it continue.
@@ -101,27 +101,27 @@ public:
     // Adds a microphone that records silence, as the default input.
     void plugMicrophone() const
     {
-        ask("load-module module-null-source source_name=microphone");
-        ask("set-default-source microphone");
+        sendCommand("load-module module-null-source source_name=microphone");
+        sendCommand("set-default-source microphone");
     }
-    void unplugMicrophone() const { ask("unload-module module-null-source"); }
+    void unplugMicrophone() const { sendCommand("unload-module module-null-source"); }
     // Removes the only speakers, so that programs have no output.
-    void unplugSpeakers() const { ask("unload-module module-pipe-sink"); }
+    void unplugSpeakers() const { sendCommand("unload-module module-pipe-sink"); }
     // Adds a virtual cable: an output whose sound is the default input, as voice changers use it.
     void plugCable() const
     {
-        ask("load-module module-null-sink sink_name=cable");
-        ask("set-default-sink speakers");
-        ask("set-default-source cable.monitor");
+        sendCommand("load-module module-null-sink sink_name=cable");
+        sendCommand("set-default-sink speakers");
+        sendCommand("set-default-source cable.monitor");
     }
-    void unplugCable() const { ask("unload-module module-null-sink"); }
+    void unplugCable() const { sendCommand("unload-module module-null-sink"); }
 
     // Creates a file beside the server's socket, as other programs of the session do when they start.
-    void makeNews() const { std::ofstream(path("news")) << "\n"; }
+    void createFile() const { std::ofstream(path("news")) << "\n"; }
 
     // Reads what the speakers play next. They wait until the server has got more than one block from the playing
     // program.
-    Signal hear(int frames) const
+    Signal record(int frames) const
     {
         Signal heard{Samples(size_t(frames) * size_t(mChannels)), mChannels};
         char *next = reinterpret_cast<char *>(heard.samples.data());
@@ -139,7 +139,7 @@ public:
     }
 
     // Reads the rest after the program has stopped playing.
-    Signal hearRest() const
+    Signal recordRest() const
     {
         Signal heard{{}, mChannels};
         for (int silentReads = 0; silentReads < 20; ++silentReads)
@@ -161,14 +161,14 @@ private:
 
     std::string path(const std::string &file) const { return mFolder + "/" + file; }
 
-    std::string ask(const std::string &question) const
+    std::string sendCommand(const std::string &command) const
     {
         std::string answer;
         char part[4096];
-        send(mQuestions, (question + "\n").c_str(), question.size() + 1, MSG_NOSIGNAL);
+        send(mCommandSocket, (command + "\n").c_str(), command.size() + 1, MSG_NOSIGNAL);
         while (!answer.ends_with(">>> "))
         {
-            const ssize_t size = recv(mQuestions, part, sizeof part, 0);
+            const ssize_t size = recv(mCommandSocket, part, sizeof part, 0);
             if (size <= 0)
                 return "";
             answer.append(part, size_t(size));
@@ -178,7 +178,7 @@ private:
     // How much sound of the playing program is in the server and hasn't reached the speakers.
     double queuedMs() const
     {
-        const std::string programs = ask("list-sink-inputs"), label = "current latency: ";
+        const std::string programs = sendCommand("list-sink-inputs"), label = "current latency: ";
         const size_t at = programs.find(label);
         return at == std::string::npos ? 0 : std::stod(programs.substr(at + label.size()));
     }
@@ -187,6 +187,6 @@ private:
     const int mChannels;
     const std::string mCommand;
     std::unique_ptr<Process> mServer;
-    int mQuestions = -1;
+    int mCommandSocket = -1;
     int mSpeakers = -1;
 };

@@ -56,7 +56,7 @@ public:
         {
             EXPECT_EQ(mSystem->update(), ZIRK_OK);
             EXPECT_TRUE(happens([&] { return isMixerAhead(mSystem); }));
-            const Signal next = server.hear(480);
+            const Signal next = server.record(480);
             heard.channels = next.channels;
             heard.samples.insert(heard.samples.end(), next.samples.begin(), next.samples.end());
         }
@@ -136,7 +136,7 @@ TEST(SoundServer, HearsTenSecondsOfAToneWithoutAGap)
 }
 
 // Each wake-up costs battery power. A block needs two: one thread mixes it, another one sends it to the server.
-TEST(SoundServer, WakesAGameTwiceForEachBlock)
+TEST(SoundServer, PlaybackWakesTheProcessOnlyTwicePerBlock)
 {
     SoundServer server;
     LogCapture log;
@@ -149,7 +149,7 @@ TEST(SoundServer, WakesAGameTwiceForEachBlock)
 }
 
 // The sound rises steadily, so that each sample shows its position.
-TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
+TEST(SoundServer, SuspendingTheMixerLeavesNoClickAndSkipsNothing)
 {
     constexpr float kStep = 1e-5f;
     SoundServer server;
@@ -161,7 +161,7 @@ TEST(SoundServer, HearsNoClickAndMissesNothingWhileTheMixerSleeps)
     engine.play(stereo(rise, rise));
     Samples heard = engine.listen(server, 0.5).left();
     std::future<ZIRK_RESULT> asleep = std::async(std::launch::async, [&] { return engine->mixerSuspend(); });
-    const Samples rest = server.hearRest().left();
+    const Samples rest = server.recordRest().left();
     EXPECT_EQ(asleep.get(), ZIRK_OK);
     heard.insert(heard.end(), rest.begin(), rest.end());
     const size_t pause = heard.size();
@@ -193,7 +193,7 @@ TEST(SoundServer, PlaysEachChannelOnItsOwnSpeaker)
 }
 
 // Without a server nothing converts to the sample rate of a sound card. Here the device has a fixed rate of 44100 Hz.
-TEST(SoundServer, HearsTheRightPitchFromADeviceWithItsOwnRate)
+TEST(SoundServer, ADeviceWithItsOwnRateKeepsThePitch)
 {
     SoundServer server;
     const std::string configuration = testing::TempDir() + "asound.conf";
@@ -323,7 +323,7 @@ TEST(SoundServer, RecordsNothingWithoutAMicrophone)
     target->unlock(data, none, length, noLength);
 }
 
-TEST(SoundServer, PlaysAndRecordsWhereTheUsersOwnChoiceHasGone)
+TEST(SoundServer, TheDefaultDevicesReplaceAMissingChoiceOfTheUser)
 {
     SoundServer server;
     server.plugMicrophone();
@@ -379,7 +379,7 @@ TEST(SoundServer, MayHangWhileDevicesComeAndGo)
     engine.play(mono(constant(0.5f, 4800)));
     engine.listen(server, 0.5);
     server.freeze();
-    server.makeNews();
+    server.createFile();
     double longest = 0;
     for (const auto start = Clock::now(); secondsSince(start) < 4; ZIRK_OS_Time_Sleep(10))
     {
@@ -409,7 +409,7 @@ TEST(SoundServer, MayBeTooSlowForInit)
 }
 
 // Reading the configuration may hang, too: it may name a server on a machine that is off, or be stored on one.
-TEST(SoundServer, MayKeepItsConfigurationBack)
+TEST(SoundServer, AConfigurationThatCannotBeReadDoesNotBlockTheHost)
 {
     const std::string configuration = testing::TempDir() + "asound.pipe";
     std::filesystem::remove(configuration);
@@ -433,7 +433,7 @@ TEST(SoundServer, MayKeepItsConfigurationBack)
 }
 
 // On a machine without sound the default device may be a "null" device, which accepts any amount of samples at once.
-TEST(SystemSound, KeepsTimeThoughItTakesEverythingAtOnce)
+TEST(SystemSound, KeepsTimeOnADeviceThatAcceptsAnyAmountAtOnce)
 {
     const std::filesystem::path home =
         std::filesystem::temp_directory_path() / ("zirk_null_" + std::to_string(getpid()));

@@ -41,7 +41,7 @@ TEST(Connection, MovesToANewLevelIn64Samples)
     expectRamp(link.left(), 0.0f, 0.25f);
 }
 
-TEST(Connection, GoesOnWithARampInTheNextBlock)
+TEST(Connection, ContinuesARampInTheNextBlock)
 {
     Link link(2, ZIRK_SPEAKERMODE_STEREO, 24);
     link.connection->setMix(0.0f);
@@ -55,7 +55,7 @@ TEST(Connection, GoesOnWithARampInTheNextBlock)
     expectRamp(link.left(4), 1.0f, 0.5f);
 }
 
-TEST(Connection, GoesOnFromTheGainsInForceToALargerMatrix)
+TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
 {
     Link link(1);
     const float toStereo[] = {0.25f, 1}, fromStereo[] = {0.5f, 0, 0, 0.5f, 0, 0};
@@ -69,7 +69,7 @@ TEST(Connection, GoesOnFromTheGainsInForceToALargerMatrix)
 }
 
 // A host may mute a sound before the change and unmute it afterwards, all in one block. Only the matrix must ramp.
-TEST(Connection, TakesAMatrixBetweenTwoLevelsOfWhichTheLastIsTheOldOne)
+TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
 {
     Link link(1);
     const float pan[] = {0.25f, 1};
@@ -96,7 +96,7 @@ TEST(Connection, StartsASoundAtTheLevelThatIsSet)
 }
 
 // A refused call must change neither the sound nor the caller's array beyond the gains that fit.
-TEST(Connection, RefusesLevelsAndMatricesThatMakeNoSense)
+TEST(Connection, RefusesInvalidLevelsAndMatrices)
 {
     Link link;
     float gains[] = {7, 1, 0, 0, NAN, 7};
@@ -141,7 +141,7 @@ TEST(Connection, AppliesAMatrixOfAnySize)
     }
 }
 
-TEST(Connection, GivesBackWhatWasAskedFor)
+TEST(Connection, ReturnsTheMatrixAndLevelThatWereSet)
 {
     Link link;
     float gains[4] = {}, level = 0.0f;
@@ -168,7 +168,7 @@ TEST(Connection, GivesBackWhatWasAskedFor)
     EXPECT_EQ(link.connection->mMixMatrix.mData, nullptr);
 }
 
-TEST(Connection, RefusesSizesThatItCannotHold)
+TEST(Connection, RefusesInvalidMatrixSizes)
 {
     Link link;
     const std::vector<float> gains(64 * 64, 1.0f);
@@ -177,7 +177,7 @@ TEST(Connection, RefusesSizesThatItCannotHold)
     expectRamp(link.left(), 1.0f, 1.0f);
 }
 
-TEST(Connection, BelongsToTheHostUntilItIsUsed)
+TEST(Connection, APreallocatedOneIsNotReadyUntilItIsUsed)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(stereo(constant(1, 2 * kBlock), constant(1, 2 * kBlock)));

@@ -62,7 +62,7 @@ TEST(ConvertPCM, ReadsSignedIntegersAsFloats)
     EXPECT_EQ(samples[1], 0.25f);
 }
 
-TEST(ConvertPCM, StepsOverTheOtherChannels)
+TEST(ConvertPCM, ConvertsOneChannelOfSeveral)
 {
     const float stereo[] = {1, 0.25f, 1, 0.5f, 1, -0.25f};
     int16_t right[3];

@@ -54,7 +54,7 @@ TEST(Fader, StartsAtItsLevelAndChangesItWithoutAStep)
     EXPECT_EQ(gains.back(), 0.0f);
 }
 
-TEST(Fader, FollowsItsPointsOnTheExactSample)
+TEST(Fader, FollowsFadePointsOnTheExactSample)
 {
     FaderRig rig;
     rig.fader->addFadePoint(clockOf(300), 0.5f);
@@ -86,7 +86,7 @@ TEST(Fader, FadesOverMoreThanADay)
     expectNear(rig.gains(2), constant(1.0f, 2 * kBlock));
 }
 
-TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
+TEST(Fader, AFadePointRampRemovesLaterFadePoints)
 {
     FaderRig rig;
     rig.fader->addFadePoint(clockOf(500), 0.1f);
@@ -110,7 +110,7 @@ TEST(Fader, RampsToAVolumeByAClockAndForgetsWhatWasPlannedAfterIt)
     EXPECT_EQ(clocks[0], 0u);
 }
 
-TEST(Fader, MakesUpForAnEnvelopeThatCameTooLate)
+TEST(Fader, CatchesUpWithALateFadeWithoutAStep)
 {
     FaderRig rig;
     rig.gains(4);
@@ -135,7 +135,7 @@ TEST(Fader, KeepsItsGainInDecibels)
     }
 }
 
-TEST(Fader, IsAsNewForItsNextOwner)
+TEST(Fader, IsResetForItsNextChannel)
 {
     FaderRig rig;
     const float swapped[] = {0, 1, 1, 0};

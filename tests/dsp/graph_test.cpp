@@ -38,7 +38,7 @@ std::string chain(const DSPI *unit)
 }
 } // namespace
 
-TEST(Graph, AddsWhatSeveralUnitsFeedIntoOne)
+TEST(Graph, AddsTheInputsOfAUnit)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *left = rig.effect(), *right = rig.effect();
@@ -66,7 +66,7 @@ TEST(Graph, RunsAUnitOnceForAllThatItFeeds)
     EXPECT_EQ(rig.render(head, 2).left(kBlock), ramp(kBlock, 1.0f + kBlock));
 }
 
-TEST(Graph, PlaysAUnitExactlyInsideItsWindow)
+TEST(Graph, PlaysAUnitExactlyWithinItsDelay)
 {
     struct Case
     {
@@ -87,7 +87,7 @@ TEST(Graph, PlaysAUnitExactlyInsideItsWindow)
     }
 }
 
-TEST(Graph, TellsWhatFeedsAUnitThatItHasEnded)
+TEST(Graph, EndsTheInputsOfAUnitThatHasEnded)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *gate = rig.effect(), *source = rig.source(both(ramp(4 * kBlock)));
@@ -181,7 +181,7 @@ TEST(Graph, FeedsAUnitIntoItselfOneBlockLater)
 }
 
 // The buffer that a unit gets may have been mixed before the host changed the unit's channel format.
-TEST(Graph, HasRoomForWhatAUnitReadsInItsFormerFormat)
+TEST(Graph, AUnitMayChangeItsFormatWhileItReadsItsOwnOutput)
 {
     GraphRig rig;
     ZIRK_DSP_DESCRIPTION description = rig.describe("read");
@@ -233,7 +233,7 @@ TEST(Graph, LetsAHostsUnitWriteAnyNumberOfChannels)
     }
 }
 
-TEST(Graph, FitsASidechainToTheInputWhicheverRunsFirst)
+TEST(Graph, ASidechainGetsTheChannelsOfTheInputWhicheverRunsFirst)
 {
     ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                          .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
@@ -267,7 +267,7 @@ TEST(Graph, FitsASidechainToTheInputWhicheverRunsFirst)
         }
 }
 
-TEST(Graph, PlaysAGeneratorThatDoesNotNameItsChannels)
+TEST(Graph, PlaysAGeneratorThatSetsNoChannelCount)
 {
     GraphRig rig(kBlock);
     ZIRK_DSP_DESCRIPTION description = GraphRig::describe("ones");
@@ -359,7 +359,7 @@ TEST(Graph, MixesWetAndDryAroundAUnit)
         }
 }
 
-TEST(Graph, KeepsWhatAUnitWorksOnInPlaceAsItIsForOthers)
+TEST(Graph, AUnitThatWorksInPlaceDoesNotChangeTheInputOfOthers)
 {
     ZIRK_DSP_PARAMETER_DESC sidechain = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA,
                                          .datadesc = {ZIRK_DSP_PARAMETER_DATA_TYPE_SIDECHAIN}};
@@ -481,7 +481,7 @@ TEST(Graph, ClosesTheGapWhenUnitsLeaveAChain)
 }
 
 // Connections that the host has made stay between the two units that it named, even if a unit feeds itself.
-TEST(Graph, LeavesAHostsConnectionsWithTheUnitThatLeavesAChain)
+TEST(Graph, AUnitThatLeavesAChainKeepsTheHostsConnections)
 {
     GraphRig rig(kBlock);
     DSPI *above = rig.effect("above"), *unit = rig.effect("unit"), *meter = rig.effect("meter");
@@ -509,7 +509,7 @@ TEST(Graph, LeavesAHostsConnectionsWithTheUnitThatLeavesAChain)
     EXPECT_EQ(inputsOf(unit), "source unit ");
 }
 
-TEST(Graph, RefusesWhatCannotBeConnected)
+TEST(Graph, RefusesInvalidConnections)
 {
     GraphRig rig(kBlock);
     LogCapture log;
@@ -530,7 +530,7 @@ TEST(Graph, RefusesWhatCannotBeConnected)
     EXPECT_EQ(effect->getInput(-1, &input), ZIRK_ERR_DSP_UNIT_MISSING);
 }
 
-TEST(Graph, LetsSoundThatPlaysGlideThroughACableAndOutOfIt)
+TEST(Graph, ConnectingOrDisconnectingAPlayingUnitIsRamped)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *other = rig.effect(), *source = rig.source(both(constant(1.0f, 100 * kBlock)));
@@ -548,7 +548,7 @@ TEST(Graph, LetsSoundThatPlaysGlideThroughACableAndOutOfIt)
         }
 }
 
-TEST(Graph, LetsTrebleRiseThroughANewCable)
+TEST(Graph, ANewConnectionFadesAHighToneIn)
 {
     GraphRig rig(kBlock);
     Samples treble;
@@ -566,7 +566,7 @@ TEST(Graph, LetsTrebleRiseThroughANewCable)
         EXPECT_NEAR(out[i], treble[i] * float(i) / kRampSamples, 1e-5f) << i;
 }
 
-TEST(Graph, SurvivesAConnectionOfOtherUnitsInADisconnect)
+TEST(Graph, ADisconnectIgnoresAConnectionOfOtherUnits)
 {
     GraphRig rig(kBlock);
     DSPI *a = rig.effect(), *b = rig.effect(), *source = rig.effect();
@@ -605,7 +605,7 @@ TEST(Graph, WalksChainsOfAnyLength)
     EXPECT_EQ(rig.mJobs.mNumJobs, kUnits + 2);
 }
 
-TEST(Graph, KeepsItsListUntilTheGraphChanges)
+TEST(Graph, KeepsTheOrderOfUnitsUntilTheGraphChanges)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(both(ramp(100 * kBlock)));
@@ -622,7 +622,7 @@ TEST(Graph, KeepsItsListUntilTheGraphChanges)
     EXPECT_TRUE(rig.mJobs.mRebuilt) << "an end lies ahead";
 }
 
-TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
+TEST(Graph, ASeparateJobListFollowsChangesOfItsPart)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *source = rig.source(both(ramp(2 * kBlock)));
@@ -646,7 +646,7 @@ TEST(Graph, RunsAPartOfItsOwnWhateverChangesThere)
     EXPECT_EQ(render(3), silence(kBlock)) << "without touching the unit that has gone";
 }
 
-TEST(Graph, FoldsItsHeadIntoTheChannelsThatAreAskedFor)
+TEST(Graph, ConvertsTheOutputToTheRequestedChannels)
 {
     GraphRig rig(kBlock);
     Signal surround{{}, 6}; // front left and right, centre, low frequency, surround left and right
@@ -657,7 +657,7 @@ TEST(Graph, FoldsItsHeadIntoTheChannelsThatAreAskedFor)
     EXPECT_NEAR(out.right()[0], 0.2f + 0.70711f * (0.4f + 0.02f), 1e-5f);
 }
 
-TEST(Graph, GivesItsHeadToTheCallerWhoeverElseHearsIt)
+TEST(Graph, TheCallerGetsTheOutputEvenIfAUnitReadsItToo)
 {
     GraphRig rig(kBlock);
     DSPI *head = rig.effect(), *echo = rig.effect();
@@ -669,7 +669,7 @@ TEST(Graph, GivesItsHeadToTheCallerWhoeverElseHearsIt)
         ASSERT_EQ(out[i], float(i / kBlock + 1)) << i;
 }
 
-TEST(Unit, TellsWhatItCostsWithAllThatFeedsIt)
+TEST(Unit, ReportsItsCPUTimeWithAndWithoutItsInputs)
 {
     GraphRig rig(kBlock, ZIRK_SPEAKERMODE_STEREO, ZIRK_INIT_PROFILE_ENABLE);
     ZIRK_DSP_DESCRIPTION description = GraphRig::describe("slow");
@@ -700,7 +700,7 @@ TEST(Unit, TellsWhatItCostsWithAllThatFeedsIt)
     EXPECT_EQ(plain.effect()->getCPUUsage(&own, nullptr), ZIRK_ERR_WRONG_TYPE);
 }
 
-TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
+TEST(Unit, AReleasedHandleIsInvalidAtOnceAndFreedByTheUpdate)
 {
     GraphRig rig(kBlock);
     static std::vector<int> returned;
@@ -736,7 +736,7 @@ TEST(Unit, IsGoneForTheHostAtOnceAndFreedByTheUpdate)
     EXPECT_EQ(inputs, 0);
 }
 
-TEST(Unit, StaysWhenSomebodyElseNeedsIt)
+TEST(Unit, CannotBeReleasedWhileInAChainOrOwnedByTheSystem)
 {
     GraphRig rig(kBlock);
     LogCapture log;

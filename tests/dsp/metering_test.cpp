@@ -5,7 +5,7 @@
 
 // Each channel has its own level. The counts of channels and frames include some that aren't a multiple of the vector
 // size.
-TEST(Metering, KeepsChannelsApart)
+TEST(Metering, MeasuresEachChannelSeparately)
 {
     constexpr int kFrames = 101;
     for (const int channels : {1, 2, 3, 5, 6, 8, 12, 16, 32})
@@ -37,7 +37,7 @@ static void updateMeters(GraphRig &rig)
             DSPI::cacheAndResetMeteringInfo(*meter, rig.mMixerClock);
 }
 
-TEST(Metering, MeasuresWhatPassesSinceTheLastUpdate)
+TEST(Metering, CoversAllBlocksSinceTheLastUpdate)
 {
     constexpr int kBlock = 480;
     GraphRig rig(kBlock);
@@ -140,7 +140,7 @@ TEST(Metering, ShowsAFadersGainInItsOutput)
     }
 }
 
-TEST(Metering, ForgetsEachWindowWhateverWasInIt)
+TEST(Metering, StartsAnewAfterEachUpdateEvenAfterNaN)
 {
     constexpr int kBlock = 64;
     GraphRig rig(kBlock);

@@ -80,7 +80,7 @@ TEST(MixMatrix, KeepsItsSizeAndPadsOrCutsWhatIsSet)
     matrix.release(pool);
 }
 
-TEST(DefaultMixMatrix, FoldsSpeakersIntoThoseThatAreThere)
+TEST(DefaultMixMatrix, FoldsMissingSpeakersIntoTheOthers)
 {
     const float h = 0.7071f, b = 0.596f, fifth = 0.4472136f, seventh = 0.37796447f;
     EXPECT_EQ(defaultGains(2, 1), (Rows{{h}, {h}}));
@@ -137,7 +137,7 @@ TEST(SpeakerLevels, RouteEachSideToItsSpeakers)
                                                                            {0, 0, 0, 0, 0, 6, 0, 4}}));
 }
 
-TEST(SpeakerLevels, FollowWhatTheSoundsChannelsMean)
+TEST(SpeakerLevels, FollowTheChannelLayoutOfTheSound)
 {
     const std::vector<float> level = {1, 2, 3, 4, 5, 6, 7, 8};
     const float centre = 0.707f * 3;

@@ -143,7 +143,7 @@ TEST(Pan, AStereoLayoutPansBetweenItsSides)
     }
 }
 
-TEST(Pan, ALayoutOverTheFullCircleLandsOnItself)
+TEST(Pan, ALayoutSpreadOverTheFullCircleStaysTheSame)
 {
     for (ZIRK_SPEAKERMODE mode : kRingModes)
     {

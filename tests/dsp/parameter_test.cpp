@@ -76,7 +76,7 @@ const ZIRK_DSP_DESCRIPTION *description(unsigned int sdkversion = ZIRK_DSP_SDK_V
 }
 } // namespace
 
-TEST(Parameter, ReachesTheUnitInsideItsRange)
+TEST(Parameter, IsClampedToItsRange)
 {
     GraphRig rig;
     DSPI *unit = rig.unit(description());
@@ -95,7 +95,7 @@ TEST(Parameter, ReachesTheUnitInsideItsRange)
     EXPECT_STREQ(text, "xxx");
 }
 
-TEST(Parameter, RefusesWhatTheUnitDoesNotHave)
+TEST(Parameter, RefusesUnknownIndicesAndWrongTypes)
 {
     GraphRig rig;
     LogCapture log;

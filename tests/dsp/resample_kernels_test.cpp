@@ -61,7 +61,7 @@ INSTANTIATE_TEST_SUITE_P(ResampleKernels, WithLanes, testing::ValuesIn(lanes()))
 
 // Linear interpolation is exact for lines, the cubic one for parabolas, and the spline for polynomials of the fourth
 // degree. So the expected value is the signal itself.
-TEST_P(WithLanes, FollowTheSignalBetweenItsSamples)
+TEST_P(WithLanes, InterpolationIsExactForPolynomials)
 {
     const struct
     {
@@ -98,7 +98,7 @@ TEST_P(WithLanes, FollowTheSignalBetweenItsSamples)
                 }
 }
 
-TEST_P(WithLanes, GiveTheSamplesThemselvesWithoutFractions)
+TEST_P(WithLanes, WholePositionsReturnTheSamplesThemselves)
 {
     for (const int method : {kResampleNone, kResampleLinear, kResampleCubic, kResampleSpline})
         for (const uint64_t step : {kOne, kOne * 3, -kOne})

@@ -49,7 +49,7 @@ struct ResamplerRig : GraphRig
 };
 } // namespace
 
-TEST(Resampler, GivesTheSourceAtEverySpeed)
+TEST(Resampler, ReproducesTheSourceAtEverySpeed)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
         for (const float speed : {1.0f, 0.91875f, 0.1f, 2.0f, 10.0f, 20.0f})
@@ -89,14 +89,14 @@ TEST(Resampler, PlaysTheSourceToItsLastFrame)
         }
 }
 
-TEST(Resampler, EndsASourceThatStopsAnswering)
+TEST(Resampler, ASourceThatReturnsNoDataEnds)
 {
     ResamplerRig rig;
     rig.counter.piece = 0;
     EXPECT_EQ(rig.read(100, 1), silence(100));
 }
 
-TEST(Resampler, PassesOnWhatWentWrong)
+TEST(Resampler, ReturnsTheErrorOfItsSource)
 {
     ResamplerRig rig;
     rig.counter.result = ZIRK_ERR_DRIVER_FAILED;
@@ -106,7 +106,7 @@ TEST(Resampler, PassesOnWhatWentWrong)
     EXPECT_EQ(rig.unit->readInternal(out, &channels, 64), ZIRK_ERR_DRIVER_FAILED);
 }
 
-TEST(Resampler, RunsAUnitAtTheUnitsOwnRate)
+TEST(Resampler, RunsAUnitAtAnotherRate)
 {
     GraphRig rig(64, ZIRK_SPEAKERMODE_MONO);
     Samples line;

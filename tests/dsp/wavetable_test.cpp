@@ -70,7 +70,7 @@ TEST(WaveTable, PlaysOnceAndFreesItself)
     EXPECT_EQ(position, 100 * kOne);
 }
 
-TEST(WaveTable, HasEndedWhenItIsThroughBackwardsWithTheLastFrameOfABlock)
+TEST(WaveTable, ASoundPlayedBackwardsEndsWithTheLastFrameOfABlock)
 {
     Playback playback(count(0, 100));
     playback.unit->setFrequency(-float(playback.rig.mDSPSampleRate));
@@ -117,7 +117,7 @@ TEST(WaveTable, FollowsItsLoop)
 }
 
 // A loop of whole periods gives an endless tone. The interpolation must be as exact at the loop point as elsewhere.
-TEST(WaveTable, JoinsLoopsWithoutATrace)
+TEST(WaveTable, InterpolatesExactlyAcrossTheLoopPoint)
 {
     constexpr int kPeriod = 50;
     const struct
@@ -142,7 +142,7 @@ TEST(WaveTable, JoinsLoopsWithoutATrace)
 
 // The host moves the loop points while the sound plays inside the loop. On its way to the new loop it plays the frames
 // in between.
-TEST(WaveTable, LeavesALoopForAnother)
+TEST(WaveTable, MovesToANewLoopWithoutAJump)
 {
     constexpr int kPeriod = 50;
     Playback playback(sine(1, kPeriod, 8 * kPeriod), ZIRK_LOOP_NORMAL, 6 * kPeriod, 8 * kPeriod);
@@ -169,7 +169,7 @@ TEST(WaveTable, KeepsTimeAtAnyRate)
 
 // At its start and its end the interpolation repeats the first and the last frame, so that sounds can join without a
 // gap.
-TEST(WaveTable, HoldsItsFirstAndLastFrames)
+TEST(WaveTable, RepeatsItsFirstAndLastFramesForInterpolation)
 {
     for (const int method : {kResampleLinear, kResampleCubic, kResampleSpline})
     {
@@ -184,7 +184,7 @@ TEST(WaveTable, HoldsItsFirstAndLastFrames)
 }
 
 // After the end of the stream its ring buffer contains silence. The interpolation must not overshoot at that step.
-TEST(WaveTable, EndsAStreamWithoutASwing)
+TEST(WaveTable, EndsAStreamWithoutAnOvershoot)
 {
     constexpr int kEnd = 40, kRing = 64;
     Samples ring = constant(1.0f, kEnd);
@@ -207,7 +207,7 @@ TEST(WaveTable, TakesUpALoopCountThatIsPostedWhileItPlays)
     EXPECT_EQ(playback.play(64).back(), 77.0f);
 }
 
-TEST(WaveTable, IsFreeFromTheNextBlockOn)
+TEST(WaveTable, IsAvailableFromTheNextBlockOn)
 {
     for (const uint64_t blocks : {1ull, 0x7FFFFFFEull, 0xFFFFFFFEull, 0xFFFFFFFFull}) // however long the mixer has run
     {
@@ -225,7 +225,7 @@ TEST(WaveTable, IsFreeFromTheNextBlockOn)
 
 // A stream whose ring buffer ends with a full block fades out in the next block. Eight samples are one period of the
 // tone: their mean is near 0. If the fade held the last sample instead of continuing the tone, there would be a thump.
-TEST(WaveTable, FadesABrightToneWhoseRingRunsDry)
+TEST(WaveTable, FadesABrightToneOutWhenItsRingBufferRunsDry)
 {
     Playback playback(sine(6000, 48000, 1003, 0.5f), ZIRK_LOOP_NORMAL, 0, 1003);
     playback.unit->setPositionInternal(3 * kOne);
@@ -237,7 +237,7 @@ TEST(WaveTable, FadesABrightToneWhoseRingRunsDry)
     EXPECT_EQ(peak({out.begin() + 192, out.end()}), 0);
 }
 
-TEST(WaveTable, LosesNothingOfWhatItWaitsFor)
+TEST(WaveTable, WaitsForMissingDataWithoutSkippingFrames)
 {
     for (const bool waits : {false, true})
     {

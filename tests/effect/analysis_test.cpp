@@ -70,7 +70,7 @@ TEST(FFTUnit, MeasuresItsBandAndItsChannelAlone)
     }
 }
 
-TEST(FFTUnit, AnswersOneBlockLaterUnlessItIsImmediate)
+TEST(FFTUnit, ReportsOneBlockLaterUnlessInImmediateMode)
 {
     for (bool immediate : {false, true})
     {
@@ -85,7 +85,7 @@ TEST(FFTUnit, AnswersOneBlockLaterUnlessItIsImmediate)
     }
 }
 
-TEST(FFTUnit, KeepsItsSizeWhenAnotherIsNoPowerOfTwo)
+TEST(FFTUnit, RefusesASizeThatIsNoPowerOfTwo)
 {
     EffectRig rig(ZIRK_DSP_TYPE_FFT);
     EXPECT_EQ(rig->setParameterInt(ZIRK_DSP_FFT_SIZE, 3000), ZIRK_ERR_BAD_ARGUMENT);
@@ -210,7 +210,7 @@ TEST(FFTUnit, GivesWholeSpectraWhileTheMixerRuns)
 }
 
 // When the group's sound ends or the group is paused, the analysers must show silence, at once and later.
-TEST(Analysers, ShowSilence)
+TEST(Analysers, ShowSilenceWhenTheSoundEndsOrPauses)
 {
     for (const bool paused : {false, true})
     {
@@ -222,11 +222,11 @@ TEST(Analysers, ShowSilence)
         ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_FFT, &spectrum), ZIRK_OK);
         group->addDSP(0, meter);
         group->addDSP(0, spectrum);
-        struct Shown
+        struct Readings
         {
             float momentary, shortTerm, rms, bin;
         };
-        const auto show = [&]
+        const auto readMeters = [&]
         {
             void *info = nullptr, *bins = nullptr;
             float level = -1;
@@ -234,13 +234,13 @@ TEST(Analysers, ShowSilence)
             spectrum->getParameterData(ZIRK_DSP_FFT_SPECTRUM_DATA, &bins, nullptr, nullptr, 0);
             spectrum->getParameterFloat(ZIRK_DSP_FFT_RMS, &level, nullptr, 0);
             const auto &loudness = *static_cast<ZIRK_DSP_LOUDNESS_METER_INFO_TYPE *>(info);
-            return Shown{loudness.momentaryloudness, loudness.shorttermloudness, level,
-                         static_cast<ZIRK_DSP_PARAMETER_FFT *>(bins)->spectrum[0][32]};
+            return Readings{loudness.momentaryloudness, loudness.shorttermloudness, level,
+                            static_cast<ZIRK_DSP_PARAMETER_FFT *>(bins)->spectrum[0][32]};
         };
         const Samples loud = sine(750, 48000, 48000 * 4, 0.5f), quiet = sine(750, 48000, 48000 * 4, 0.005f);
         ZIRK::Channel *channel = engine.play(engine.sound(stereo(loud, loud)));
         engine.renderBlocks(330);
-        const Shown heard = show();
+        const Readings heard = readMeters();
         EXPECT_GT(heard.momentary, -10);
         EXPECT_GT(heard.shortTerm, -10);
         EXPECT_NEAR(heard.rms, 0.5f, 0.01f); // RMS of both channels
@@ -248,10 +248,10 @@ TEST(Analysers, ShowSilence)
 
         EXPECT_EQ(paused ? group->setPaused(true) : channel->stop(), ZIRK_OK);
         engine.renderBlocks(8); // the length of the window, the fade, and a block of latency
-        EXPECT_EQ(show().rms, 0);
-        EXPECT_EQ(show().bin, 0);
+        EXPECT_EQ(readMeters().rms, 0);
+        EXPECT_EQ(readMeters().bin, 0);
         engine.renderBlocks(392);
-        const Shown silence = show();
+        const Readings silence = readMeters();
         EXPECT_LT(silence.momentary, -79);
         EXPECT_LT(silence.shortTerm, -79);
         EXPECT_EQ(silence.rms, 0);
@@ -261,8 +261,8 @@ TEST(Analysers, ShowSilence)
         group->setPaused(false);
         engine.play(engine.sound(stereo(quiet, quiet)));
         engine.renderBlocks(94);
-        EXPECT_LT(show().shortTerm, -45);
-        EXPECT_GT(show().momentary, -50);
+        EXPECT_LT(readMeters().shortTerm, -45);
+        EXPECT_GT(readMeters().momentary, -50);
         for (ZIRK::DSP *unit : {meter, spectrum})
         {
             group->removeDSP(unit);
@@ -273,7 +273,7 @@ TEST(Analysers, ShowSilence)
 
 // A sound that continues after a pause is shown as if the pause had not been. Otherwise whatever follows the spectrum's
 // centroid would jump.
-TEST(Spectrum, GoesOnBehindAPause)
+TEST(Spectrum, ContinuesAfterAPause)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -284,13 +284,13 @@ TEST(Spectrum, GoesOnBehindAPause)
     const Samples tone = sine(1100, 48000, 48000 * 4, 0.5f);
     engine.play(engine.sound(stereo(tone, tone)));
     engine.renderBlocks(20);
-    const auto show = [&](int parameter)
+    const auto readParameter = [&](int parameter)
     {
         float value = 0;
         spectrum->getParameterFloat(parameter, &value, nullptr, 0);
         return value;
     };
-    const float level = show(ZIRK_DSP_FFT_RMS), middle = show(ZIRK_DSP_FFT_CENTROID);
+    const float level = readParameter(ZIRK_DSP_FFT_RMS), middle = readParameter(ZIRK_DSP_FFT_CENTROID);
     EXPECT_NEAR(middle, 1100, 20);
     group->setPaused(true);
     engine.renderBlocks(20);
@@ -299,8 +299,8 @@ TEST(Spectrum, GoesOnBehindAPause)
     for (int block = 0; block < 8; ++block)
     {
         engine.renderBlocks(1);
-        EXPECT_NEAR(show(ZIRK_DSP_FFT_RMS), level, 0.01f * level) << block;
-        EXPECT_NEAR(show(ZIRK_DSP_FFT_CENTROID), middle, 0.01f * middle) << block;
+        EXPECT_NEAR(readParameter(ZIRK_DSP_FFT_RMS), level, 0.01f * level) << block;
+        EXPECT_NEAR(readParameter(ZIRK_DSP_FFT_CENTROID), middle, 0.01f * middle) << block;
     }
     group->removeDSP(spectrum);
     EXPECT_EQ(spectrum->release(), ZIRK_OK);
@@ -330,7 +330,7 @@ TEST(LoudnessMeter, FindsPeaksBetweenSamples)
     }
 }
 
-TEST(LoudnessMeter, PausesResetsAndWeighs)
+TEST(LoudnessMeter, CanBePausedResetAndWeighted)
 {
     EffectRig rig(ZIRK_DSP_TYPE_LOUDNESS_METER);
     const Samples tone = sine(997, 48000, 48000 * 4, 1), quiet = sine(997, 48000, 48000 * 4, 0.1f);

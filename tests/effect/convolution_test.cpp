@@ -77,7 +77,7 @@ TEST(ConvolutionReverb, IsTheConvolutionWithItsResponse)
 }
 
 // The response may have fewer or more channels than the sound. The dry sound must stay as it is.
-TEST(ConvolutionReverb, LeavesTheDrySoundAsWideAsItIs)
+TEST(ConvolutionReverb, KeepsTheChannelsOfTheDrySound)
 {
     for (const ZIRK_SPEAKERMODE speakers : {ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_5POINT1})
         for (const int channels : {1, 2})
@@ -96,7 +96,7 @@ TEST(ConvolutionReverb, LeavesTheDrySoundAsWideAsItIs)
 }
 
 // The best transform size for the last partition would be too long.
-TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
+TEST(ConvolutionReverb, PlaysLongResponsesInLongBlocks)
 {
     constexpr int kFrames = 4096 * 42;
     const std::vector<int16_t> data = room(2, 150000);
@@ -113,7 +113,7 @@ TEST(ConvolutionReverb, HearsLongResponsesInLongBlocks)
 }
 
 // The best transform size for the first partition would be too short.
-TEST(ConvolutionReverb, HearsResponsesInTheShortestBlocks)
+TEST(ConvolutionReverb, PlaysResponsesInTheShortestBlocks)
 {
     constexpr int kFrames = 4096;
     const std::vector<int16_t> data = room(2, 1000);
@@ -151,7 +151,7 @@ TEST(ConvolutionReverb, NeedsLittleStackForALongResponse)
 
 // With linked channels both responses get the mix of the input. A change must apply to all input after it, also within
 // a long block.
-TEST(ConvolutionReverb, HearsOneSignalOrOneForEachChannel)
+TEST(ConvolutionReverb, ProcessesChannelsLinkedOrSeparately)
 {
     constexpr int kFrames = 512 * 60, kChange = 512 * 5;
     const std::vector<int16_t> data = room(2, 20000);
@@ -179,7 +179,7 @@ TEST(ConvolutionReverb, HearsOneSignalOrOneForEachChannel)
     EXPECT_LT(difference(linked.right(), expected(data, 1, {earlyMixed}, kFrames)), 2e-6f);
 }
 
-TEST(ConvolutionReverb, RefusesDataThatHoldsNoResponse)
+TEST(ConvolutionReverb, RefusesInvalidResponseData)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB);
     const std::vector<int16_t> good = room(1, 3000);
@@ -205,7 +205,7 @@ TEST(ConvolutionReverb, RefusesDataThatHoldsNoResponse)
     EXPECT_NEAR(rig.process(ones).back(), 0.1f, 1e-5f);
 }
 
-TEST(ConvolutionReverb, RefusesARoomThatItCannotPlay)
+TEST(ConvolutionReverb, RefusesAResponseAtAnUnsupportedBlockLength)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CONVOLUTIONREVERB, {.blockLength = 800});
     set(rig, room(2, 3000), ZIRK_ERR_NOT_SUPPORTED);
@@ -213,7 +213,7 @@ TEST(ConvolutionReverb, RefusesARoomThatItCannotPlay)
 }
 
 // The new response may have another number of channels, or none. The old one must fade out.
-TEST(ConvolutionReverb, GoesFromRoomToRoomWithoutAStep)
+TEST(ConvolutionReverb, ChangingTheResponseLeavesNoStep)
 {
     for (const int channels : {1, 2, 0})
     {
@@ -263,7 +263,7 @@ TEST(ConvolutionReverb, RecoversWhenItsThreadsAreLate)
 }
 
 // Only long responses need threads, which all reverbs of a system share.
-TEST(ConvolutionReverb, RunsThreadsWhileItHasWorkForThem)
+TEST(ConvolutionReverb, StartsThreadsOnlyForLongResponses)
 {
     const struct
     {

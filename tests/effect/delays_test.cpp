@@ -2,7 +2,7 @@
 #include "support/effect_rig.h"
 #include "zirk_units.h"
 
-TEST(Delay, MovesEachChannelByItsOwnTime)
+TEST(Delay, DelaysEachChannelByItsOwnTime)
 {
     EffectRig rig(ZIRK_DSP_TYPE_DELAY);
     rig->setParameterFloat(ZIRK_DSP_DELAY_MAX_DELAY, 100);
@@ -19,7 +19,7 @@ TEST(Delay, MovesEachChannelByItsOwnTime)
     EXPECT_EQ(rig.process(stereo(impulse(30000), impulse(30000))).right()[24000], 1);
 }
 
-TEST(Echo, ComesBackWeakerEachTime)
+TEST(Echo, EachRepeatIsQuieterByTheFeedback)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 10); // 480 samples
@@ -85,7 +85,7 @@ TEST(Echo, KeepsItsSoundWhileTheDelayChanges)
 }
 
 // What a full line holds must still be heard after it has grown twice.
-TEST(Echo, HearsWhatItKeptBeforeItsLineGrew)
+TEST(Echo, KeepsItsContentWhenItsDelayLineGrows)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_FEEDBACK, 0);
@@ -129,7 +129,7 @@ TEST(Echo, HasItsNewDelayAtOnceAfterAReset)
 }
 
 // A fade between two delays must begin with the delay that was heard last, not with the one that it was moving to.
-TEST(Echo, FadesFromTheMiddleOfAGlide)
+TEST(Echo, AFadeStartsFromTheCurrentDelayOfAGlide)
 {
     EffectRig rig(ZIRK_DSP_TYPE_ECHO);
     rig->setParameterFloat(ZIRK_DSP_ECHO_DELAY, 100);

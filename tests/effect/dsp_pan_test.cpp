@@ -85,7 +85,7 @@ ZIRK_DSP_PARAMETER_3DATTRIBUTES_MULTI heardFrom(std::initializer_list<std::pair<
 const float kRoot = std::sqrt(0.5f);
 } // namespace
 
-TEST(PanUnit, PassesWhatItDoesNotPan)
+TEST(PanUnit, PassesSoundUnchangedByDefault)
 {
     const Signal signal = stereo(sine(440, 48000, 2048, 0.5f), sine(300, 48000, 2048, 0.25f));
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, signal);
@@ -95,7 +95,7 @@ TEST(PanUnit, PassesWhatItDoesNotPan)
 }
 
 // The left channel alone is a point, which the axis and the separation move.
-TEST(PanUnit, TurnsAndNarrowsAStereoSourceBetweenTwoSpeakers)
+TEST(PanUnit, RotatesAndNarrowsAStereoSource)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO, stereo(constant(1, 512 * 40), silence(512 * 40)));
     rig->setParameterFloat(SEPARATION, 0);
@@ -111,7 +111,7 @@ TEST(PanUnit, TurnsAndNarrowsAStereoSourceBetweenTwoSpeakers)
 }
 
 // Numbers of channels that belong to no speaker mode.
-TEST(PanUnit, HearsEveryChannelOfAWideSource)
+TEST(PanUnit, KeepsEveryChannelOfAWideSource)
 {
     for (int channels : {3, 7, 9, 13})
         for (int channel = 0; channel < channels; ++channel)
@@ -213,7 +213,7 @@ TEST(PanUnit, LeavesOutSpeakersThatAreSwitchedOff)
 
 // In every mode and at any position, each channel of 7.1 with heights must keep its power. With one speaker each
 // channel has a seventh.
-TEST(PanUnit, HearsTheHeightChannelsOfItsInput)
+TEST(PanUnit, KeepsThePowerOfHeightChannels)
 {
     for (const ZIRK_SPEAKERMODE mode :
          {ZIRK_SPEAKERMODE_MONO, ZIRK_SPEAKERMODE_STEREO, ZIRK_SPEAKERMODE_7POINT1, ZIRK_SPEAKERMODE_7POINT1POINT4})
@@ -236,7 +236,7 @@ TEST(PanUnit, HearsTheHeightChannelsOfItsInput)
             }
 }
 
-TEST(PanUnit, FadesWithDistanceWhereSpeakersHaveNoPlaces)
+TEST(PanUnit, RawSpeakersFadeWithDistanceToo)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_RAW, .rawSpeakers = 4});
     ZIRK::DSP *unit = nullptr;
@@ -258,7 +258,7 @@ TEST(PanUnit, FadesWithDistanceWhereSpeakersHaveNoPlaces)
 }
 
 // No update comes in between, as on a device that runs by itself.
-TEST(PanUnit, PlacesEachSoundWhereItWasToldBefore)
+TEST(PanUnit, ANewPositionHoldsFromTheStartOfTheNextSound)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;
@@ -321,7 +321,7 @@ TEST(PanUnit, IsAsLoudForTwoListenersInOnePlaceAsForOne)
         }
 }
 
-TEST(PanUnit, RefusesRecordsThatItCannotRead)
+TEST(PanUnit, RefusesInvalidStructures)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
     auto attributes = heardFrom({{{1, 0, 0}, 1}});
@@ -332,7 +332,7 @@ TEST(PanUnit, RefusesRecordsThatItCannotRead)
 }
 
 // A single NaN in the sound would silence a reverb behind the unit for ever.
-TEST(PanUnit, KeepsOutWhatIsNoNumber)
+TEST(PanUnit, NaNNeverReachesTheOutput)
 {
     PanRig rig(ZIRK_SPEAKERMODE_STEREO);
     rig->setParameterFloat(PAN_BLEND, 1);

@@ -64,7 +64,7 @@ TEST(Compressor, FollowsItsRatioAboveTheThreshold)
 }
 
 // Each channel must continue from the gain that all channels had together.
-TEST(Dynamics, LetChannelsPartWithoutAClick)
+TEST(Dynamics, UnlinkingTheChannelsLeavesNoClick)
 {
     const struct
     {

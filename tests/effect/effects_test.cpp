@@ -96,7 +96,7 @@ TEST_P(EveryEffect, StaysFiniteWhateverItsParametersDo)
 
 // The mixer must not allocate memory: a setter allocates all that the new setting needs before the mixer sees that
 // setting.
-TEST_P(EveryEffect, MixesWithoutTakingMemory)
+TEST_P(EveryEffect, AllocatesNothingWhileItMixes)
 {
     static int before, blocks, changed;
     blocks = changed = 0;
@@ -238,7 +238,7 @@ TEST_P(EveryEffect, SoundsLikeANewOneAfterAReset)
 
 // The reset comes in the middle of a sound, for a unit at different places in the graph. The output must fade over to
 // that of a new unit.
-TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
+TEST_P(EveryEffect, AResetWhileItPlaysFadesToTheOutputOfANewUnit)
 {
     if (description().numinputbuffers == 0)
         return;
@@ -303,7 +303,7 @@ TEST_P(EveryEffect, IsSoonLikeNewAfterAResetAndLeavesNoStep)
 }
 
 // A block with NaN or infinity, from a host's own unit or a feedback loop, must not stay in any unit's memory.
-TEST_P(EveryEffect, IsHeardAgainAfterABadBlock)
+TEST_P(EveryEffect, RecoversFromABlockWithNaNOrInfinity)
 {
     const auto heard = [&](const Samples &sound) { return EffectRig(type()).process(sound); };
     const Samples good = sine(1000, 48000, 512 * 200, 0.25f), expected = heard(good);
@@ -366,7 +366,6 @@ INSTANTIATE_TEST_SUITE_P(All, EveryEffect, testing::ValuesIn(kBuiltInUnits),
                              return name;
                          });
 
-// A level that the host changes during a loud tone must be ramped.
 TEST(Effects, ChangeTheirLevelsWithoutAClick)
 {
     struct Setting

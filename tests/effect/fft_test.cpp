@@ -17,7 +17,7 @@ static std::complex<double> spectrumAt(const std::vector<float> &signal, int k)
     return sum;
 }
 
-TEST(FFT, AgreesWithTheDefinitionAndComesBack)
+TEST(FFT, MatchesTheDefinitionAndCanBeInverted)
 {
     std::mt19937 random(7);
     std::uniform_real_distribution<float> noise(-1, 1);
@@ -63,7 +63,7 @@ TEST(FFT, AgreesWithTheDefinitionAndComesBack)
     }
 }
 
-TEST(FFT, TakesOneChannelThroughAWindow)
+TEST(FFT, TransformsOneChannelWithAWindow)
 {
     constexpr int kSize = 32;
     constexpr int kChannels = 3;
@@ -92,7 +92,7 @@ TEST(FFT, TakesOneChannelThroughAWindow)
     }
 }
 
-TEST(FFT, RefusesSizesThatItHasNoTablesFor)
+TEST(FFT, RefusesUnsupportedSizes)
 {
     for (int size : {0, -16, 8, 48, 131072})
         EXPECT_EQ(FFT().init(size), ZIRK_ERR_BAD_ARGUMENT) << size;

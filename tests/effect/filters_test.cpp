@@ -30,7 +30,7 @@ class Filters : public testing::TestWithParam<FilterCase>
 {
 };
 
-TEST_P(Filters, PassEachFrequencyAsTheirFormulaSays)
+TEST_P(Filters, MatchTheirTransferFunctions)
 {
     const FilterCase &test = GetParam();
     EffectRig rig(test.type);
@@ -99,7 +99,7 @@ TEST(LowpassFilter, IsTransparentWhenItIsOpen)
 }
 
 // Far below the sample rate, the coefficients are so near to their limits that small errors change the level.
-TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
+TEST(LowpassFilter, KeepsTheLevelBelowAVeryLowCutoff)
 {
     const struct
     {
@@ -115,8 +115,7 @@ TEST(LowpassFilter, KeepsTheLevelOfWhatLiesBelowIt)
     }
 }
 
-// With equal gains the bands add up to the input. A band at its lowest gain is silent.
-TEST(ThreeBandEqualiser, IsFlatUntilABandIsShut)
+TEST(ThreeBandEqualiser, IsFlatWithEqualGainsAndSilentAtTheLowest)
 {
     for (int slope : {0, 1, 2})
     {
@@ -145,7 +144,7 @@ static void set(EffectRig &rig, int parameter, float value)
 using Setting = std::pair<int, float>;
 
 // A filter's memory of a deep tone must not cause a burst when the cutoff jumps.
-TEST(MovingFilters, KeepADeepToneAsLoudAsItIs)
+TEST(MovingFilters, AJumpOfTheCutoffCausesNoBurstInADeepTone)
 {
     struct Case
     {
@@ -186,7 +185,7 @@ TEST(MovingFilters, KeepADeepToneAsLoudAsItIs)
 }
 
 // Compares each shape with its analogue prototype, after the bilinear transform.
-TEST(MultibandEqualizer, ShapesTheSpectrumAsItsPrototypesDo)
+TEST(MultibandEqualizer, MatchesItsAnaloguePrototypes)
 {
     constexpr double kCentre = 1500, kQ = 0.9, kGainDb = 9;
     const double a = std::pow(10, kGainDb / 40), slope = std::sqrt(2 * a), w = 2 * M_PI * kCentre / 48000;
@@ -238,7 +237,7 @@ TEST(MultibandEqualizer, HasTheSameLowFiltersAtEveryRate)
     }
 }
 
-TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
+TEST(MultibandEqualizer, FiltersAllChannelsAlikeAndSeparately)
 {
     EffectRig alone(ZIRK_DSP_TYPE_MULTIBAND_EQ);
     const Samples response = alone.process(impulse(1024));
@@ -254,7 +253,7 @@ TEST(MultibandEqualizer, TreatsEveryChannelAlikeAndApart)
 }
 
 // The gain moves in a straight line, without a step, however short the blocks are.
-TEST(MultibandEqualizer, ReachesNewSettingsSoftlyAndSoon)
+TEST(MultibandEqualizer, RampsQuicklyToNewSettings)
 {
     for (unsigned int blockLength : {512, 64})
     {
@@ -274,7 +273,7 @@ TEST(MultibandEqualizer, ReachesNewSettingsSoftlyAndSoon)
 }
 
 // The crossover moves past a tone, from a band with another gain. The tone must not bend more than by itself.
-TEST(MovingFilters, MoveACrossoverSoftlyHoweverShortTheBlocksAre)
+TEST(MovingFilters, MovingACrossoverIsSmoothInBlocksOfAnyLength)
 {
     for (const unsigned int blockLength : {512, 64})
     {
@@ -293,7 +292,7 @@ TEST(MovingFilters, MoveACrossoverSoftlyHoweverShortTheBlocksAre)
 }
 
 // While a filter moves between two frequencies, it must not be much louder than at the louder of them.
-TEST(MovingFilters, StayAsQuietAsTheirEnds)
+TEST(MovingFilters, AreNoLouderThanAtTheEndsOfTheirMove)
 {
     const struct
     {
@@ -408,7 +407,7 @@ TEST(ITLowpass, StaysQuietWhenItIsNearlyClosed)
 }
 
 // A sound that suddenly is far away must lose its low frequencies without a click.
-TEST(DistanceFilter, JumpsWithoutAClick)
+TEST(DistanceFilter, AJumpInDistanceLeavesNoClick)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE | ZIRK_INIT_CHANNEL_DISTANCEFILTER});
     ZIRK::Channel *channel = engine.playPaused(engine.sound(mono(sine(200, 48000, 512 * 40, 0.5f)), 48000, ZIRK_3D));

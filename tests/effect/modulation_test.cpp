@@ -6,7 +6,7 @@
 #include <functional>
 #include <thread>
 
-TEST(Distortion, BendsSamplesAlongItsCurve)
+TEST(Distortion, FollowsItsCurve)
 {
     EffectRig rig(ZIRK_DSP_TYPE_DISTORTION);
     const struct
@@ -20,7 +20,7 @@ TEST(Distortion, BendsSamplesAlongItsCurve)
     }
 }
 
-TEST(Chorus, BringsItsVoicesInOneAfterAnother)
+TEST(Chorus, TheMixAddsItsVoicesOneByOne)
 {
     const Samples tone = sine(500, 48000, 2048, 0.5f);
     EffectRig rig(ZIRK_DSP_TYPE_CHORUS);
@@ -47,7 +47,7 @@ TEST(Flange, SwingsWithinItsDepth)
     EXPECT_LT(difference(rig.process(tone), tone), 1e-4f);
 }
 
-TEST(Tremolo, SwingsOnceInACycleAndApartBySpread)
+TEST(Tremolo, FollowsItsWaveAndSpreadsTheChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_TREMOLO); // a triangle of 5 Hz: 9600 samples for each cycle
     const Signal out = rig.process(stereo(constant(1, 9600 * 2), constant(1, 9600 * 2)));
@@ -133,7 +133,7 @@ TEST(Oscillator, KeepsItsFrequency)
 }
 
 // The new depth may arrive at any time, also in the middle of a block.
-TEST(Tremolo, GlidesToADepthThatIsDraggedByAnotherThread)
+TEST(Tremolo, ADepthChangedByAnotherThreadIsRamped)
 {
     EffectRig rig(ZIRK_DSP_TYPE_TREMOLO);
     rig->setParameterFloat(ZIRK_DSP_TREMOLO_DUTY, 0); // the tremolo stays at its lowest gain

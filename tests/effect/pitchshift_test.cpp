@@ -6,7 +6,7 @@
 
 // At a pitch of 1 the sound comes back unchanged, one window later. The squares of four overlapping Hann windows add up
 // to 1.5.
-TEST(PitchShifter, GivesTheSameSoundBackAtPitchOne)
+TEST(PitchShifter, APitchOf1ReturnsTheSoundUnchanged)
 {
     for (int size : {256, 1024, 4096})
     {
@@ -24,7 +24,7 @@ TEST(PitchShifter, GivesTheSameSoundBackAtPitchOne)
     }
 }
 
-TEST(PitchShifter, MovesASineByItsFactor)
+TEST(PitchShifter, ShiftsASineByItsFactor)
 {
     for (float pitch : {0.5f, 0.75f, 1.26f, 2.0f})
     {
@@ -146,7 +146,7 @@ TEST(PitchShifter, KeepsANoteBesideNoiseOnTheOtherSide)
     }
 }
 
-TEST(PitchShifter, RoundsItsSettingsAndPassesOnWhatHasTooManyChannels)
+TEST(PitchShifter, RoundsItsSettingsAndPassesSoundsWithTooManyChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_PITCHSHIFT);
     const struct

@@ -22,7 +22,7 @@ double rate(double ms, double hz)
 struct Envelope
 {
     double first = 0, second = 0;
-    void follow(double energy, double step)
+    void update(double energy, double step)
     {
         first += (energy - first) * step;
         second += (first - second) * step;
@@ -55,16 +55,16 @@ struct Band
     double gain, threshold, ratio, attack, release, makeUp;
     std::array<Envelope, 2> envelopes = {};
 
-    bool worksAbove() const { return mode == 2 || mode == 3; }
+    bool actsAboveThreshold() const { return mode == 2 || mode == 3; }
     double gainFor(double x, int channel, double hz)
     {
         Envelope &envelope = envelopes[size_t(channel)];
         const double energy = std::pow(linear(gain) * x, 2), edge = linear(threshold);
-        const bool attacks = worksAbove() ? energy > envelope.second : energy < envelope.second;
+        const bool attacks = actsAboveThreshold() ? energy > envelope.second : energy < envelope.second;
         if (mode != 1 || energy >= 1e-12) // upward compression doesn't follow silence
-            envelope.follow(energy, rate(attacks ? attack : release, hz));
+            envelope.update(energy, rate(attacks ? attack : release, hz));
         const double now = envelope.second, exponent = mode < 3 ? (1 - ratio) * 0.02 : (1 - ratio) / (ratio - 51);
-        const bool works = mode != 0 && (worksAbove() ? now > edge : now < edge);
+        const bool works = mode != 0 && (actsAboveThreshold() ? now > edge : now < edge);
         return works ? std::min(std::pow(now / edge, exponent), 10000.0) : 1;
     }
 };
@@ -75,7 +75,7 @@ struct Chances
     int below(int end) { return int(random() % uint32_t(end)); }
     float between(float least, float most) { return least + (most - least) * float(below(10001)) / 10000; }
     // A random value on a logarithmic scale.
-    float spread(float least, float most) { return least * std::pow(most / least, between(0, 1)); }
+    float logBetween(float least, float most) { return least * std::pow(most / least, between(0, 1)); }
 
     Samples sound(int frames)
     {
@@ -83,7 +83,8 @@ struct Chances
         for (int at = 0; at < frames; at += below(2) ? 0 : below(9000))
         {
             const int length = 2000 + below(12000);
-            const float level = spread(0.01f, 1), pitch = spread(0.01f, 1), decay = below(2) ? 1e9f : spread(800, 7000);
+            const float level = logBetween(0.01f, 1), pitch = logBetween(0.01f, 1),
+                        decay = below(2) ? 1e9f : logBetween(800, 7000);
             const bool isNoise = below(4) == 0;
             for (int i = 0; i < length && at < frames; ++i, ++at)
                 out[size_t(at)] = level * std::min(float(i) / 48, 1.0f) * std::exp(-float(i) / decay) *
@@ -103,7 +104,7 @@ TEST(RandomDynamics, FollowTheirFormula)
         Chances chances{std::mt19937(unsigned(seed))};
         const int hz = chances.below(2) ? 48000 : 44100;
         const bool isLinked = chances.below(2);
-        const float lower = chances.spread(30, 2000), upper = chances.spread(2100, 20000);
+        const float lower = chances.logBetween(30, 2000), upper = chances.logBetween(2100, 20000);
         EffectRig rig(ZIRK_DSP_TYPE_MULTIBAND_DYNAMICS, {.rate = hz});
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_LOWER_FREQUENCY, lower);
         rig->setParameterFloat(ZIRK_DSP_MULTIBAND_DYNAMICS_UPPER_FREQUENCY, upper);
@@ -112,8 +113,9 @@ TEST(RandomDynamics, FollowTheirFormula)
         for (int mode = ZIRK_DSP_MULTIBAND_DYNAMICS_A_MODE; mode < ZIRK_DSP_MULTIBAND_DYNAMICS_NUM_PARAMETERS;
              mode += 8)
         {
-            const float values[] = {chances.between(-30, 30),   chances.between(-79, 0),  chances.between(1, 40),
-                                    chances.spread(0.1f, 1000), chances.spread(10, 5000), chances.between(-30, 30)};
+            const float values[] = {chances.between(-30, 30),     chances.between(-79, 0),
+                                    chances.between(1, 40),       chances.logBetween(0.1f, 1000),
+                                    chances.logBetween(10, 5000), chances.between(-30, 30)};
             const int kind = bands.empty() ? 1 + chances.below(4) : chances.below(5); // at least one band must be on
             Band band = {kind, values[0], values[1], values[2], values[3], values[4], values[5]};
             rig->setParameterInt(mode, band.mode);

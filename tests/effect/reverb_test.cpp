@@ -86,7 +86,7 @@ TEST(Reverb, KeepsItsPreDelayFromTheFirstBlockOn)
 
 // The listener leaves a cave after a short sound. Its first reflections are still to come, and must be heard although
 // the decay time is short now.
-TEST(Reverb, KeepsWhatIsOnItsWayWhenTheDecayGetsShort)
+TEST(Reverb, AShorterDecayKeepsEarlierReflections)
 {
     OfflineEngine engine;
     ZIRK::ChannelGroup *group = nullptr;

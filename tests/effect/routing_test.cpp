@@ -76,7 +76,7 @@ TEST_F(SendAndReturn, KeepsWhatWasSentWhenTheReturnChangesItsFormat)
     EXPECT_EQ(difference(out, constant(0.25f, 1024)), 0);
 }
 
-TEST_F(SendAndReturn, RisesFromSilenceInARamp)
+TEST_F(SendAndReturn, ARaisedSendIsRampedFromSilence)
 {
     engine.renderBlocks(2);
     playSent(0.5f, 0);
@@ -99,7 +99,7 @@ TEST_F(SendAndReturn, RisesFromSilenceInARamp)
 
 // Eight samples are one period of the tone: their mean stays near 0 while the tone fades out. If the fade held the last
 // sample, that would be heard as a thump.
-TEST_F(SendAndReturn, FadesABrightToneWithTheBypassOfASend)
+TEST_F(SendAndReturn, BypassingASendFadesABrightToneOutWithoutAThump)
 {
     Samples tone = sine(6000, 48000, 8192, 0.5f);
     std::rotate(tone.begin(), tone.begin() + 3, tone.end()); // so that no block ends with a sample of 0
@@ -114,7 +114,7 @@ TEST_F(SendAndReturn, FadesABrightToneWithTheBypassOfASend)
 }
 
 // The channel's time ends so shortly before the end of a block that the fade doesn't fit into it.
-TEST_F(SendAndReturn, FadesABrightToneWhoseTimeIsOver)
+TEST_F(SendAndReturn, ABrightToneCutOffByItsDelayFadesOutWithoutAThump)
 {
     playSent(sine(6000, 48000, 8192, 0.5f), 1);
     uint64_t now = 0;
@@ -135,7 +135,7 @@ protected:
 
 // A channel that is heard only through the return becomes virtual while the return is silent, and real again
 // afterwards.
-TEST_F(SavingSendAndReturn, IsHeardAgainWhenTheReturnIs)
+TEST_F(SavingSendAndReturn, AChannelIsVirtualOnlyWhileItsReturnIsMuted)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 1);
@@ -166,7 +166,7 @@ TEST_F(RawSendAndReturn, HasTheChannelsOfTheMixer)
     EXPECT_NEAR(out.right()[1024 + 100], 0.25f, 1e-6f);
 }
 
-TEST_F(SendAndReturn, MakesWhoSendsAsAudibleAsTheReturnsGroup)
+TEST_F(SendAndReturn, ASenderIsAsAudibleAsTheGroupOfTheReturn)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 0.5f); // the channel is heard only through its send
@@ -180,7 +180,7 @@ TEST_F(SendAndReturn, MakesWhoSendsAsAudibleAsTheReturnsGroup)
     }
 }
 
-TEST_F(SendAndReturn, LetsGoWhenTheReturnGoes)
+TEST_F(SendAndReturn, ReleasingTheReturnSilencesItsSends)
 {
     engine.renderBlocks(2);
     playSent(0.25f, 1);
@@ -248,7 +248,7 @@ struct Radio
 };
 
 // Nothing plays in the receiver's group that would determine its number of channels.
-TEST(Transceiver, BringsAllChannelsToASilentGroup)
+TEST(Transceiver, AReceiverInASilentGroupGetsAllChannels)
 {
     Radio radio(stereo(constant(0.5f, 8192), silence(8192)));
     const Signal out = radio.engine.renderBlocks(4);
@@ -256,8 +256,7 @@ TEST(Transceiver, BringsAllChannelsToASilentGroup)
     EXPECT_EQ(peak(out.right()), 0);
 }
 
-// All settings may change while the sound plays.
-TEST(Transceiver, NeitherBreaksOffNorComesInHard)
+TEST(Transceiver, ChangingItsSettingsLeavesNoStep)
 {
     const Samples sound = constant(0.5f, 512 * 60);
     Radio radio(stereo(sound, sound));
@@ -303,7 +302,7 @@ TEST(Transceiver, NeitherBreaksOffNorComesInHard)
     EXPECT_NEAR(last, 0.5f, 1e-6f);
 }
 
-TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)
+TEST(Transceiver, ANewTransmitterChannelStartsWithoutOldSound)
 {
     OfflineEngine engine;
     ZIRK::DSP *units[2] = {};
@@ -340,7 +339,7 @@ TEST(Transceiver, BringsNothingOldToAChannelThatIsNew)
     }
 }
 
-TEST(ChannelMix, PutsChannelsWhereTheyAreWanted)
+TEST(ChannelMix, RoutesAndScalesChannels)
 {
     EffectRig rig(ZIRK_DSP_TYPE_CHANNELMIX);
     const Signal in = stereo(constant(0.5f, 1024), constant(0.25f, 1024));

@@ -86,7 +86,7 @@ TEST(AfterASound, UnitsRingOutAndKeepNothingForTheNext)
 }
 
 // The listener enters a larger room, or the feedback of a held echo is turned down.
-TEST(AfterASound, ATailGoesOnAsItIsSetByThen)
+TEST(AfterASound, ATailFollowsNewSettings)
 {
     const struct
     {
@@ -120,7 +120,7 @@ TEST(AfterASound, AReverbRingsOnWhenTheListenerLeavesIt)
     EXPECT_GT(peak(reverb.render(0.1f)), 0);
 }
 
-TEST(AfterASound, AReverbThatWasMutedBringsNothingBack)
+TEST(AfterASound, AMutedReverbKeepsNoOldTail)
 {
     GroupRig reverb(ZIRK_DSP_TYPE_SFXREVERB);
     reverb.set(ZIRK_DSP_SFXREVERB_DECAY_TIME, 100);

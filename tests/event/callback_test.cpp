@@ -70,7 +70,7 @@ TEST(Callback, MayStopTheEventThatBegins)
 
 // Hosts that reuse their instances look for a stopped one in this callback. The state must be STOPPED there, also after
 // two stops.
-TEST(Callback, FindsAStoppedEventStopped)
+TEST(Callback, StoppedComesWhenTheStateIsStopped)
 {
     for (const auto mode : {ZIRK_QUORIN_STOP_IMMEDIATE, ZIRK_QUORIN_STOP_ALLOWFADEOUT})
     {
@@ -98,7 +98,7 @@ TEST(Callback, FindsAStoppedEventStopped)
 
 // The start steals the place of a paused instance, which ends at once. In its STOPPED callback the host stops the
 // instance that is being started.
-TEST(Callback, AnswersAStartThatIsTakenBackWhileOthersMakeRoom)
+TEST(Callback, AStartCancelledWhileItStealsAnInstanceIsRefused)
 {
     EventRuntime runtime;
     runtime.load(bankWithDrone());
@@ -141,7 +141,7 @@ TEST(Callback, MayStopItsEventWithoutAClick)
 }
 
 // The bus lets only one instance play.
-TEST(Callback, OfAnEventThatMakesRoomMayStopTheOneThatItIsFor)
+TEST(Callback, AStolenEventsCallbackMayStopTheNewOne)
 {
     EventRuntime runtime;
     runtime.load(bankWithDrone());
@@ -209,7 +209,7 @@ TEST(Callback, MayStopAnEventWhileALimitComparesIt)
 
 // To find out which events are in the way of an inner event, a limit schedules the others up to that time. That starts
 // a sound of the host in one of them, and in the callback for it the host restarts the event around another.
-TEST(Callback, MayStartASceneAnewWhileALimitCountsItsInnerEvents)
+TEST(Callback, MayRestartAnEventWhileALimitCountsItsInnerEvents)
 {
     constexpr float kLevel = 0.125f;
     for (uint32_t place = 24000; place < 24512; place += 40) // around the end of what is scheduled by then
@@ -269,7 +269,7 @@ TEST(Callback, MaySeekInTheTimelineThatCallsIt)
 }
 
 // The callback comes before the new event starts, so that the host may stop it there.
-TEST(Callback, TellsOfAnEventThatAnotherStarts)
+TEST(Callback, ReportsAnEventThatACommandStarts)
 {
     for (const bool isRefused : {false, true})
     {
@@ -282,12 +282,12 @@ TEST(Callback, TellsOfAnEventThatAnotherStarts)
         bank.add(starter);
         EventRuntime runtime;
         runtime.load(bank);
-        static std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> told;
-        told.clear();
+        static std::vector<ZIRK_QUORIN_EVENT_CALLBACK_TYPE> callbacks;
+        callbacks.clear();
         EXPECT_EQ(runtime.event(100)->setCallback(
                       [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
                       {
-                          told.push_back(type);
+                          callbacks.push_back(type);
                           return ZIRK_OK;
                       }),
                   ZIRK_OK);
@@ -310,11 +310,11 @@ TEST(Callback, TellsOfAnEventThatAnotherStarts)
             ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
         if (isRefused)
             expected = {ZIRK_QUORIN_EVENT_CALLBACK_CREATED, ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED};
-        EXPECT_EQ(told, expected);
+        EXPECT_EQ(callbacks, expected);
     }
 }
 
-TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
+TEST(Callback, GetsTheWholeMarkerNameAlsoWhenDeferred)
 {
     static const std::string name(270, 'x');
     for (const ZIRK_QUORIN_INITFLAGS flags : {ZIRK_QUORIN_INIT_NORMAL, ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS})
@@ -326,27 +326,27 @@ TEST(Callback, BringsWholeNamesOfMarkersAtOnceAndLater)
         bank.add(event);
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | flags);
         runtime.load(bank);
-        static int told;
-        told = 0;
+        static int count;
+        count = 0;
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
         EXPECT_EQ(instance->setCallback(
                       [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *marker)
                       {
                           EXPECT_EQ(static_cast<ZIRK_QUORIN_MARKER *>(marker)->name, name);
-                          ++told;
+                          ++count;
                           return ZIRK_OK;
                       },
                       ZIRK_QUORIN_EVENT_CALLBACK_MARKER),
                   ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        EXPECT_EQ(told, 1);
+        EXPECT_EQ(count, 1);
     }
 }
 
 // Hosts clear what they show for markers when STOPPED comes. No marker may follow it, even while the sound still fades
 // out.
-TEST(Callback, BringsNoMarkerOfAnInnerEventBehindTheEnd)
+TEST(Callback, GetsNoMarkerOfAnInnerEventAfterStopped)
 {
     EventBank bank;
     EventItem inner{.number = 200}, outer{.number = 100};
@@ -381,7 +381,7 @@ TEST(Callback, BringsNoMarkerOfAnInnerEventBehindTheEnd)
 }
 
 // A host that follows single sounds, as for lip sync or subtitles, must be told of the end of each.
-TEST(Callback, TellsOfTheEndOfEachSound)
+TEST(Callback, ReportsTheEndOfEachSound)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.1f, 24000));

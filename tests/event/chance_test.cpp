@@ -20,7 +20,7 @@ uint32_t levelsOf(float sample)
 }
 } // namespace
 
-TEST(Chance, BringsAsManyAsItSaysInEachPassOfALoop)
+TEST(Probability, HoldsInEachPassOfALoop)
 {
     constexpr float kPercents[] = {10, 50, 75};
     for (const bool isLocked : {false, true})
@@ -51,7 +51,7 @@ TEST(Chance, BringsAsManyAsItSaysInEachPassOfALoop)
     }
 }
 
-TEST(Chance, HasItsSayOnceWhereTheTimelineHalts)
+TEST(Probability, IsDrawnOnceAcrossASustainPoint)
 {
     EventBank bank;
     EventItem event{.number = 100, .sustainPoints = {4800}};
@@ -72,7 +72,7 @@ TEST(Chance, HasItsSayOnceWhereTheTimelineHalts)
 }
 
 // One draw decides for both sides of a sustain point, also for a sound that still waits for its own delay there.
-TEST(Chance, HasItsSayOnceForWhatComesBehindAHalt)
+TEST(Probability, IsDrawnOnceForASoundDelayedPastASustainPoint)
 {
     EventBank bank;
     EventItem event{.number = 100, .sustainPoints = {4800}};

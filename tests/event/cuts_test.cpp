@@ -67,11 +67,11 @@ struct Stage
         sHostsSound = makeSound(engine, mono(slowRise()), ZIRK_DEFAULT);
         sReturned = 0;
         instance = runtime.create(event);
-        EXPECT_EQ(
-            instance->setCallback(give, ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
-            ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(provideSound,
+                                        ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND | ZIRK_QUORIN_EVENT_CALLBACK_RETURNSOUND),
+                  ZIRK_OK);
     }
-    static ZIRK_RESULT give(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
+    static ZIRK_RESULT provideSound(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
             static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = sHostsSound;
@@ -85,7 +85,7 @@ struct Cut
 {
     const char *what;
     std::function<ZIRK_RESULT(Stage &)> act;
-    bool isOver;
+    bool endsSound;
 };
 const Cut kStop = {"stop", [](Stage &stage) { return stage.instance->stop(ZIRK_QUORIN_STOP_IMMEDIATE); }, true};
 
@@ -98,17 +98,17 @@ void expectShortFade(uint32_t event, const Cut &cut)
     const float level = out.back();
     ASSERT_GT(level, (event == kSentSound ? 1.9f : 0.9f) * kLevel * kSide);
     ASSERT_EQ(cut.act(stage), ZIRK_OK);
-    const Samples after = stage.runtime.renderBlocks(cut.isOver ? 4 : 20).left();
+    const Samples after = stage.runtime.renderBlocks(cut.endsSound ? 4 : 20).left();
     out.insert(out.end(), after.begin(), after.end());
     float largest = 0;
     for (size_t i = 1; i < out.size(); ++i)
         largest = std::max(largest, std::abs(out[i] - out[i - 1]));
     EXPECT_LT(largest, 2.1f * kLevel * kSide / 64);
-    EXPECT_NEAR(out.back(), cut.isOver ? 0 : level, 1e-4f);
+    EXPECT_NEAR(out.back(), cut.endsSound ? 0 : level, 1e-4f);
 }
 } // namespace
 
-TEST(Cuts, AreHeardAsShortFades)
+TEST(Cuts, ARestartStopOrUnloadEndsInAShortFade)
 {
     const Cut cuts[] = {
         {"start again", [](Stage &stage) { return stage.instance->start(); }, false},
@@ -134,7 +134,7 @@ TEST(Cuts, AreHeardAsShortFades)
             expectShortFade(event, cut);
 }
 
-TEST(Cuts, FadeBehindTheVolumeOfTheBusAbove)
+TEST(Cuts, ASoundOfAnUnloadedBankFadesOutAtTheVolumeOfItsBus)
 {
     EventBank mixer, level;
     level.section("level");
@@ -154,7 +154,7 @@ TEST(Cuts, FadeBehindTheVolumeOfTheBusAbove)
     EXPECT_LE(*std::max_element(after.begin(), after.end()), before);
 }
 
-TEST(Cuts, LetTheReverbOfABusFadeWithIt)
+TEST(Cuts, TheReverbOfAnUnloadedBusFadesOut)
 {
     EventBank bank;
     constexpr uint32_t kReverb = 19;
@@ -181,22 +181,22 @@ TEST(Cuts, LetTheReverbOfABusFadeWithIt)
 }
 
 // The inner event has no end of its own, and is cut off where its place on the timeline ends.
-TEST(Cuts, AreShortFadesWhereAPlaceEnds)
+TEST(Cuts, AnInnerEventEndsInAShortFadeWhereItsPlaceEnds)
 {
     struct
     {
         const char *what;
-        bool sends = false; // the inner event sends to a return before its fader
-        int hang = 0;       // length of a hang of the game, in blocks
-        bool moves = false; // the inner event is in a playlist whose volume moves
-        float delay = 0;    // of the start, in ms: later than the end of the place
-        bool rings = false; // a release, beyond the end of the inner event's timeline
+        bool sends = false;      // the inner event sends to a return before its fader
+        int hang = 0;            // length of a hang of the game, in blocks
+        bool moves = false;      // the inner event is in a playlist whose volume moves
+        float delay = 0;         // of the start, in ms: later than the end of the place
+        bool hasRelease = false; // a release, beyond the end of the inner event's timeline
     } const cases[] = {{.what = "in a return", .sends = true},
                        {.what = "late", .hang = 40},
                        {.what = "in a playlist", .moves = true},
                        {.what = "begun in a hang", .hang = 40, .delay = 100},
-                       {.what = "in a release", .rings = true}};
-    for (const auto &[what, sends, hang, moves, delay, rings] : cases)
+                       {.what = "in a release", .hasRelease = true}};
+    for (const auto &[what, sends, hang, moves, delay, hasRelease] : cases)
     {
         SCOPED_TRACE(what);
         EventBank bank;
@@ -204,10 +204,10 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         if (sends)
             drone.effects = {bank.send(bank.returnBus("bus:/Hall", {}), 0)};
         InstrumentItem item{.loopCount = -1, .number = bank.next()};
-        if (rings)
+        if (hasRelease)
             item.properties = {{.index = 0, .modulators = {bank.envelope(item.number, 0, 0, 0, 0, 0, 0, 0, 500, 0)}}};
         const uint32_t tone = bank.instrument(bank.waveform(constant(kLevel, 9600)), drone, item);
-        if (rings)
+        if (hasRelease)
             drone.timeLocked = {{tone, 0, 20000}};
         else
             drone.instruments = {tone};
@@ -230,7 +230,7 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(34);
-        letHang(runtime, hang);
+        simulateHang(runtime, hang);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(out.front(), 0.4f * kLevel);
         EXPECT_EQ(out.back(), 0);
@@ -242,7 +242,7 @@ TEST(Cuts, AreShortFadesWhereAPlaceEnds)
 }
 
 // The clock of a slow playlist counts less time until the cut than the clock of the event around it.
-TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
+TEST(Cuts, APlaylistEndsInAShortFadeAtAnyPitch)
 {
     for (const float pitch : {0.0f, -3.0f, -24.0f})
     {
@@ -271,7 +271,7 @@ TEST(Cuts, AreShortFadesInAPlaylistOfAnyPitch)
 }
 
 // A new volume takes effect at the start of a block, which may lie in the middle of the fade-out.
-TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
+TEST(Cuts, ASoundEndsInAShortFadeWhileItsVolumeFalls)
 {
     constexpr uint32_t kGain = 4, kProduct = 4, kFall = 240;
     for (const uint32_t beyond : {8, 32, 56}) // samples from the start of a block to the end of the sound
@@ -298,7 +298,7 @@ TEST(Cuts, AreShortFadesWhereTheVolumeFallsAtTheEnd)
 
 // The release of this engine sound lowers only its pitch, so that the sound still has its full level when the release
 // ends.
-TEST(Cuts, AreShortFadesWhereAReleaseEnds)
+TEST(Cuts, ASoundEndsInAShortFadeAfterItsRelease)
 {
     constexpr uint32_t kPitch = 1;
     EventBank bank;
@@ -318,7 +318,7 @@ TEST(Cuts, AreShortFadesWhereAReleaseEnds)
 }
 
 // The end of the playlist's place is scheduled while its clock still runs at another speed.
-TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
+TEST(Cuts, APlaylistEndsInAShortFadeWhileItsPitchChanges)
 {
     for (uint32_t length = 12000; length < 36000; length += 2000)
     {
@@ -342,7 +342,7 @@ TEST(Cuts, AreShortFadesInAPlaylistWhosePitchWavers)
 }
 
 // The next entry is scheduled for where the current one would end at its old pitch.
-TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
+TEST(Cuts, AnEntryWhosePitchChangesLeadsToTheNextWithoutAClick)
 {
     for (int length = 9000; length < 17000; length += 1000)
     {
@@ -365,7 +365,7 @@ TEST(Cuts, AreShortFadesWhereAnEntryOfWaveringPitchLeadsToTheNext)
 }
 
 // The end of a short sound is scheduled together with its start. The shortest ones are over before a whole fade-out.
-TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
+TEST(Cuts, AShortSoundKeepsItsVolumeUntilItsFade)
 {
     for (const int length : {4000, 60, 16})
     {
@@ -385,7 +385,7 @@ TEST(Cuts, LeaveTheVolumeOfAShortPieceAsItIs)
     }
 }
 
-TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
+TEST(Cuts, ASoundWhoseWholePlacePassesInAHangIsNotHeard)
 {
     for (const bool isPlaylist : {false, true})
     {
@@ -402,14 +402,14 @@ TEST(Cuts, LeaveNothingToHearWhereAHangHasPassedAllOfAPlace)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(15);
-        letHang(runtime, 40);
+        simulateHang(runtime, 40);
         EXPECT_EQ(peak(runtime.renderBlocks(20).left()), 0) << isPlaylist;
     }
 }
 
 // The end of the loop's place passes while the game hangs. The loop is silent only at its own ends, so it must play on
 // to the next of them.
-TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
+TEST(Cuts, ALoopWhosePlaceEndsInAHangPlaysToItsNextEnd)
 {
     constexpr int kPass = 9000;
     Samples swell(kPass);
@@ -426,7 +426,7 @@ TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
         runtime.load(bank);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(10);
-        letHang(runtime, hang);
+        simulateHang(runtime, hang);
         const Samples out = runtime.renderBlocks(40).left();
         EXPECT_GT(peak(out), 0.1f * kLevel);
         EXPECT_EQ(out.back(), 0);
@@ -434,7 +434,7 @@ TEST(Cuts, LetALoopPlayOutWhosePlaceHasEndedInAHang)
     }
 }
 
-TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
+TEST(Cuts, AnInnerEventOfAFadedOutPlaylistStaysSilent)
 {
     EventBank bank;
     EventItem drone{.number = 200}, scene{.number = 100};
@@ -458,7 +458,7 @@ TEST(Cuts, AreSilentInAPlaylistThatHasFadedOut)
 
 // These sounds bypass the point where the mixer fades out what leaves a bus, so that their instruments must fade them
 // out.
-TEST(Cuts, FadeWhatIsHeardBesideTheBuses)
+TEST(Cuts, ObjectsAndTransmittedSoundsEndInAShortFade)
 {
     for (const uint32_t event : {kObject, kTransmitted})
         expectShortFade(event, kStop);

@@ -35,7 +35,7 @@ EventBank bankWithTone(uint32_t number = 100)
 }
 } // namespace
 
-TEST(FirstEvent, SoundsOnTheSampleAndGoesWhenItIsOver)
+TEST(FirstEvent, PlaysOnItsSampleAndIsReleasedAtItsEnd)
 {
     EventRuntime runtime;
     runtime.load(bankWithTone());
@@ -51,7 +51,7 @@ TEST(FirstEvent, SoundsOnTheSampleAndGoesWhenItIsOver)
     }
 }
 
-TEST(FirstEvent, StopsWhenTheHostSaysSo)
+TEST(FirstEvent, StopsWhenTheHostStopsIt)
 {
     EventRuntime runtime;
     runtime.load(bankWithTone());
@@ -73,7 +73,7 @@ TEST(FirstEvent, StopsWhenTheHostSaysSo)
     EXPECT_FALSE(instance->isValid());
 }
 
-TEST(FirstEvent, LeavesNothingBehind)
+TEST(FirstEvent, LeavesNoMemoryBehind)
 {
     EventRuntime runtime;
     int before = 0;

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-inline void letHang(EventRuntime &runtime, int blocks)
+inline void simulateHang(EventRuntime &runtime, int blocks)
 {
     ZIRK::System *engine = nullptr;
     EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <sys/mman.h>
 
-TEST(HostUnits, StandInTheWayOfTheirEvent)
+TEST(HostUnits, ProcessAllSoundOfTheirEvent)
 {
     using Instance = ZIRK::Quorin::EventInstance;
     constexpr int kNone = 1;
@@ -63,7 +63,7 @@ TEST(HostUnits, StandInTheWayOfTheirEvent)
 
 // A paused bus gives silence, so that it has nothing to fade in when it resumes: the event must begin with its full
 // attack.
-TEST(HostUnits, LeaveTheAttackToWhatStartsInThePauseOfTheirBus)
+TEST(HostUnits, AnEventStartedWhileItsBusIsPausedKeepsItsAttack)
 {
     ZIRK_DSP_DESCRIPTION description = {.sdkversion = ZIRK_DSP_SDK_VERSION, .name = "Own"};
     description.read = [](ZIRK_DSP_STATE *, float *in, float *out, unsigned int frames, int channels, int *)
@@ -100,7 +100,7 @@ TEST(HostUnits, LeaveTheAttackToWhatStartsInThePauseOfTheirBus)
 
 // A playing event keeps the plugin that was registered when it started. The second plugin has one more parameter, which
 // the bank doesn't know.
-TEST(HostUnits, ArePluginsThatComeAndGo)
+TEST(HostUnits, APlayingEventKeepsThePluginThatItStartedWith)
 {
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "gain"};
     parameter.floatdesc = {.min = 0, .max = 8, .defaultvalue = 1, .mapping = {}};
@@ -165,7 +165,7 @@ TEST(HostUnits, ArePluginsThatComeAndGo)
 }
 
 // Many plugins do so where the parameter is a meter.
-TEST(HostUnits, MayRefuseTheValuesOfTheBank)
+TEST(HostUnits, APluginMayRefuseParameterValuesOfTheBank)
 {
     ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_FLOAT, .name = "level"};
     ZIRK_DSP_PARAMETER_DESC *parameters[] = {&parameter};
@@ -193,7 +193,7 @@ TEST(HostUnits, MayRefuseTheValuesOfTheBank)
 
 // The record of older kits is shorter, and may stand at the very end of a library's data: nothing behind it may be
 // read.
-TEST(HostUnits, OfOlderKitsHaveAShorterRecord)
+TEST(HostUnits, TheShorterDescriptionOfOlderPluginsIsNotReadPastItsEnd)
 {
     constexpr size_t kPage = 4096;
     char *const pages =

@@ -20,34 +20,34 @@ constexpr uint32_t kParameters[] = {50, 51};
 
 struct World
 {
-    explicit World(uint32_t seed) : random(seed) { strangeness = 2 + below(8); }
+    explicit World(uint32_t seed) : random(seed) { extremeInterval = 2 + below(8); }
 
     uint32_t below(uint32_t limit) { return random() % limit; }
-    bool isStrange() { return below(strangeness) == 0; }
+    bool wantsExtreme() { return below(extremeInterval) == 0; }
     template <class T, size_t size> T oneOf(const T (&values)[size]) { return values[below(size)]; }
 
     float number(float most)
     {
         constexpr float kInfinity = INFINITY;
-        if (isStrange())
+        if (wantsExtreme())
             return oneOf({0.0f, -0.0f, 1e-30f, 1e-5f, -1e-5f, 1e10f, -1e10f, FLT_MAX, -FLT_MAX, kInfinity, -kInfinity,
                           NAN, -most});
         return most * float(below(1001)) / 1000;
     }
     int count(int most)
     {
-        return isStrange() ? oneOf({0, -1, -2, 1, 33, 1000000, INT_MAX, INT_MIN}) : int(below(uint32_t(most) + 1));
+        return wantsExtreme() ? oneOf({0, -1, -2, 1, 33, 1000000, INT_MAX, INT_MIN}) : int(below(uint32_t(most) + 1));
     }
     uint32_t ticks()
     {
-        return isStrange() ? oneOf({0u, 1u, 2u, 31u, 1u << 31, UINT32_MAX - 1, UINT32_MAX}) : below(400) * 120;
+        return wantsExtreme() ? oneOf({0u, 1u, 2u, 31u, 1u << 31, UINT32_MAX - 1, UINT32_MAX}) : below(400) * 120;
     }
-    uint32_t choice(uint32_t choices) { return isStrange() ? uint32_t(random()) : below(choices); }
+    uint32_t choice(uint32_t choices) { return wantsExtreme() ? uint32_t(random()) : below(choices); }
 
     // --- Numbers of items that may not have been written yet, so that items can refer to each other.
     uint32_t event() { return 1000 * (1 + below(kEvents)); }
     uint32_t instrumentOf(uint32_t event) { return event + 100 + below(kInstruments); }
-    uint32_t markerOf(uint32_t event) { return event + 200 + below(isStrange() ? kMarkers + 1 : kMarkers); }
+    uint32_t markerOf(uint32_t event) { return event + 200 + below(wantsExtreme() ? kMarkers + 1 : kMarkers); }
 
     std::string condition()
     {
@@ -211,7 +211,7 @@ struct World
                                          .probability = below(2) ? 100 : number(100),
                                          .timeline = transitionTimeline(event)});
         for (uint32_t i = below(4); i; --i)
-            event.tempos.push_back({ticks(), number(300), choice(8), isStrange() ? below(20) : 4});
+            event.tempos.push_back({ticks(), number(300), choice(8), wantsExtreme() ? below(20) : 4});
         event.trackProperties = propertiesOf(event.masterTrack(), {0, 1});
         event.trackVolume = number(10);
         event.flags = below(4) ? 1 : 0x11;
@@ -246,7 +246,7 @@ struct World
 
     EventBank bank;
     std::mt19937 random;
-    uint32_t strangeness = 4;
+    uint32_t extremeInterval = 4;
     uint32_t oscillator = 0, waveforms[3] = {};
     std::vector<uint32_t> curves, timelineCurves; // of the event that is being written
 };
@@ -263,7 +263,7 @@ class HostileBanks : public testing::TestWithParam<uint32_t>
 };
 } // namespace
 
-TEST_P(HostileBanks, PlayOnTimeAndInNumbers)
+TEST_P(HostileBanks, UpdatesEndSoonAndTheOutputIsFinite)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     const uint32_t seed =

@@ -93,7 +93,7 @@ TEST(Instruments, APlaylistGoesThroughItsEntries)
 }
 
 // In the callback that reports the start of an entry, the host pauses, releases and stops the event.
-TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
+TEST(Instruments, APlaylistSurvivesTheReleaseOfItsEventInACallback)
 {
     Rig rig;
     rig.event.triggered = {{rig.bank.multi({rig.blip(0.1f)}, rig.event, 0, {.loopCount = 9}), 0, 48000}};
@@ -113,7 +113,7 @@ TEST(Instruments, APlaylistSurvivesThatItsEventEnds)
     EXPECT_FALSE(instance->isValid());
 }
 
-TEST(Instruments, AShuffledPlaylistRepeatsNone)
+TEST(Instruments, AShuffledPlaylistRepeatsNoEntryInARow)
 {
     for (const float weight : {1.0f, 2.0f}) // weight of the first entry; the others have 1
     {
@@ -155,10 +155,10 @@ TEST(Instruments, AScattererPlaysAtItsIntervals)
 
 // A machine gun, whose shots are scheduled ahead: none may begin after the end of a burst, and the next burst must
 // continue with the next shot.
-TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
+TEST(Instruments, APlaylistStartsNoEntryAfterItsEnd)
 {
     constexpr int kShot = 1440, kShots = 5;
-    constexpr uint32_t kGoesOn = 4; // play mode: continue where the last burst ended
+    constexpr uint32_t kContinuesSequence = 4; // play mode: continue where the last burst ended
     for (const bool isScatterer : {false, true})
     {
         SCOPED_TRACE(isScatterer);
@@ -174,9 +174,10 @@ TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
             shots.push_back(rig.bank.instrument(rig.bank.waveform(shot), rig.event, {.isEntry = true}));
         }
         constexpr float kInterval = float(kShot) / 48000;
-        const ScattererItem spawn = {.minimumInterval = kInterval, .maximumInterval = kInterval, .playMode = kGoesOn};
+        const ScattererItem spawn = {
+            .minimumInterval = kInterval, .maximumInterval = kInterval, .playMode = kContinuesSequence};
         const uint32_t gun = isScatterer ? rig.bank.scatterer(shots, spawn, rig.event, whileFiring)
-                                         : rig.bank.multi(shots, rig.event, kGoesOn, whileFiring);
+                                         : rig.bank.multi(shots, rig.event, kContinuesSequence, whileFiring);
         rig.event.parameters = {rig.bank.use(rig.bank.parameterOf(fire), {}, {gun})};
         rig.event.sustainPoints = {480};
         EventRuntime runtime;
@@ -205,7 +206,7 @@ TEST(Instruments, APlaylistBeginsNothingBehindItsEnd)
 }
 
 // An entry that begins before the end of the playlist's place plays in full, however short the time that is left.
-TEST(Instruments, APlaylistPlaysOutWhatBeginsShortlyBeforeItsEnd)
+TEST(Instruments, AnEntryStartedJustBeforeThePlaylistsEndPlaysInFull)
 {
     constexpr uint32_t kInner = 200, kLength = 24000;
     for (uint32_t end = kLength + 100; end < kLength + 1500; end += 100)
@@ -224,7 +225,7 @@ TEST(Instruments, APlaylistPlaysOutWhatBeginsShortlyBeforeItsEnd)
 
 // The scatterer's pitch follows a parameter: it stands still at 0 and runs normally at 1. The sounds of the time at 0
 // must not follow later.
-TEST(Instruments, AScattererThatStandsStillGathersNothing)
+TEST(Instruments, AScattererDoesNotCatchUpAfterAStandstill)
 {
     Rig rig;
     const uint32_t speed = rig.bank.parameter({.name = "Speed"});
@@ -242,7 +243,7 @@ TEST(Instruments, AScattererThatStandsStillGathersNothing)
 
 // The mixer continues while the game hangs. Sounds that missed their start are played late, but not all of them at
 // once.
-TEST(Instruments, AreHeardLateAfterAHang)
+TEST(Instruments, SoundsMissedInAHangPlayLateButNotAllAtOnce)
 {
     constexpr float kLevel = 0.01f;
     constexpr int kBlocksBefore = 6;
@@ -270,7 +271,7 @@ TEST(Instruments, AreHeardLateAfterAHang)
             rig.play(runtime);
             EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
             runtime.renderBlocks(kBlocksBefore);
-            letHang(runtime, hang);
+            simulateHang(runtime, hang);
             const float level = peakOf(runtime.renderBlocks(30).left()) / kLevel;
             EXPECT_GT(level, 0.99f);
             EXPECT_LT(level, most + 0.01f);
@@ -278,7 +279,7 @@ TEST(Instruments, AreHeardLateAfterAHang)
 }
 
 // The host's callback that reports the start of the sound blocks for 20 blocks. The sound must still play in full.
-TEST(Instruments, PlayToTheirEndWhenTheirStartIsHeldUp)
+TEST(Instruments, ASoundPlaysInFullWhenItsCallbackBlocks)
 {
     Rig rig;
     constexpr int kLength = 9600;
@@ -290,7 +291,7 @@ TEST(Instruments, PlayToTheirEndWhenTheirStartIsHeldUp)
     held = &runtime;
     const auto hang = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *)
     {
-        letHang(*held, 20);
+        simulateHang(*held, 20);
         return ZIRK_OK;
     };
     EXPECT_EQ(instance->setCallback(hang, ZIRK_QUORIN_EVENT_CALLBACK_SOUNDPLAYED), ZIRK_OK);
@@ -300,7 +301,7 @@ TEST(Instruments, PlayToTheirEndWhenTheirStartIsHeldUp)
 }
 
 // The scatterer leaves out the sounds of the hang. Otherwise a longer hang would be followed by a louder burst.
-TEST(Instruments, AScattererGoesOnAfterAHang)
+TEST(Instruments, AScattererSkipsTheSoundsOfAHang)
 {
     Rig rig;
     rig.event.triggered = {{rig.bank.scatterer({rig.blip(0.01f)}, 0.1f, 33, rig.event), 0, 480000}};
@@ -309,7 +310,7 @@ TEST(Instruments, AScattererGoesOnAfterAHang)
     EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
     for (const int hang : {0, 100, 300})
     {
-        letHang(runtime, hang);
+        simulateHang(runtime, hang);
         EXPECT_LT(peakOf(runtime.renderBlocks(30).left()), 0.021f)
             << hang; // at most one late sound together with the next
     }
@@ -334,16 +335,16 @@ TEST(Instruments, AnEventPlaysWithinAnother)
 
 // A siren sounds until it is stopped, and then plays an ending. The stop is scheduled ahead, and must be heard exactly
 // where the siren's place ends.
-TEST(Instruments, AnInnerEventWindsDownWhereItsPlaceEnds)
+TEST(Instruments, AnInnerEventPlaysItsEndingWhereItsPlaceEnds)
 {
-    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kOnTheSample = 1;
+    constexpr uint32_t kStopsByConditions = 16, kStopping = 3, kNotStopping = 0x103, kSampleAccurate = 1;
     const auto when = [](uint32_t condition) { return bytes(uint32_t(sizeof condition), condition); };
     for (const int length : {600, 24000})
         for (const char *place : {"triggered", "time-locked", "playlist"})
         {
             EventBank bank;
-            EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kOnTheSample};
-            EventItem scene{.number = 100, .schedulingMode = kOnTheSample};
+            EventItem siren{.number = 200, .flags = 1 | kStopsByConditions, .schedulingMode = kSampleAccurate};
+            EventItem scene{.number = 100, .schedulingMode = kSampleAccurate};
             const uint32_t wail = bank.waveform(constant(0.1f, 4800)), end = bank.waveform(constant(0.2f, 9600));
             siren.instruments = {
                 bank.instrument(wail, siren, {.loopCount = -1, .flags = 1, .conditions = when(kNotStopping)}),
@@ -395,7 +396,7 @@ TEST(Instruments, AnInnerEventFollowsTheParametersOfTheOuterOne)
 
 // The outer event is paused until a scene begins, and the inner one plays streamed music. A parameter that is set
 // during the pause must be heard from the first note on.
-TEST(Instruments, AnInnerEventBeginsWithWhatItIsToldInAPause)
+TEST(Instruments, AnInnerEventStartsWithParametersSetDuringAPause)
 {
     constexpr uint32_t kStreams = 2;
     EventBank bank;
@@ -539,7 +540,7 @@ TEST(Instruments, TheHostGivesASound)
 }
 
 // An offline output waits until the host's sound has arrived from its server.
-TEST(Instruments, WaitOfflineForTheNetwork)
+TEST(Instruments, AnOfflineOutputWaitsForAHostSoundFromTheNetwork)
 {
     static std::string url;
     const HttpServer server(serveLateLine);
@@ -592,7 +593,7 @@ TEST(Instruments, WaitOfflineForTheNetwork)
 
 // The event is stopped while the host's sound still opens. The runtime returns the sound when it has opened, and must
 // report no errors of its own calls meanwhile.
-TEST(Instruments, ALineThatStillOpensGoesBackWithoutErrors)
+TEST(Instruments, AHostSoundThatIsStillOpeningIsReturnedWithoutErrors)
 {
     static std::string url;
     const HttpServer server(serveLateLine);
@@ -650,7 +651,7 @@ TEST(Instruments, AnEffectPlaysATone)
 
 // The envelope on the effect's frequency starts with the sound, not with the event, and its release is heard after the
 // sound's place.
-TEST(Instruments, AnEffectsOwnSettingsHaveTheEnvelopesOfItsSound)
+TEST(Instruments, AnEnvelopeOnAnEffectParameterStartsWithItsSound)
 {
     constexpr uint32_t kOscillator = 2, kFrequency = 1001, kUnit = 5000;
     constexpr int kStart = 24000, kLength = 24000;
@@ -673,7 +674,7 @@ TEST(Instruments, AnEffectsOwnSettingsHaveTheEnvelopesOfItsSound)
 }
 
 // A plugin that declares a finite length plays to its end: here one second, although its place is 0.2 s long.
-TEST(Instruments, ASoundThatEndsByItselfPlaysOut)
+TEST(Instruments, APluginOfFiniteLengthPlaysToItsEnd)
 {
     static constexpr int kFrames = 48000;
     static ZIRK_DSP_PARAMETER_DESC parameter = {.type = ZIRK_DSP_PARAMETER_TYPE_DATA, .name = "finite"};
@@ -736,7 +737,7 @@ TEST(Instruments, ACommandStopsAnotherEvent)
 }
 
 // In a playlist or an inner event a command is scheduled ahead. It must still run at the same time as one on a track.
-TEST(Instruments, ACommandWaitsForItsPlace)
+TEST(Instruments, ACommandInAPlaylistOrInnerEventRunsOnTime)
 {
     constexpr uint32_t kStartEvent = 4;
     const auto play = [](const char *where)
@@ -791,7 +792,7 @@ TEST(Instruments, LimitsStealTheOldestOrRefuse)
 }
 
 // Only one instance of the bar may play at a time. In a loop the next one must follow without a gap.
-TEST(Instruments, ALimitedOneFollowsItselfWithoutAHole)
+TEST(Instruments, ALoopedInstrumentWithALimitOf1LeavesNoGap)
 {
     enum Kind
     {
@@ -855,7 +856,7 @@ TEST(Instruments, APlaylistLeavesNoGapAndNoOverlap)
     }
 }
 
-TEST(Instruments, APauseWithoutLengthHoldsNothingUp)
+TEST(Instruments, APlaylistPauseOfLength0LeavesNoGap)
 {
     Rig rig;
     const uint32_t shot = rig.bank.instrument(rig.bank.waveform(constant(0.1f, 240)), rig.event, {.isEntry = true});
@@ -870,7 +871,7 @@ TEST(Instruments, APauseWithoutLengthHoldsNothingUp)
 
 // The inner playlists have a pitch of their own and end between two samples of the outer one. No sample may have both
 // their sound and the next.
-TEST(Instruments, APlaylistWithAPitchLeavesWhereTheNextSoundBegins)
+TEST(Instruments, ANestedPlaylistWithAPitchDoesNotOverlapTheNextSound)
 {
     Rig rig;
     std::vector<uint32_t> entries;
@@ -956,7 +957,7 @@ TEST(Instruments, APlaylistFollowsThePitchOfItsEntries)
     }
 }
 
-TEST(Instruments, APlaylistGoesOnWithoutWhatCannotPlay)
+TEST(Instruments, APlaylistSkipsAnEntryThatCannotPlay)
 {
     Rig rig;
     const uint32_t missing = rig.bank.instrument(rig.bank.looseWaveform("nowhere.wav"), rig.event, {.isEntry = true});
@@ -967,7 +968,7 @@ TEST(Instruments, APlaylistGoesOnWithoutWhatCannotPlay)
     EXPECT_EQ(startedOnce(runtime, 30), (std::vector{0.1f, 0.2f}));
 }
 
-TEST(Instruments, EndlessPlaylistsGoOnWhenThereIsMemoryAgain)
+TEST(Instruments, AnEndlessPlaylistResumesWhenThereIsMemoryAgain)
 {
     static std::atomic<bool> isScarce;
     const auto allocate = [](unsigned size, ZIRK_MEMORY_TYPE, const char *)
@@ -996,7 +997,7 @@ TEST(Instruments, EndlessPlaylistsGoOnWhenThereIsMemoryAgain)
 }
 
 // The event's author has chosen that the host loads its samples by hand, and the host has not done so.
-TEST(Instruments, SayOnceThatTheirSamplesAreNotLoaded)
+TEST(Instruments, MissingSampleDataIsLoggedOnce)
 {
     constexpr uint32_t kIsForHost = 1, kIsLoadedByHand = 4;
     Rig rig;
@@ -1041,7 +1042,7 @@ TEST(Instruments, APlaylistEndsWhenNothingInItCanPlay)
 }
 
 // The value of each sample is its position in the sound.
-TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
+TEST(Instruments, APlaylistResumesAtItsPositionAfterASustainPoint)
 {
     Rig rig;
     Samples ruler(48000);
@@ -1067,7 +1068,7 @@ TEST(Instruments, APlaylistGoesOnWhereTheTimelineHasHalted)
 
 // After the key-off the inner playlist plays all that it has left, wherever the sustain point lies in its entries and
 // between the update passes.
-TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
+TEST(Instruments, ANestedPlaylistResumesAtItsPositionAfterASustainPoint)
 {
     for (const uint32_t speed : {1u, 2u}) // speed of the playlist's track
         for (uint32_t halt = 6000; halt < 12000; halt += 350)
@@ -1099,7 +1100,7 @@ TEST(Instruments, APlaylistInAPlaylistGoesOnWhereTheTimelineHasHalted)
 }
 
 // The sustain point lies exactly where one entry ends and the next one begins.
-TEST(Instruments, APlaylistStaysInStepBehindAHaltAtAJoint)
+TEST(Instruments, APlaylistStaysInSyncWhenASustainPointLiesBetweenTwoEntries)
 {
     constexpr int kEntry = 4800;
     Rig rig;
@@ -1128,7 +1129,7 @@ TEST(Instruments, APlaylistStaysInStepBehindAHaltAtAJoint)
     EXPECT_LT(difference(out.left(), out.right()), 1e-4f);
 }
 
-TEST(Instruments, APlaylistThatWasOverBeforeAHaltIsNotHeardBehindIt)
+TEST(Instruments, AFinishedPlaylistIsNotHeardAgainAfterASustainPoint)
 {
     Rig rig;
     const InstrumentItem entry{.isEntry = true};
@@ -1146,7 +1147,7 @@ TEST(Instruments, APlaylistThatWasOverBeforeAHaltIsNotHeardBehindIt)
     EXPECT_EQ(runtime.renderBlocks(60).left(), silence(60 * 512));
 }
 
-TEST(Instruments, WhatWasOverBeforeAHaltIsHeardWhereTheMusicLeadsBackToIt)
+TEST(Instruments, AFinishedSoundIsHeardAgainWhenTheTimelineLoopsBack)
 {
     constexpr int kLength = 4800, kLoopStart = 1200, kHalt = 24000;
     Rig rig;
@@ -1171,7 +1172,7 @@ TEST(Instruments, WhatWasOverBeforeAHaltIsHeardWhereTheMusicLeadsBackToIt)
 
 // The next pass of the outer playlist is scheduled together with the rest of the first one, and must begin with the
 // first blip again.
-TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
+TEST(Instruments, ThePassAfterASustainPointStartsWithTheFirstPlaylistEntry)
 {
     Rig rig;
     rig.event.schedulingMode = 1; // scheduled to the sample
@@ -1193,7 +1194,7 @@ TEST(Instruments, AHaltedPlaylistBeginsAnewWhenItComesAgain)
 
 // The inner event's pitch, its loops and the playlist entries before it count for where it is entered. The value of
 // each sample is its position in the sound.
-TEST(Instruments, AnInnerEventThatIsEnteredLateIsWhereItWouldBe)
+TEST(Instruments, AnInnerEventEnteredInItsMiddleStartsWhereItWouldBe)
 {
     constexpr int kLength = 24000, kLate = 700; // ms
     Samples ruler(kLength);
@@ -1232,7 +1233,7 @@ TEST(Instruments, AnInnerEventThatIsEnteredLateIsWhereItWouldBe)
 
 // A playlist that is entered late sounds like one that has played since the start of its place. Each entry is a ramp,
 // so that all its samples differ.
-TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
+TEST(Instruments, ATimeLockedPlaylistEnteredInItsMiddleStartsWhereItWouldBe)
 {
     const auto play = [](int frame, bool isNested)
     {
@@ -1280,7 +1281,7 @@ TEST(Instruments, ATimeLockedPlaylistThatIsEnteredLateIsWhereItWouldBe)
 }
 
 // Ten minutes of short entries lie before the position of the seek. None of them needs to be scheduled.
-TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceHoweverLateItIsEntered)
+TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceAfterAFarSeek)
 {
     constexpr int kStep = 4800;
     Samples ruler(kStep);
@@ -1301,7 +1302,7 @@ TEST(Instruments, ATimeLockedPlaylistIsHeardAtOnceHoweverLateItIsEntered)
 }
 
 // The place of the sound begins while the game hangs. The value of each sample is its position in the sound.
-TEST(Instruments, TimeLockedOnesStayInStepAfterAHang)
+TEST(Instruments, TimeLockedInstrumentsStayInSyncAfterAHang)
 {
     Samples ruler(96000);
     for (size_t i = 0; i < ruler.size(); ++i)
@@ -1327,7 +1328,7 @@ TEST(Instruments, TimeLockedOnesStayInStepAfterAHang)
         rig.play(runtime);
         EXPECT_EQ(runtime.create(100)->start(), ZIRK_OK);
         runtime.renderBlocks(1);
-        letHang(runtime, 60);
+        simulateHang(runtime, 60);
         const Samples out = runtime.renderBlocks(20).left();
         EXPECT_NEAR(out.back() / kSide * 96000, 81 * 512 - 1 - 12000, 4) << kind;
     }
@@ -1380,7 +1381,7 @@ TEST(Instruments, OneSeedGivesOneSequence)
 }
 
 // The playlist contains itself and starts three copies each time, and the event contains itself twice.
-TEST(Instruments, WhatContainsItselfComesToAnEnd)
+TEST(Instruments, AnEventThatContainsItselfCanBeStopped)
 {
     Rig rig;
     const uint32_t list = rig.bank.next();
@@ -1401,7 +1402,7 @@ TEST(Instruments, WhatContainsItselfComesToAnEnd)
 
 // The calls of a frame take effect together: the instance limit compares distances at the position that is set after
 // the start.
-TEST(Instruments, AnEventMayBePlacedBehindItsStart)
+TEST(Instruments, APositionSetAfterTheStartCountsForTheLimit)
 {
     const ZIRK_3D_ATTRIBUTES ears = {{1000, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},
                              near = {{1001, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}},

@@ -58,7 +58,7 @@ struct Stage
 };
 } // namespace
 
-TEST(Levels, FollowTheHostWithoutAClick)
+TEST(Levels, ChangesByTheHostLeaveNoClick)
 {
     struct Step
     {
@@ -134,7 +134,7 @@ TEST(Levels, FollowTheHostWithoutAClick)
     }
 }
 
-TEST(Levels, BeginWithTheirAttackWhateverStoodStillBefore)
+TEST(Levels, AnEventStoppedAtPitch0StartsAgainWithItsAttack)
 {
     Stage stage;
     stage.render(2);
@@ -149,14 +149,14 @@ TEST(Levels, BeginWithTheirAttackWhateverStoodStillBefore)
 }
 
 // The bus is created with its first event, after the volume of its VCA was set.
-TEST(Levels, FollowAVCAThatWasSetBeforeAnythingPlayed)
+TEST(Levels, AVCAVolumeSetBeforeTheFirstEventApplies)
 {
     Stage stage(0.25f);
     EXPECT_NEAR(stage.render(1).front(), 0.25f, 1e-4f);
 }
 
 // Without lookahead every sound begins a little late, as after a hang.
-TEST(Levels, OfAPlaylistThatBeginsLateHoldFromItsFirstSampleOn)
+TEST(Levels, ALatePlaylistHasItsVolumeFromItsFirstSample)
 {
     EventBank bank;
     constexpr uint32_t kWithoutLookahead = 4;
@@ -174,7 +174,7 @@ TEST(Levels, OfAPlaylistThatBeginsLateHoldFromItsFirstSampleOn)
         ASSERT_NEAR(*sample, 0.5f * std::sqrt(0.5f) * std::pow(10.0f, -12.0f / 20), 1e-4f) << sample - first;
 }
 
-TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
+TEST(Levels, OverflowFailsNoUpdate)
 {
     for (const float level : {1e30f, -1e30f}) // a negative level inverts the signal
     {
@@ -191,7 +191,7 @@ TEST(Levels, ThatNoNumberHoldsFailNoUpdate)
 }
 
 // Sound editors draw short fades against clicks. A fade of any length must follow the drawn line, without steps.
-TEST(Levels, FadeInAndOutAsTheTimelineDrawsIt)
+TEST(Levels, FadesDrawnOnTheTimelineHaveNoSteps)
 {
     constexpr uint32_t kGain = 4, kMultiplies = 4, kBegin = 9700, kLength = 24000;
     for (const bool isInner : {false, true})
@@ -223,7 +223,7 @@ TEST(Levels, FadeInAndOutAsTheTimelineDrawsIt)
 
 // An envelope may let a sound swell, or a host that sets the volume in each frame. With only a short ramp in each
 // update the sound would flutter.
-TEST(Levels, OfASoundSwellEvenly)
+TEST(Levels, AnEnvelopeRaisesTheVolumeWithoutFlutter)
 {
     EventBank bank;
     EventItem pad{.number = 100};
@@ -243,7 +243,7 @@ TEST(Levels, OfASoundSwellEvenly)
 }
 
 // A fast tremolo with hard edges keeps its level for some update passes between them.
-TEST(Levels, OfASoundJumpAsOftenAsTheyShould)
+TEST(Levels, ASquareTremoloChangesTheLevelOnlyAtItsEdges)
 {
     EventBank bank;
     EventItem stutter{.number = 100};
@@ -268,7 +268,7 @@ TEST(Levels, OfASoundJumpAsOftenAsTheyShould)
 
 // The oscillator moves from one random value to the next in half a cycle, which is 15 blocks here. Each new value comes
 // at the start of a block.
-TEST(Levels, MoveSmoothlyByChance)
+TEST(Levels, SmoothNoiseMovesTheLevelWithoutJumps)
 {
     constexpr uint32_t kSmoothNoise = 6;
     constexpr float kAmount = 20, kMostInABlock = kAmount / 15;

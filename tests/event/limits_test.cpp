@@ -19,7 +19,7 @@ ZIRK_3D_ATTRIBUTES at(float x)
 } // namespace
 
 // A hi-hat of 150 ms every 200 ms: with a limit of one instance each must be heard in full.
-TEST(Limits, LeaveAloneWhatNeverOverlaps)
+TEST(Limits, SoundsThatNeverOverlapAllPlay)
 {
     constexpr int kHat = 7200, kApart = 9600, kHats = 5;
     struct Rig
@@ -89,7 +89,7 @@ TEST(Limits, LeaveAloneWhatNeverOverlaps)
 
 // Music is scheduled ahead. The inner event that must make room for the next pass of the loop is heard until that pass
 // begins.
-TEST(Limits, LeaveAnInnerEventUntilItsSuccessorBegins)
+TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
 {
     constexpr int kBar = 12000, kBars = 8;
     for (const uint32_t mode : {kOldest, kQuietest, kFurthest})
@@ -115,7 +115,7 @@ TEST(Limits, LeaveAnInnerEventUntilItsSuccessorBegins)
 }
 
 // An event of which only the reverb tail is left no longer counts for the limit.
-TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
+TEST(Limits, AReverbTailDoesNotCount)
 {
     constexpr uint32_t kReverb = 19;
     EventBank bank;
@@ -135,7 +135,7 @@ TEST(Limits, LetANewSoundBeHeardWhileTheReverbOfAnOldOneRings)
     }
 }
 
-TEST(Limits, SilenceTheReverbOfAnInnerEventToo)
+TEST(Limits, AVirtualEventSilencesTheReverbOfItsInnerEvent)
 {
     EventBank bank;
     const uint32_t hall = bank.returnBus("bus:/Hall", {});
@@ -156,7 +156,7 @@ TEST(Limits, SilenceTheReverbOfAnInnerEventToo)
 }
 
 // Each instance is as loud as the one before and must take its place, at any level of the reverb that both send to.
-TEST(Limits, CountWhatIsSentToAReverbAlikeForWhatStarts)
+TEST(Limits, ANewInstanceCountsWithItsReverbSend)
 {
     for (const float hallVolume : {-6.0f, 3.0f})
         for (const uint32_t mode : {kVirtual, kQuietest})
@@ -181,7 +181,7 @@ TEST(Limits, CountWhatIsSentToAReverbAlikeForWhatStarts)
         }
 }
 
-TEST(Limits, LeaveOutABypassedSendWhereTheyCompareEvents)
+TEST(Limits, ABypassedSendDoesNotCount)
 {
     constexpr uint32_t kBypassed = 1;
     EventBank bank;
@@ -208,7 +208,7 @@ TEST(Limits, LeaveOutABypassedSendWhereTheyCompareEvents)
 }
 
 // A soft hit follows a loud one on a drum with a single voice. Its attack must not get lost.
-TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
+TEST(Limits, ASoftSoundReplacesALoudOneAtOnce)
 {
     for (const bool isBusFull : {false, true}) // false: the host stops the loud one
     {
@@ -232,7 +232,7 @@ TEST(Limits, LetASoftSoundTakeThePlaceOfALoudOneAtOnce)
 }
 
 // An event in its release no longer counts for its bus. An instance that replaces it needs a free place on the bus.
-TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
+TEST(Limits, AnEventThatReplacesAReleasingOneNeedsAFreePlaceOnTheBus)
 {
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = 1}));
@@ -261,7 +261,7 @@ TEST(Limits, OfABusHoldForWhatReplacesAReleasedEvent)
 
 // The host starts each hit when the last one has ended, louder or softer than that. In the next block the place must be
 // free.
-TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
+TEST(Limits, APlaceIsFreeInTheBlockAfterItsSoundHasEnded)
 {
     constexpr int kBlocks = 9;
     constexpr uint32_t kRefuses = 0;
@@ -292,7 +292,7 @@ TEST(Limits, LeaveAPlaceToTheNextHitAsSoonAsTheLastOneHasEnded)
 
 // The calls of a frame take effect together, in any order: the limit must compare the events at the positions that they
 // and the listener have at the end of the frame.
-TEST(Limits, CompareEventsWhereTheListenerIsNow)
+TEST(Limits, EventsAreComparedAtTheirPositionsAtTheEndOfTheFrame)
 {
     constexpr int kLimit = 4;
     for (const uint32_t mode : {kQuietest, kFurthest})
@@ -339,7 +339,7 @@ TEST(Limits, CompareEventsWhereTheListenerIsNow)
 
 // Two hits in one frame: the first one steals the oldest instance, and the host starts that same instance for the
 // second.
-TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
+TEST(Limits, AStolenInstanceMayStartAgainInTheSameFrame)
 {
     for (const uint32_t mode : {kOldest, kQuietest})
         for (const bool isBusLimited : {false, true})
@@ -368,7 +368,7 @@ TEST(Limits, LetAnInstanceStartAnewThatHasJustMadeRoom)
         }
 }
 
-TEST(Limits, LeaveTheLineThatIsAskedForLast)
+TEST(Limits, TheInstanceStartedLastInAFramePlays)
 {
     EventBank bank;
     EventItem line{.number = 100, .maxInstances = 1, .stealingMode = kOldest};
@@ -386,7 +386,7 @@ TEST(Limits, LeaveTheLineThatIsAskedForLast)
 
 // The parameter makes a hit up to 20 dB quieter. The louder hit must be heard, whichever starts first and whatever its
 // instance has played before.
-TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
+TEST(Limits, ANewInstanceIsComparedAtTheLevelSetByItsParameters)
 {
     for (const bool isUsed : {false, true})
         for (const bool isLouderFirst : {false, true})
@@ -421,7 +421,7 @@ TEST(Limits, CompareNewEventsAtTheLevelOfTheirParameters)
 }
 
 // An instance whose last play has faded out counts with its full level when it starts again.
-TEST(Limits, ForgetHowSoftTheLastPlayEnded)
+TEST(Limits, ARestartedInstanceCountsWithItsFullLevel)
 {
     for (const bool hasRelease : {true, false}) // false: its timeline fades it out
     {
@@ -450,7 +450,7 @@ TEST(Limits, ForgetHowSoftTheLastPlayEnded)
 
 // A game starts all sounds of a scene in one frame, and all of them fade in from silence. The limit must still keep the
 // loudest one.
-TEST(Limits, LeaveTheLoudestOfWhatFadesInTogether)
+TEST(Limits, TheLoudestOfSeveralFadeInsPlays)
 {
     for (const bool isBusLimited : {false, true})
         for (const bool isLoudestFirst : {false, true})
@@ -477,7 +477,7 @@ TEST(Limits, LeaveTheLoudestOfWhatFadesInTogether)
         }
 }
 
-TEST(Limits, AreNoneForHowManyEventsAHostPlays)
+TEST(Limits, AHostMayPlayMoreEventsThanThereAreChannels)
 {
     constexpr int kEvents = 5000, kChannels = 4095; // kChannels is the most that an engine can have
     EventBank bank;
@@ -505,7 +505,7 @@ TEST(Limits, AreNoneForHowManyEventsAHostPlays)
 }
 
 // For example, it begins to rain on each roof of a city.
-TEST(Limits, AreNoneForHowManyEventsFollowAParameter)
+TEST(Limits, AnyNumberOfEventsMayFollowAParameter)
 {
     constexpr int kRoofs = 1500, kRain = 90;
     EventBank bank;
@@ -534,7 +534,7 @@ TEST(Limits, AreNoneForHowManyEventsFollowAParameter)
 
 // A city with more loops than channels. Wherever the listener goes, by a jump or in a flight, all loops of that place
 // must be heard.
-TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
+TEST(Limits, ChannelsGoToLoopsNearTheListener)
 {
     constexpr int kPlaces = 40, kUnits = 8; // units at each place
     for (const float step : {100.0f, 5.0f})
@@ -574,7 +574,7 @@ TEST(Limits, OfChannelsSpareWhatTheListenerComesTo)
 }
 
 // When there are more loops than channels, the loops take channels from each other, but not while they are paused.
-TEST(Limits, OfChannelsWaitInAPause)
+TEST(Limits, PausedLoopsTakeNoChannels)
 {
     EventBank bank;
     EventItem unit{.number = 100, .maxInstances = INT_MAX};
@@ -609,7 +609,7 @@ TEST(Limits, OfChannelsWaitInAPause)
 
 // A loop that has lost its channel to more important sounds comes back when one of them has ended. It must not take the
 // channel of one that plays.
-TEST(Limits, OfChannelsLeaveImportantSoundsTheirs)
+TEST(Limits, ALoopTakesNoChannelFromAMoreImportantSound)
 {
     EventBank bank;
     EventItem wind{.number = 100, .priority = 200};

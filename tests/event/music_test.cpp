@@ -62,7 +62,7 @@ TEST(Music, KeepsItsBeatAfterADay)
         EXPECT_EQ(places[i] - places[i - 1], 4000);
 }
 
-TEST(Music, ASeekLeavesNothingOfTheOldPlace)
+TEST(Music, ASeekCancelsTheSoundsOfTheOldPosition)
 {
     const struct
     {
@@ -105,7 +105,7 @@ TEST(Music, ASeekLeavesNothingOfTheOldPlace)
 }
 
 // The sound is as long as its loop. The loop is a jump at one point, or a region as long as its marker.
-TEST(Music, LoopsBeginAnewWhereTheyEnd)
+TEST(Music, ALoopRestartsExactlyAtItsEnd)
 {
     for (const bool isMeasured : {false, true})
         for (const unsigned block : {128u, 4096u})
@@ -127,7 +127,7 @@ TEST(Music, LoopsBeginAnewWhereTheyEnd)
 
 // A game sets parameters in the same frame as a seek or key-off, before or after it. They must count for where the
 // music goes from there.
-TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
+TEST(Music, ParametersSetInTheFrameOfASeekOrKeyOffCount)
 {
     for (const bool isSeek : {false, true})
         for (const bool isParameterFirst : {false, true})
@@ -137,7 +137,7 @@ TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
             piece.play(0, kHalt + 4800);
             piece.play(1, kWon);
             piece.event.sustainPoints = {kHalt};
-            piece.event.transitions = {{piece.next(), piece.marker(kWon), kHalt, kHalt, piece.go()}};
+            piece.event.transitions = {{piece.next(), piece.marker(kWon), kHalt, kHalt, piece.goCondition()}};
             piece.add(piece.event);
             EventRuntime runtime;
             runtime.load(piece);
@@ -162,7 +162,7 @@ TEST(Music, ParametersOfAFrameCountWhereASeekOrKeyOffLeads)
 }
 
 // For scatterers, and for sounds that a parameter starts.
-TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
+TEST(Music, QuantisationFollowsTheSectionThatIsHeard)
 {
     for (const auto &[unit, count, distance] : {std::tuple(kEighths, 2, kQuarter), std::tuple(kBars, 1, kBar)})
     {
@@ -179,18 +179,18 @@ TEST(Music, TheGridIsThatOfTheSectionThatIsHeard)
     Piece piece;
     piece.event.tempos = {{0, 120}};
     const uint32_t stinger =
-        piece.note(1, {.conditions = piece.go(), .quantizationUnit = kEighths, .quantizationCount = 2});
+        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kEighths, .quantizationCount = 2});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
     piece.jump(60000, 0);
     EXPECT_EQ(placesOf(1, perform(piece, 3, 1.21)), std::vector<long>{60000});
 }
 
 // Each pass of the loop quantises the waiting hit again. That must not postpone it for ever.
-TEST(Music, AHitWithADelayIsHeardOverAShortLoop)
+TEST(Music, AQuantisedHitWithADelayIsHeardDespiteAShortLoop)
 {
     Piece piece;
     piece.event.tempos = {{0, 120}};
-    const uint32_t hit = piece.note(1, {.conditions = piece.go(),
+    const uint32_t hit = piece.note(1, {.conditions = piece.goCondition(),
                                         .minimumDelay = 300,
                                         .maximumDelay = 300,
                                         .quantizationUnit = kBars,
@@ -200,20 +200,20 @@ TEST(Music, AHitWithADelayIsHeardOverAShortLoop)
     EXPECT_EQ(placesOf(1, perform(piece, 7, 1)), std::vector<long>{kBar});
 }
 
-TEST(Music, TheNextSectionHasTheGridFromItsLeadOutOn)
+TEST(Music, QuantisationFollowsTheNextSectionFromTheLeadOutOn)
 {
     Piece piece; // section A at 120 beats a minute, section B at 100
     constexpr uint32_t kSlowQuarter = 28800;
     piece.event.tempos = {{0, 120}, {kBar, 100}};
     const uint32_t stinger =
-        piece.note(1, {.conditions = piece.go(), .quantizationUnit = kEighths, .quantizationCount = 2});
+        piece.note(1, {.conditions = piece.goCondition(), .quantizationUnit = kEighths, .quantizationCount = 2});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {stinger}, {0.5f, 1})};
     piece.event.transitions = {{piece.next(), piece.marker(kBar), 10000, 10000}};
     piece.event.transitions[0].timeline = {.length = 4 * kSlowQuarter, .leadOut = 4 * kSlowQuarter};
     EXPECT_EQ(placesOf(1, perform(piece, 3, 1)), std::vector<long>{10000 + 2 * long(kSlowQuarter)});
 }
 
-TEST(Music, ATracksPitchLeavesItsBeatAlone)
+TEST(Music, ATracksPitchDoesNotMoveItsSounds)
 {
     for (const float pitch : {-12.0f, 7.0f, 12.0f})
     {
@@ -238,7 +238,7 @@ TEST(Music, ATracksPitchLeavesItsBeatAlone)
 }
 
 // A jump that keeps its place in the bar lands on the same beat, whatever the tempo and the signature are there.
-TEST(Music, AKeptPlaceStaysOnTheBeat)
+TEST(Music, AJumpThatKeepsThePlaceInTheBarLandsOnTheSameBeat)
 {
     constexpr uint32_t kKeepsPlace = 4;
     const struct
@@ -265,7 +265,7 @@ TEST(Music, AKeptPlaceStaysOnTheBeat)
                                     .destination = marker,
                                     .start = 0,
                                     .end = second,
-                                    .conditions = piece.go(),
+                                    .conditions = piece.goCondition(),
                                     .flags = kKeepsPlace,
                                     .quantizationUnit = kEighths,
                                     .quantizationCount = int(2 * beats)}};
@@ -289,7 +289,7 @@ TEST(Music, JumpsOnTheBarInAnySignature)
                                     .destination = piece.marker(400000),
                                     .start = 0,
                                     .end = 390000,
-                                    .conditions = piece.go(),
+                                    .conditions = piece.goCondition(),
                                     .quantizationUnit = kBars,
                                     .quantizationCount = 1}};
         const long bar = long(kBar) * upper / lower;
@@ -298,7 +298,7 @@ TEST(Music, JumpsOnTheBarInAnySignature)
 }
 
 // The test tries each beat, as some lie on the border between two update passes.
-TEST(Music, LeadsJumpOnEachBeat)
+TEST(Music, AJumpDuringALeadInOrLeadOutWorksOnEachBeat)
 {
     constexpr uint32_t kWhileLeading = 2, kFar = 2400000, kOther = 1200000;
     for (const bool isOnGrid : {false, true})
@@ -326,7 +326,7 @@ TEST(Music, LeadsJumpOnEachBeat)
             }
 }
 
-TEST(Music, WhatATransitionFindsPlayingRingsOn)
+TEST(Music, SoundsThatPlayWhenATransitionBeginsPlayOn)
 {
     for (const bool leadsIn : {false, true})
     {
@@ -346,7 +346,7 @@ TEST(Music, WhatATransitionFindsPlayingRingsOn)
 }
 
 // The host gets the beats of a transition whether it leads to a later or to an earlier section.
-TEST(Music, TellsTheBeatsOfATransition)
+TEST(Music, TheBeatsOfATransitionAreReported)
 {
     for (const bool leadsBack : {false, true})
     {
@@ -471,7 +471,7 @@ TEST(Music, ALoopThatLostItsChannelComesBack)
 
 // For example the engine of a car. It must also begin when the event starts with the parameter in range, and only once
 // if the event lists the instrument, too.
-TEST(Music, AParameterStartsWhatIsInItsRange)
+TEST(Music, AParameterStartsTheInstrumentsInItsRange)
 {
     for (const bool isListedTwice : {false, true})
     {
@@ -498,7 +498,7 @@ TEST(Music, AParameterStartsWhatIsInItsRange)
     }
 }
 
-TEST(Music, WhatAbsoluteAutomationHasSetStays)
+TEST(Music, AbsoluteAutomationOfATransitionKeepsItsLastValue)
 {
     EventBank bank;
     EventItem event{.number = 100};

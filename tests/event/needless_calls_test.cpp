@@ -78,7 +78,7 @@ struct Call
     const char *name;
     void (*act)(Host &host, Instance &event, unsigned a);
 };
-constexpr Call kDeeds[] = {
+constexpr Call kEffectiveCalls[] = {
     {"start", [](Host &, Instance &event, unsigned) { event.start(); }},
     {"stop", [](Host &, Instance &event, unsigned a) { event.stop(ZIRK_QUORIN_STOP_MODE(a % 2)); }},
     {"pause", [](Host &, Instance &event, unsigned a) { event.setPaused(a % 2); }},
@@ -131,7 +131,7 @@ constexpr Call kNeedless[] = {
 };
 } // namespace
 
-TEST(NeedlessCalls, OfEventsAreNotHeard)
+TEST(NeedlessCalls, DoNotChangeTheSoundOfEvents)
 {
     struct Step
     {
@@ -148,7 +148,7 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
         {
             const unsigned kind = random() % 8, a = random() % 4096;
             if (kind < 2)
-                steps.push_back({&kDeeds[random() % std::size(kDeeds)], false, a});
+                steps.push_back({&kEffectiveCalls[random() % std::size(kEffectiveCalls)], false, a});
             else if (kind < 5)
                 steps.push_back({&kNeedless[random() % std::size(kNeedless)], true, a});
             else
@@ -176,7 +176,7 @@ TEST(NeedlessCalls, OfEventsAreNotHeard)
 
 // The event restarts and then stands still at pitch 0. What was heard of it must fade out once, also through an added
 // unit.
-TEST(NeedlessCalls, OfUnitsLeaveTheFadeOfAnEventAsItIs)
+TEST(NeedlessCalls, AddingAUnitKeepsTheFadeOutOfAnEvent)
 {
     for (unsigned place = 0; place < 3; ++place)
     {

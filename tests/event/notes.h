@@ -39,7 +39,8 @@ inline std::vector<long> placesOf(int number, const std::vector<Note> &notes)
     return places;
 }
 
-// A bank with one event. The host sets the event's parameter "Go" to lead the music on; go() is the condition for that.
+// A bank with one event. The host sets the event's parameter "Go" to lead the music on; goCondition() is the condition
+// for that.
 struct Piece : EventBank
 {
     EventItem event{.number = 100};
@@ -47,7 +48,7 @@ struct Piece : EventBank
     const int rate;
 
     explicit Piece(int rate = 48000) : rate(rate) { event.parameters = {layout}; }
-    std::string go() const { return within(parameterOf(layout), 0.5f, 1); }
+    std::string goCondition() const { return within(parameterOf(layout), 0.5f, 1); }
     uint32_t sound(int number)
     {
         Samples click = ::silence(64);

@@ -71,7 +71,7 @@ auto pitch(float value)
 
 // Eight samples are one period of the tone: their mean is near 0, also during a fade-out. If the pause held the last
 // sample, the mean would be up to 0.5.
-TEST(Pause, OfABrightToneLeavesNoThump)
+TEST(Pause, PausingABrightToneLeavesNoThump)
 {
     for (const auto &pause : std::vector<std::function<ZIRK_RESULT(Stage &)>>{kPause, kPauseBus})
     {
@@ -88,7 +88,7 @@ TEST(Pause, OfABrightToneLeavesNoThump)
     }
 }
 
-TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
+TEST(Pause, AStartedEventWaitsAndAStoppedOneDoesNotReturn)
 {
     const struct
     {
@@ -171,7 +171,7 @@ TEST(Pause, HoldsWhatStartsAndForgetsWhatStops)
 }
 
 // Neither the start nor the end of a pause may click, also where a reverb or a return continues meanwhile.
-TEST(Pause, NeitherItNorItsEndClicks)
+TEST(Pause, BeginsAndEndsWithoutAClick)
 {
     enum Where
     {
@@ -241,7 +241,7 @@ TEST(Pause, NeitherItNorItsEndClicks)
         }
 }
 
-TEST(Pause, EndsSoftlyWhereAllWasPausedAfterABus)
+TEST(Pause, EndsSoftlyWhenABusAndTheMasterBusWerePaused)
 {
     Stage stage;
     ZIRK::Quorin::Bus *all = nullptr;
@@ -264,7 +264,7 @@ TEST(Pause, EndsSoftlyWhereAllWasPausedAfterABus)
 
 // Each sample tells its position in the sound, which is bound to the timeline. While the event or its bus is paused,
 // nothing is mixed: a seek takes effect at once, and the old position must not be heard again.
-TEST(Pause, GoesOnAtThePlaceThatWasSoughtMeanwhile)
+TEST(Pause, PlaybackResumesAtAPositionSoughtMeanwhile)
 {
     const struct
     {
@@ -373,7 +373,7 @@ TEST(Pause, LeavesNoEdgeForAnEchoToRepeat)
 
 // What was sent to the return just before the pause is heard after it. By then the sender may be paused, muted or
 // stopped, and must not be heard any more.
-TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
+TEST(Pause, AReturnStaysSilentIfItsSenderHasEndedMeanwhile)
 {
     const struct
     {
@@ -415,7 +415,7 @@ TEST(Pause, LeavesNothingOnAReturnOfWhatHasEndedMeanwhile)
 }
 
 // The event keeps sending while the return is paused, so that the return resumes in the middle of a sound.
-TEST(Pause, EndsSoftlyOnAReturnAlone)
+TEST(Pause, EndsSoftlyOnAReturn)
 {
     for (const bool isHeardBefore : {false, true})
     {

@@ -157,7 +157,7 @@ struct Host
 };
 } // namespace
 
-TEST(RandomCallbacks, BreakNothingAndKeepNoSound)
+TEST(RandomCallbacks, BreakNothingAndReturnEveryLentSound)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     for (const int seed : Seeds(4))

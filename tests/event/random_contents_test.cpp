@@ -13,14 +13,14 @@
 namespace
 {
 constexpr double kNever = 1e12, kHeard = 48000 * 8;
-constexpr double kPlanned = 9600; // in ticks; nothing is scheduled further ahead
-constexpr int kWidth = 8;         // of a note, in samples, so that some of them are left at four times the speed
+constexpr double kLookahead = 9600; // in ticks; nothing is scheduled further ahead
+constexpr int kNoteFrames = 8;      // so many that some of them are left at four times the speed
 
-struct Rolls
+struct Random
 {
     std::mt19937 engine;
-    long in(long least, long most) { return std::uniform_int_distribution<long>(least, most)(engine); }
-    bool chance(int percent) { return in(1, 100) <= percent; }
+    long between(long least, long most) { return std::uniform_int_distribution<long>(least, most)(engine); }
+    bool chance(int percent) { return between(1, 100) <= percent; }
 };
 
 // --- What is played. All positions are in ticks.
@@ -95,7 +95,7 @@ struct Call // a call of the host between two blocks
 // The gaps between a sound's notes grow, so that they tell the position in the sound.
 template <class Step> void eachNote(double length, Step step)
 {
-    for (double place = 0, gap = 700; place < length - 2 * kWidth; place += gap, gap += 700)
+    for (double place = 0, gap = 700; place < length - 2 * kNoteFrames; place += gap, gap += 700)
         step(place);
 }
 
@@ -117,17 +117,17 @@ public:
     }
 
     std::vector<Visit> visits;
-    std::vector<double> seams; // times at which levels change
+    std::vector<double> discontinuities; // times at which levels change
     double ended = kNever;
-    std::string whyUnsure; // set where the model can't tell which of two things comes first
+    std::string whyAmbiguous; // set where the model can't tell which of two things comes first
 
     void go()
     {
         while (mTime < mUntil)
         {
             const Jump *jump = mScore.nextJump(mPosition, mComesFromHalt);
-            const auto isHeeded = [&](double halt) { return halt >= mHeeds; };
-            const auto found = std::find_if(mScore.halts.begin(), mScore.halts.end(), isHeeded);
+            const auto counts = [&](double halt) { return halt >= mHaltsCountFrom; };
+            const auto found = std::find_if(mScore.halts.begin(), mScore.halts.end(), counts);
             const double halt = found == mScore.halts.end() ? kNever : *found;
             const double reach = std::min({jump ? jump->from : kNever, halt, mScore.length + 1});
             const double comes = mTime + reach - mPosition;
@@ -137,27 +137,27 @@ public:
             if (reach == halt || leadsToHalt)
                 for (const Call &call : mCalls)
                     if (!call.isSeek && call.called - 100 < comes && comes < call.time + 100)
-                        whyUnsure = "let go on as it halts";
+                        whyAmbiguous = "a key-off as it halts";
             if (!mCalls.empty() && (mCalls.front().isSeek ? mCalls.front().time : mCalls.front().called) < comes)
             {
                 const Call call = takeCall();
                 mKeyOffs += !call.isSeek;
-                if (call.isSeek && mKeyOffs > 0 && halt < mPosition + call.time - mTime + kPlanned)
-                    whyUnsure = "sought shortly before a halt that is passed over";
+                if (call.isSeek && mKeyOffs > 0 && halt < mPosition + call.time - mTime + kLookahead)
+                    whyAmbiguous = "sought shortly before a halt that is passed over";
                 if (call.isSeek)
                 {
                     if (call.time > mTime)
                         advance(mPosition + call.time - mTime);
                     for (const Place &place : mScore.places)
                         if (std::fabs(place.end - mPosition) < 3)
-                            whyUnsure = "sought where a place ends";
+                            whyAmbiguous = "sought where a place ends";
                     goTo(call.position, true);
                 }
             }
             else if (reach == halt && mKeyOffs > 0)
             {
                 --mKeyOffs;
-                mHeeds = halt + kBehind;
+                mHaltsCountFrom = halt + kPastHalt;
             }
             else
             {
@@ -170,7 +170,7 @@ public:
     }
 
 private:
-    static constexpr double kBehind = 0.5;
+    static constexpr double kPastHalt = 0.5;
 
     Call takeCall()
     {
@@ -220,16 +220,16 @@ private:
             if (place.isTimeLocked || to < place.start || to >= place.end || (!isSought && mPosition >= place.end))
                 leave(i);
         }
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         std::fill(mHalted.begin(), mHalted.end(), -1);
-        mPosition = mHeeds = to;
+        mPosition = mHaltsCountFrom = to;
         mIsNew = true;
         mComesFromHalt = false;
     }
 
     bool waitAtHalt()
     {
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         for (size_t i = 0; i < mScore.places.size(); ++i)
             if (mOpen[i] >= 0 && mScore.places[i].isTimeLocked)
             {
@@ -240,8 +240,8 @@ private:
             return false;
         const Call call = takeCall();
         mTime = std::max(mTime, call.time);
-        seams.push_back(mTime);
-        mHeeds = mPosition + kBehind;
+        discontinuities.push_back(mTime);
+        mHaltsCountFrom = mPosition + kPastHalt;
         mIsNew = mComesFromHalt = true;
         if (call.isSeek)
             goTo(call.position, true);
@@ -256,22 +256,22 @@ private:
             return true;
         }
         const double begin = mTime;
-        seams.push_back(begin);
+        discontinuities.push_back(begin);
         for (const Place &place : jump.places)
             visits.push_back({&place, begin + place.start, 0, begin + place.end});
         if (mComesFromHalt && jump.in > 0)
-            whyUnsure = "a transition begins where it halted";
+            whyAmbiguous = "a transition begins where it halted";
         if (jump.in > 0)
             advance(mPosition + jump.in);
         for (size_t i = 0; i < mScore.places.size(); ++i)
             leave(i);
-        seams.push_back(mTime);
+        discontinuities.push_back(mTime);
         mTime = begin + jump.length - jump.out;
         goTo(jump.to, false);
-        mHeeds = jump.to + jump.out;
+        mHaltsCountFrom = jump.to + jump.out;
         for (const Call &call : mCalls)
-            if (call.time > begin - 100 && call.time < begin + jump.length + kPlanned)
-                whyUnsure = "a call in a transition";
+            if (call.time > begin - 100 && call.time < begin + jump.length + kLookahead)
+                whyAmbiguous = "a call in a transition";
         return true;
     }
 
@@ -283,14 +283,14 @@ public:
             return;
         ended = mTime - 1;
         if (!mCalls.empty())
-            whyUnsure = "a call behind the end";
+            whyAmbiguous = "a call behind the end";
     }
 
 private:
     const Score &mScore;
     const double mUntil;
     double mTime = 0, mPosition;
-    double mHeeds = 0; // only halts from this position on count
+    double mHaltsCountFrom = 0; // only halts from this position on count
     int mKeyOffs = 0;
     bool mIsNew = true; // just arrived at this position: places that began before it are entered as well
     bool mComesFromHalt = false;
@@ -318,8 +318,8 @@ public:
         double place;
     };
     std::vector<Heard> heard;
-    std::vector<double> seams;
-    std::string whyUnsure;
+    std::vector<double> discontinuities;
+    std::string whyAmbiguous;
 
     // Returns when the score ends by itself. That is below 0 if its end lies before `position`.
     double playScore(const Score &score, Time clock, double position, double cut, const std::vector<Call> &calls = {})
@@ -329,12 +329,12 @@ public:
         Walk walk(score, position, std::min(cut, (kHeard + 48000 - clock.begin) * clock.pace), calls);
         walk.go();
         walk.end();
-        for (const double seam : walk.seams)
-            seams.push_back(clock.heard(seam));
-        if (!walk.whyUnsure.empty())
-            whyUnsure = walk.whyUnsure;
+        for (const double discontinuity : walk.discontinuities)
+            discontinuities.push_back(clock.heard(discontinuity));
+        if (!walk.whyAmbiguous.empty())
+            whyAmbiguous = walk.whyAmbiguous;
 
-        std::vector<Visit> visits = score.allowed.empty() ? walk.visits : whileAllowed(score, walk.visits);
+        std::vector<Visit> visits = score.allowed.empty() ? walk.visits : splitByConditions(score, walk.visits);
         std::vector<size_t> order(visits.size());
         for (size_t i = 0; i < order.size(); ++i)
             order[i] = i;
@@ -368,7 +368,7 @@ private:
     using Orders = std::map<int, int>; // the last entry of each playlist
     std::map<int, double> mPlaylistEnds;
 
-    std::vector<Visit> whileAllowed(const Score &score, const std::vector<Visit> &all)
+    std::vector<Visit> splitByConditions(const Score &score, const std::vector<Visit> &all)
     {
         std::vector<Visit> visits;
         for (const Visit &visit : all)
@@ -386,7 +386,7 @@ private:
                         visits.push_back(part);
                     for (const double change : {on, off})
                         if (std::fabs(change - visit.start) < 100 || std::fabs(change - visit.end) < 100)
-                            whyUnsure = "a condition changes at an edge";
+                            whyAmbiguous = "a condition changes at an edge";
                 }
         }
         return visits;
@@ -414,9 +414,9 @@ private:
         const Time clock = around.inside(start, content.pitch);
         const double from = offset * content.pitch;
         if (offset)
-            seams.push_back(clock.begin);
+            discontinuities.push_back(clock.begin);
         if (cut < kNever)
-            seams.push_back(around.heard(cut));
+            discontinuities.push_back(around.heard(cut));
         const double end = content.kind == Content::Pause   ? content.length - from
                            : content.kind == Content::Sound ? playSound(content, clock, from, inside(cut), inside(stop))
                            : content.kind == Content::Event
@@ -433,8 +433,8 @@ private:
         {
             if (content.loops < 0 && begin > stop) // a loop ends with the pass in which it is told to stop
                 return begin;
-            if (content.loops < 0 && stop - begin < kPlanned * clock.pace)
-                whyUnsure = "a loop is left near its end";
+            if (content.loops < 0 && stop - begin < kLookahead * clock.pace)
+                whyAmbiguous = "a loop is left near its end";
             const auto add = [&](double place)
             {
                 if (begin + place >= 0 && begin + place < cut)
@@ -450,20 +450,20 @@ private:
         int &previous = orders.try_emplace(content.number, -1).first->second;
         const double last = std::min(cut, stop);
         if (clock.begin < mPlaylistEnds[content.number])
-            whyUnsure = "a playlist plays beside itself"; // either of the two may choose its entry first
+            whyAmbiguous = "a playlist plays beside itself"; // either of the two may choose its entry first
         double time = 0, left = from;
         for (int count = 1 + content.loops; count > 0 && time < last && clock.heard(time) < kHeard + 48000; --count)
         {
             if (last - time < 200 * content.pitch)
-                whyUnsure = "an entry begins at the end";
+                whyAmbiguous = "an entry begins at the end";
             previous = (previous + 1) % int(content.entries.size());
             const double next = play(content.entries[size_t(previous)], clock, time, left, cut, stop, orders);
             left = std::max(time - next, 0.0);
             time = std::max(time, next);
         }
         if (std::fabs(time - last) < 200 * content.pitch)
-            whyUnsure = "an entry ends at the end";
-        mPlaylistEnds[content.number] = clock.heard(std::min(time, cut)) + kPlanned;
+            whyAmbiguous = "an entry ends at the end";
+        mPlaylistEnds[content.number] = clock.heard(std::min(time, cut)) + kLookahead;
         return time - left;
     }
 };
@@ -472,7 +472,7 @@ private:
 
 struct Composer
 {
-    Rolls &rolls;
+    Random &random;
     Piece &piece;
     bool hasPitch, hasTracks, hasConditions, hasTransitions;
     long grid; // in ticks; all places begin on it
@@ -480,13 +480,13 @@ struct Composer
     int notes = 0, playlists = 0;
     std::string text = {};
 
-    long somewhere(long least, long most) const
+    long randomPosition(long least, long most) const
     {
         const long first = (least + grid - 1) / grid;
-        return grid * rolls.in(first, std::max(most / grid, first));
+        return grid * random.between(first, std::max(most / grid, first));
     }
     static std::string number(double value) { return std::to_string(long(value)); }
-    void say(int depth, const std::string &line) { text += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line; }
+    void addLine(int depth, const std::string &line) { text += "\n" + std::string(size_t(2 + 2 * depth), ' ') + line; }
 
     uint32_t sound(const Content &content)
     {
@@ -494,7 +494,7 @@ struct Composer
         Samples samples = ::silence(size_t(std::lround(content.length * rate)));
         const float level = std::ldexp(1.0f, -(content.number + 1));
         eachNote(content.length,
-                 [&](double place) { std::fill_n(samples.begin() + long(place * rate), kWidth, level); });
+                 [&](double place) { std::fill_n(samples.begin() + long(place * rate), kNoteFrames, level); });
         return piece.waveform(stereo(samples, samples), 1, piece.rate);
     }
 
@@ -502,46 +502,47 @@ struct Composer
     {
         std::string how;
         double pitch = 1;
-        if (hasPitch && octaves < 2 && rolls.chance(25))
+        if (hasPitch && octaves < 2 && random.chance(25))
         {
             item.pitch = 12;
             how += ", an octave up";
             pitch *= 2, ++octaves;
         }
-        if (hasTracks && !item.isEntry && octaves < 2 && rolls.chance(40))
+        if (hasTracks && !item.isEntry && octaves < 2 && random.chance(40))
         {
             item.track = piece.track(event, {.pitch = 12});
             how += ", on a track that is an octave up";
             pitch *= 2, ++octaves;
         }
         const bool isLast = notes + 4 >= kNotes;
-        const long kind = isLast ? 0 : rolls.in(0, depth > 2 ? 3 : 9);
+        const long kind = isLast ? 0 : random.between(0, depth > 2 ? 3 : 9);
         if (kind == 3 && item.isEntry)
         {
-            content = {.kind = Content::Pause, .length = 48.0 * double(rolls.in(20, 400)), .pitch = pitch};
-            say(depth, "pause " + number(content.length) + how);
+            content = {.kind = Content::Pause, .length = 48.0 * double(random.between(20, 400)), .pitch = pitch};
+            addLine(depth, "pause " + number(content.length) + how);
             return piece.silence(float(content.length) / 48, event, item);
         }
         if (kind <= 4)
         {
             content = {.number = notes++ % kNotes,
-                       .length = double(rolls.in(1000, 40000)) * 48000 / piece.rate,
+                       .length = double(random.between(1000, 40000)) * 48000 / piece.rate,
                        .pitch = pitch};
-            if (rolls.chance(30))
-                content.loops = item.loopCount = int(rolls.in(1, 3));
-            else if (!item.isEntry && rolls.chance(30))
+            if (random.chance(30))
+                content.loops = item.loopCount = int(random.between(1, 3));
+            else if (!item.isEntry && random.chance(30))
                 content.loops = item.loopCount = -1;
-            say(depth, "sound " + number(content.number) + ", " + number(content.length) + " long, loops " +
-                           number(content.loops) + how);
+            addLine(depth, "sound " + number(content.number) + ", " + number(content.length) + " long, loops " +
+                               number(content.loops) + how);
             return piece.instrument(sound(content), event, item);
         }
         if (kind <= 7)
         {
-            content = {.kind = Content::Playlist, .number = playlists++, .loops = int(rolls.in(0, 5)), .pitch = pitch};
+            content = {
+                .kind = Content::Playlist, .number = playlists++, .loops = int(random.between(0, 5)), .pitch = pitch};
             item.loopCount = content.loops;
-            say(depth, "playlist, " + number(1 + content.loops) + " entries" + how + " of:");
+            addLine(depth, "playlist, " + number(1 + content.loops) + " entries" + how + " of:");
             std::vector<uint32_t> entries;
-            for (long left = rolls.in(1, 3); left > 0; --left)
+            for (long left = random.between(1, 3); left > 0; --left)
             {
                 Content entry;
                 entries.push_back(compose(event, entry, depth + 1, octaves, {.isEntry = true}, false));
@@ -552,7 +553,7 @@ struct Composer
         content = {.kind = Content::Event, .pitch = pitch, .score = std::make_shared<Score>()};
         EventItem inner{.number = piece.next()};
         piece.next(), piece.next(); // numbers of the event's timeline and master track
-        say(depth, "event" + how + ":");
+        addLine(depth, "event" + how + ":");
         compose(inner, *content.score, depth + 1, octaves, mayLoop);
         piece.add(inner);
         return piece.nested(inner.number, event, item);
@@ -561,13 +562,13 @@ struct Composer
     Place addPlace(EventItem &event, std::vector<TriggerItem> &triggered, std::vector<TriggerItem> &timeLocked,
                    long length, int depth, int octaves, bool isConditioned)
     {
-        const long start = somewhere(0, length - 5000), end = somewhere(start + 3000, length);
-        Place place{double(start), double(end), rolls.chance(60), {}, isConditioned};
-        say(depth, (place.isTimeLocked ? "locked in " : "triggered in ") + number(place.start) + " to " +
-                       number(place.end) + (isConditioned ? ", if it is let:" : ":"));
+        const long start = randomPosition(0, length - 5000), end = randomPosition(start + 3000, length);
+        Place place{double(start), double(end), random.chance(60), {}, isConditioned};
+        addLine(depth, (place.isTimeLocked ? "locked in " : "triggered in ") + number(place.start) + " to " +
+                           number(place.end) + (isConditioned ? ", if it is let:" : ":"));
         InstrumentItem item;
         if (isConditioned)
-            item.conditions = piece.go();
+            item.conditions = piece.goCondition();
         const uint32_t instrument = compose(event, place.content, depth + 1, octaves, item, place.isTimeLocked);
         (place.isTimeLocked ? timeLocked : triggered).push_back({instrument, uint32_t(start), uint32_t(end - start)});
         if (isConditioned)
@@ -577,29 +578,30 @@ struct Composer
 
     void compose(EventItem &event, Score &score, int depth, int octaves, bool mayLoop)
     {
-        const long length = somewhere(20000, 120000);
-        for (long left = rolls.in(1, depth ? 2 : 4); left > 0; --left)
+        const long length = randomPosition(20000, 120000);
+        for (long left = random.between(1, depth ? 2 : 4); left > 0; --left)
         {
-            const bool isConditioned = hasConditions && depth == 0 && rolls.chance(60);
+            const bool isConditioned = hasConditions && depth == 0 && random.chance(60);
             score.places.push_back(
                 addPlace(event, event.triggered, event.timeLocked, length, depth, octaves, isConditioned));
             score.length = std::max(score.length, score.places.back().end);
         }
-        if (!mayLoop || !rolls.chance(70))
+        if (!mayLoop || !random.chance(70))
             return;
-        const long from = somewhere(10000, length), to = somewhere(0, from - 8000);
+        const long from = randomPosition(10000, length), to = randomPosition(0, from - 8000);
         Jump jump{double(from), double(to)};
-        say(depth, "loops from " + number(jump.from) + " to " + number(jump.to));
+        addLine(depth, "loops from " + number(jump.from) + " to " + number(jump.to));
         TransitionItem item{piece.next(), piece.next(), uint32_t(from), uint32_t(from)};
         event.markers.push_back({item.destination, uint32_t(to), "marker"});
         if (hasTransitions)
         {
-            const long all = somewhere(8000, 60000), in = rolls.chance(50) ? somewhere(1000, all) : 0;
-            const long out = std::min(rolls.chance(50) ? somewhere(1000, all) : 0, from - to - std::max(grid, 1000L));
+            const long all = randomPosition(8000, 60000), in = random.chance(50) ? randomPosition(1000, all) : 0;
+            const long out =
+                std::min(random.chance(50) ? randomPosition(1000, all) : 0, from - to - std::max(grid, 1000L));
             jump.length = double(all), jump.in = double(in), jump.out = double(out);
-            say(depth, "  over " + number(jump.length) + ", in " + number(jump.in) + ", out " + number(jump.out));
+            addLine(depth, "  over " + number(jump.length) + ", in " + number(jump.in) + ", out " + number(jump.out));
             item.timeline = {.length = uint32_t(all), .leadIn = uint32_t(in), .leadOut = uint32_t(out)};
-            if (rolls.chance(50))
+            if (random.chance(50))
                 jump.places.push_back(
                     addPlace(event, item.timeline.triggered, item.timeline.timeLocked, all, depth + 1, octaves, false));
         }
@@ -620,8 +622,8 @@ struct Host
         int ms = 0;
     };
     std::vector<Move> moves;
-    std::vector<long> lets, pauses; // blocks at which "Go" and the pause are switched; both are off at first
-    long blockLength;               // in frames
+    std::vector<long> goChanges, pauseChanges; // blocks at which "Go" and the pause are switched; both are off at first
+    long blockLength;                          // in frames
     int rate;
 
     static bool isOn(const std::vector<long> &changes, long block)
@@ -636,26 +638,26 @@ struct Host
         for (const Move &move : moves)
             if (move.block == block)
                 expectOk(move.isSeek ? instance->setTimelinePosition(move.ms) : instance->keyOff());
-        if (changes(lets, block))
-            expectOk(instance->setParameterByName("Go", isOn(lets, block)));
-        if (changes(pauses, block))
-            expectOk(instance->setPaused(isOn(pauses, block)));
+        if (changes(goChanges, block))
+            expectOk(instance->setParameterByName("Go", isOn(goChanges, block)));
+        if (changes(pauseChanges, block))
+            expectOk(instance->setPaused(isOn(pauseChanges, block)));
     }
 
     double timeOf(long block) const { return double(block) * double(blockLength) * 48000 / rate; }
     // Converts the event's own time to that of the output, which is later by all pauses.
-    double shifted(double time) const
+    double addPauses(double time) const
     {
-        for (size_t i = 0; i + 1 < pauses.size(); i += 2)
-            if (time >= timeOf(pauses[i]))
-                time += timeOf(pauses[i + 1] - pauses[i]);
+        for (size_t i = 0; i + 1 < pauseChanges.size(); i += 2)
+            if (time >= timeOf(pauseChanges[i]))
+                time += timeOf(pauseChanges[i + 1] - pauseChanges[i]);
         return time;
     }
 
-    std::vector<long> someChanges(Rolls &rolls) const
+    std::vector<long> someChanges(Random &random) const
     {
         std::vector<long> all;
-        for (long at = rolls.in(5000, 60000); at < long(kHeard); at += rolls.in(2 * 4096, 100000))
+        for (long at = random.between(5000, 60000); at < long(kHeard); at += random.between(2 * 4096, 100000))
             all.push_back(at / blockLength);
         if (all.size() % 2)
             all.push_back(LONG_MAX / 10000 / blockLength);
@@ -682,60 +684,60 @@ std::vector<Note> wideNotesIn(const Samples &samples)
 // Returns false where the model can't tell what is right.
 bool playPiece(int seed)
 {
-    Rolls rolls{std::mt19937(uint32_t(seed))};
+    Random random{std::mt19937(uint32_t(seed))};
     constexpr int kRates[] = {48000, 48000, 44100, 32000, 96000};
-    Piece piece(kRates[rolls.in(0, 4)]);
-    Composer composer{rolls,
+    Piece piece(kRates[random.between(0, 4)]);
+    Composer composer{random,
                       piece,
-                      rolls.chance(30),
-                      rolls.chance(30),
-                      rolls.chance(30),
-                      rolls.chance(30),
-                      rolls.chance(50) ? 1 : 4800};
+                      random.chance(30),
+                      random.chance(30),
+                      random.chance(30),
+                      random.chance(30),
+                      random.chance(50) ? 1 : 4800};
     Score score;
     composer.compose(piece.event, score, 0, 0, true);
-    Host host{.blockLength = 128L << rolls.in(0, 5), .rate = piece.rate};
+    Host host{.blockLength = 128L << random.between(0, 5), .rate = piece.rate};
     if (!composer.conditioned.empty())
     {
         piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, composer.conditioned, {0.5f, 1})};
-        host.lets = host.someChanges(rolls);
-        for (size_t i = 0; i < host.lets.size(); i += 2)
+        host.goChanges = host.someChanges(random);
+        for (size_t i = 0; i < host.goChanges.size(); i += 2)
         {
-            score.allowed.push_back({host.timeOf(host.lets[i]), host.timeOf(host.lets[i + 1])});
-            composer.say(0, "let from " + Composer::number(score.allowed.back().first) + " to " +
-                                Composer::number(score.allowed.back().second));
+            score.allowed.push_back({host.timeOf(host.goChanges[i]), host.timeOf(host.goChanges[i + 1])});
+            composer.addLine(0, "let from " + Composer::number(score.allowed.back().first) + " to " +
+                                    Composer::number(score.allowed.back().second));
         }
     }
-    else if (rolls.chance(30))
-        for (long left = rolls.in(1, 2); left > 0; --left)
-            score.halts.push_back(double(composer.somewhere(3000, long(score.length))));
+    else if (random.chance(30))
+        for (long left = random.between(1, 2); left > 0; --left)
+            score.halts.push_back(double(composer.randomPosition(3000, long(score.length))));
     std::sort(score.halts.begin(), score.halts.end());
     score.halts.erase(std::unique(score.halts.begin(), score.halts.end()), score.halts.end());
     for (const double halt : score.halts)
     {
         piece.event.sustainPoints.push_back({uint32_t(halt)});
-        composer.say(0, "halts at " + Composer::number(halt));
+        composer.addLine(0, "halts at " + Composer::number(halt));
     }
     std::vector<Call> calls;
-    bool isSure = true;
-    if (host.lets.empty() && rolls.chance(20))
+    bool isUnambiguous = true;
+    if (host.goChanges.empty() && random.chance(20))
     {
-        host.pauses = host.someChanges(rolls);
-        for (const long change : host.pauses)
-            composer.say(0, "paused or not from " + Composer::number(host.timeOf(change)) + " on");
+        host.pauseChanges = host.someChanges(random);
+        for (const long change : host.pauseChanges)
+            composer.addLine(0, "paused or not from " + Composer::number(host.timeOf(change)) + " on");
     }
     else
-        for (long left = rolls.in(0, 4), at = 0; left > 0; --left)
+        for (long left = random.between(0, 4), at = 0; left > 0; --left)
         {
-            at += rolls.in(10000, 100000);
-            const Host::Move move{at / host.blockLength, score.halts.empty() || rolls.chance(30),
-                                  int(rolls.in(0, long(score.length) / 48))};
+            at += random.between(10000, 100000);
+            const Host::Move move{at / host.blockLength, score.halts.empty() || random.chance(30),
+                                  int(random.between(0, long(score.length) / 48))};
             host.moves.push_back(move);
             calls.push_back({host.timeOf(move.block + 2), move.isSeek, move.ms * 48.0, host.timeOf(move.block)});
             const auto isMeanwhile = [&](long change) { return change > move.block && change < move.block + 2; };
-            isSure &= std::none_of(host.lets.begin(), host.lets.end(), isMeanwhile);
-            composer.say(0, (move.isSeek ? "sought " + Composer::number(calls.back().position) : "let go on") + " at " +
-                                Composer::number(calls.back().time));
+            isUnambiguous &= std::none_of(host.goChanges.begin(), host.goChanges.end(), isMeanwhile);
+            composer.addLine(0, (move.isSeek ? "sought " + Composer::number(calls.back().position) : "key-off") +
+                                    " at " + Composer::number(calls.back().time));
         }
 
     Player player;
@@ -744,7 +746,7 @@ bool playPiece(int seed)
     std::sort(expected.begin(), expected.end(),
               [](const auto &a, const auto &b) { return std::pair(a.number, a.place) < std::pair(b.number, b.place); });
     const auto isTwice = [](const auto &a, const auto &b) { return a.number == b.number && b.place - a.place < 20; };
-    if (!isSure || !player.whyUnsure.empty() ||
+    if (!isUnambiguous || !player.whyAmbiguous.empty() ||
         std::adjacent_find(expected.begin(), expected.end(), isTwice) != expected.end())
         return false;
 
@@ -765,11 +767,11 @@ bool playPiece(int seed)
     for (const Note &note : wideNotesIn(samples))
         heard.push_back({note.number, double(note.place) * 48000 / piece.rate});
 
-    std::vector<double> seams;
-    for (const double seam : player.seams)
-        seams.push_back(host.shifted(seam));
-    for (const long pause : host.pauses)
-        seams.push_back(host.timeOf(pause));
+    std::vector<double> discontinuities;
+    for (const double discontinuity : player.discontinuities)
+        discontinuities.push_back(host.addPauses(discontinuity));
+    for (const long pause : host.pauseChanges)
+        discontinuities.push_back(host.timeOf(pause));
     std::string problems;
     const auto compare = [&](const char *what, const auto &notes, const auto &others)
     {
@@ -777,17 +779,17 @@ bool playPiece(int seed)
         for (const auto &note : notes)
         {
             const double place = note.place;
-            const auto isNear = [&](double seam) { return std::fabs(seam - place) < kFade; };
+            const auto isNear = [&](double discontinuity) { return std::fabs(discontinuity - place) < kFade; };
             const auto isSame = [&](const auto &other)
             { return other.number == note.number && std::fabs(other.place - place) <= kRounding; };
-            if (place < kHeard - 20 && std::none_of(seams.begin(), seams.end(), isNear) &&
+            if (place < kHeard - 20 && std::none_of(discontinuities.begin(), discontinuities.end(), isNear) &&
                 std::none_of(others.begin(), others.end(), isSame))
                 problems += std::string("\n  ") + what + " note " + std::to_string(note.number) + " at " +
                             Composer::number(place);
         }
     };
     for (auto &note : expected)
-        note.place = host.shifted(note.place);
+        note.place = host.addPauses(note.place);
     compare("missing:", expected, heard);
     compare("too much:", heard, expected);
     EXPECT_EQ(problems.substr(0, 500), "")
@@ -796,7 +798,7 @@ bool playPiece(int seed)
 }
 } // namespace
 
-TEST(RandomContents, AreHeardWhereTheyAreComputed)
+TEST(RandomContents, SoundAsTheModelComputes)
 {
     int all = 0, sure = 0;
     for (const int seed : Seeds(100))

@@ -86,7 +86,7 @@ private:
 };
 } // namespace
 
-TEST(RandomEndings, LastAsLongAsTheFadesAroundThem)
+TEST(RandomEndings, LastUntilTheInnermostReleaseIsOver)
 {
     for (const int seed : Seeds(60))
     {

@@ -55,15 +55,15 @@ constexpr bool isObject = std::is_same_v<T, ZIRK_QUORIN_SYSTEM> || std::is_same_
                           std::is_same_v<T, ZIRK_QUORIN_COMMANDREPLAY>;
 
 // Memory for an output argument, large enough for any size that a call names.
-[[gnu::noinline]] void *room() // not inlined, as the compiler would be slow with hundreds of calls
+[[gnu::noinline]] void *scratchBuffer() // not inlined, as the compiler would be slow with hundreds of calls
 {
     constexpr size_t kSize = 1 << 19;
-    thread_local const std::unique_ptr<char[]> rooms(new char[8 * kSize]());
+    thread_local const std::unique_ptr<char[]> buffers(new char[8 * kSize]());
     thread_local int next = 0;
-    char *place = rooms.get() + kSize * size_t(next++ % 8);
+    char *buffer = buffers.get() + kSize * size_t(next++ % 8);
     for (int i = 0; i < 16; ++i)
-        reinterpret_cast<float *>(place)[i] = float(gRandom() % 3) - 1;
-    return place;
+        reinterpret_cast<float *>(buffer)[i] = float(gRandom() % 3) - 1;
+    return buffer;
 }
 
 template <class T> [[gnu::noinline]] T number()
@@ -90,7 +90,7 @@ template <class T> struct Argument<T *>
         if constexpr (isObject<T>)
             value = object<T>();
         else if constexpr (!std::is_function_v<T>)
-            value = gRandom() % 16 ? static_cast<T *>(room()) : nullptr;
+            value = gRandom() % 16 ? static_cast<T *>(scratchBuffer()) : nullptr;
     }
     T *value = nullptr;
 };
@@ -102,7 +102,7 @@ template <class T> struct Argument<T **>
         if constexpr (isObject<T>)
             keep(*value);
     }
-    T **value = static_cast<T **>(room());
+    T **value = static_cast<T **>(scratchBuffer());
 };
 constexpr const char *kNames[] = {"event:/Loop", "event:/Mix", "bus:/",  "bus:/Group", "bus:/Other", "vca:/All",
                                   "vca:/Some",   "Power",      "Season", "Winter",     "Night",      nullptr};

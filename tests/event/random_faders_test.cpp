@@ -10,9 +10,9 @@ namespace
 constexpr uint32_t kVolume = 0, kSnapshots = 500;
 constexpr int kStrips = 5, kReturn = 1, kRoom = 4, kSnapshotCount = 2; // kRoom is a return, too
 constexpr int kOutputs[kStrips] = {-1, -1, 0, 2, -1};
-constexpr long kLate = 3; // in blocks: a return is heard one block after the send, and one return sends on to the other
+constexpr long kDelayBlocks = 3; // a return is heard one block after the send, and one return sends on to the other
 constexpr float kTone = 0.25f;
-constexpr float kTrace = 0.02f; // what may be left, for 64 samples after a pause, of a sound that ended in it
+constexpr float kResidualLevel = 0.02f; // what may be left, for 64 samples after a pause, of a sound that ended in it
 
 float gainOf(float decibels)
 {
@@ -21,7 +21,7 @@ float gainOf(float decibels)
 
 struct Snapshot
 {
-    float held[kStrips] = {}; // in decibels; 0: the snapshot leaves that strip alone
+    float volumes[kStrips] = {}; // in decibels; 0: the snapshot leaves that strip alone
     bool isActive = false;
 };
 
@@ -34,7 +34,7 @@ struct State
     } strips[kStrips];
     Snapshot snapshots[kSnapshotCount];
     float vca = 1;
-    long since = 0; // block from which on this state holds
+    long firstBlock = 0; // block from which on this state holds
 };
 
 struct Range
@@ -82,7 +82,7 @@ struct Mixer
             SnapshotItem item{.priority = i};
             for (int strip = 0; strip < kStrips; ++strip)
                 if (below(2))
-                    item.entries.push_back({numbers[strip], kVolume, now.snapshots[i].held[strip] = decibels()});
+                    item.entries.push_back({numbers[strip], kVolume, now.snapshots[i].volumes[strip] = decibels()});
             bank.add({.number = kSnapshots + i, .flags = 3, .inputBus = 0, .snapshot = bank.snapshot(item)});
         }
         EventItem drone{.number = 100, .inputBus = 10};
@@ -121,7 +121,7 @@ struct Mixer
             EXPECT_EQ(snapshots[which]->start(), ZIRK_OK);
     }
 
-    template <class Value> Range over(Value value) const
+    template <class Value> Range rangeOf(Value value) const
     {
         Range range;
         for (const State &state : states)
@@ -130,19 +130,19 @@ struct Mixer
     }
     Range fader(int strip) const
     {
-        return over(
+        return rangeOf(
             [&](const State &state)
             {
                 float level = gainOf(levels[strip]);
                 for (const Snapshot &snapshot : state.snapshots)
-                    if (snapshot.isActive && snapshot.held[strip] < 0)
-                        level = gainOf(snapshot.held[strip]);
+                    if (snapshot.isActive && snapshot.volumes[strip] < 0)
+                        level = gainOf(snapshot.volumes[strip]);
                 return level * state.strips[strip].volume * (strip == 3 ? state.vca : 1);
             });
     }
-    Range isOpen(int strip) const
+    Range gate(int strip) const
     {
-        return over(
+        return rangeOf(
             [&](const State &state)
             {
                 for (int at = strip; at >= 0; at = kOutputs[at])
@@ -151,13 +151,13 @@ struct Mixer
                 return 1.0f;
             });
     }
-    Range through(int strip) const
+    Range gainThrough(int strip) const
     {
         if (strip < 0)
             return {1, 1};
         const float sent = gainOf(sendLevels[strip]);
-        const Range toReturn = strip > kReturn ? Range{sent, sent} * through(kReturn) : Range{0, 0};
-        return isOpen(strip) * (toReturn + fader(strip) * through(kOutputs[strip]));
+        const Range toReturn = strip > kReturn ? Range{sent, sent} * gainThrough(kReturn) : Range{0, 0};
+        return gate(strip) * (toReturn + fader(strip) * gainThrough(kOutputs[strip]));
     }
 };
 } // namespace
@@ -173,19 +173,20 @@ TEST(RandomFaders, MoveInRampsToWhereTheyAreSet)
         {
             for (uint32_t calls = 1 + mixer.below(3); calls > 0; --calls)
                 mixer.change();
-            mixer.now.since = block;
+            mixer.now.firstBlock = block;
             mixer.states.push_back(mixer.now);
             for (const long end = block + 1 + long(mixer.below(8)); block < end; ++block)
             {
-                while (mixer.states.size() > 1 && mixer.states[1].since + kLate < block)
+                while (mixer.states.size() > 1 && mixer.states[1].firstBlock + kDelayBlocks < block)
                     mixer.states.erase(mixer.states.begin());
-                const Range range = mixer.isOpen(3) * (mixer.through(3) + mixer.through(kRoom));
-                const float steepest = (range.most - range.least) * 6 / 64 + kTrace; // several faders may move at once
+                const Range range = mixer.gate(3) * (mixer.gainThrough(3) + mixer.gainThrough(kRoom));
+                const float steepest =
+                    (range.most - range.least) * 6 / 64 + kResidualLevel; // several faders may move at once
                 for (const float sample : mixer.runtime.renderBlocks(1).left())
                 {
                     const float level = sample / (kTone * std::sqrt(0.5f));
-                    ASSERT_GT(level, range.least * 0.999f - kTrace) << "block " << block;
-                    ASSERT_LT(level, range.most * 1.001f + kTrace) << "block " << block;
+                    ASSERT_GT(level, range.least * 0.999f - kResidualLevel) << "block " << block;
+                    ASSERT_LT(level, range.most * 1.001f + kResidualLevel) << "block " << block;
                     ASSERT_LT(std::fabs(level - (last < 0 ? level : last)), steepest) << "block " << block;
                     last = level;
                 }

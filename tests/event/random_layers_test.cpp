@@ -8,7 +8,7 @@
 
 namespace
 {
-constexpr uint32_t kSong = 100, kOnTheSample = 1;
+constexpr uint32_t kSong = 100, kSampleAccurate = 1;
 constexpr int kBlocks = 160;
 
 struct Author
@@ -35,7 +35,7 @@ struct Author
     }
     uint32_t addEvent(int depth)
     {
-        EventItem event{.number = lastEvent += 100, .trackPitch = pitch(), .schedulingMode = kOnTheSample};
+        EventItem event{.number = lastEvent += 100, .trackPitch = pitch(), .schedulingMode = kSampleAccurate};
         event.maxInstances = isLimited ? 1 : 32;
         event.stealingMode = below(5);
         const uint32_t length = 20000 + below(60000);
@@ -53,7 +53,7 @@ struct Author
     Samples play(uint32_t seed, int startMs, uint32_t end = 0, uint32_t destination = 0)
     {
         random.seed(seed);
-        EventItem song{.number = kSong, .schedulingMode = kOnTheSample};
+        EventItem song{.number = kSong, .schedulingMode = kSampleAccurate};
         song.timeLocked = {{bank.nested(addEvent(1), song), 0, 480000}};
         if (end)
         {
@@ -88,7 +88,7 @@ long countOthers(const Samples &heard, const Samples &wanted, size_t shift)
 }
 } // namespace
 
-TEST(RandomLayers, AreWhereTheyWouldBeHoweverLateTheyAreEntered)
+TEST(RandomLayers, StartWhereTheyWouldBeHoweverLateTheyAreEntered)
 {
     constexpr long kBorders = 2000;
     for (const int seed : Seeds(40))
@@ -100,7 +100,7 @@ TEST(RandomLayers, AreWhereTheyWouldBeHoweverLateTheyAreEntered)
     }
 }
 
-TEST(RandomLayers, TakeNoPlaceFromThemselves)
+TEST(RandomLayers, DoNotFailAtTheirOwnInstanceLimit)
 {
     for (const int seed : Seeds(40))
     {

@@ -7,7 +7,8 @@
 
 namespace
 {
-constexpr int kEvents = 3, kEach = 5, kFrame = 12; // blocks; a release of 150 ms is over in the second frame
+constexpr int kEvents = 3, kInstancesPerEvent = 5,
+              kFrameBlocks = 12; // blocks; a release of 150 ms is over in the second frame
 constexpr uint32_t kRefuse = 0, kVirtual = 1, kOldest = 2, kQuietest = 3;
 
 struct Limit
@@ -40,7 +41,7 @@ struct Player
     float volume = 1;
 
     float level() const { return frames > 0 ? volume / 1000 : volume; }
-    bool matters(uint32_t mode, const Player &other) const // more than `other`
+    bool outranks(uint32_t mode, const Player &other) const
     {
         const bool isByLevel = mode == kQuietest || mode == kVirtual;
         return isByLevel && level() != other.level() ? level() > other.level() : order > other.order;
@@ -64,7 +65,7 @@ struct Game
         {
             event = {limit({kRefuse, kVirtual, kOldest, kQuietest}), below(2) == 0, below(3)};
             EventItem item{.number = number, .maxInstances = event.limit.most, .stealingMode = event.limit.mode};
-            item.cooldown = event.cooldown > 0 ? float(event.cooldown * kFrame - 6) * 512 / 48000 : 0;
+            item.cooldown = event.cooldown > 0 ? float(event.cooldown * kFrameBlocks - 6) * 512 / 48000 : 0;
             item.inputBus = 10;
             item.instruments = {bank.instrument(bank.waveform(constant(0.01f, 4800)), item, {.loopCount = -1})};
             const uint32_t release = bank.envelope(item.masterTrack(), 0, 0, 0, 0, 0, 0, 0, 150, -80);
@@ -76,22 +77,23 @@ struct Game
         }
         runtime.load(bank)->loadSampleData();
         runtime.renderBlocks(2);
-        for (int i = 0; i < kEvents * kEach; ++i)
-            players.push_back({runtime.create(uint32_t(100 + 10 * (i / kEach))), &events[i / kEach]});
+        for (int i = 0; i < kEvents * kInstancesPerEvent; ++i)
+            players.push_back(
+                {runtime.create(uint32_t(100 + 10 * (i / kInstancesPerEvent))), &events[i / kInstancesPerEvent]});
     }
     int below(int end) { return int(random() % uint32_t(end)); }
     Limit limit(const std::vector<uint32_t> &modes) { return {1 + below(4), modes[size_t(below(int(modes.size())))]}; }
 
     // Finds the player that has to stop for the new one, or null. Returns false if the new one may not begin.
-    template <class Counts> bool admits(const Player &starting, const Limit &limit, Player *&leaves, Counts counts)
+    template <class Counts> bool admits(const Player &starting, const Limit &limit, Player *&stolen, Counts counts)
     {
         int count = 0;
         for (Player &each : players)
-            if (&each != &starting && counts(each) && ++count && (!leaves || leaves->matters(limit.mode, each)))
-                leaves = &each;
+            if (&each != &starting && counts(each) && ++count && (!stolen || stolen->outranks(limit.mode, each)))
+                stolen = &each;
         if (count < limit.most)
-            leaves = nullptr;
-        return !leaves || (limit.mode != kRefuse && starting.matters(limit.mode, *leaves));
+            stolen = nullptr;
+        return !stolen || (limit.mode != kRefuse && starting.outranks(limit.mode, *stolen));
     }
     void start(Player &player)
     {
@@ -119,7 +121,7 @@ struct Game
         const auto isBefore = [&](const Player &each)
         {
             return each.event == player.event && each.state != Player::Stopped && &each != &player &&
-                   each.matters(kVirtual, player);
+                   each.outranks(kVirtual, player);
         };
         return player.event->limit.mode == kVirtual && player.state != Player::Stopped &&
                std::ranges::count_if(players, isBefore) >= player.event->limit.most;
@@ -151,7 +153,7 @@ struct Game
         }
         for (Player *each : starting)
             start(*each);
-        runtime.renderBlocks(kFrame);
+        runtime.renderBlocks(kFrameBlocks);
         for (Player &each : players)
         {
             each.hasBegun |= !each.isPaused;
@@ -162,7 +164,7 @@ struct Game
 };
 } // namespace
 
-TEST(RandomLimits, LetThoseBeHeardWhoMatterMost)
+TEST(RandomLimits, KeepTheEventsThatTheModelKeeps)
 {
     for (const int seed : Seeds(40))
     {

@@ -12,12 +12,15 @@ namespace
 {
 constexpr uint32_t kBars = 1, kEighths = 2;
 
-struct Rolls
+struct Random
 {
     std::mt19937 engine;
-    int in(int least, int most) { return std::uniform_int_distribution<int>(least, most)(engine); }
-    bool chance(int percent) { return in(1, 100) <= percent; }
-    template <class Each> Each of(std::initializer_list<Each> all) { return all.begin()[in(0, int(all.size()) - 1)]; }
+    int between(int least, int most) { return std::uniform_int_distribution<int>(least, most)(engine); }
+    bool chance(int percent) { return between(1, 100) <= percent; }
+    template <class Each> Each pick(std::initializer_list<Each> all)
+    {
+        return all.begin()[between(0, int(all.size()) - 1)];
+    }
 };
 
 // --- What the song is made of. All positions are in ticks.
@@ -86,8 +89,8 @@ long onGrid(const Song &song, long position, const Grid &grid)
 class Player
 {
 public:
-    // Jumps that wait for "Go" count from the time `goesOnFrom` on.
-    Player(const Song &song, long end, long goesOnFrom) : goesOnFrom(goesOnFrom), mSong(song), mEnd(end) {}
+    // Jumps that wait for "Go" count from the time `goTime` on.
+    Player(const Song &song, long end, long goTime) : goTime(goTime), mSong(song), mEnd(end) {}
 
     struct Heard
     {
@@ -95,7 +98,7 @@ public:
         long time;
         bool isExact; // to the sample
     };
-    const long goesOnFrom;
+    const long goTime;
     std::vector<Heard> heard;
     std::vector<long> cuts; // times at which the timeline leaves a section
     struct Section          // a part of the music: from `time` on the timeline plays from `position`
@@ -112,7 +115,7 @@ public:
             const auto [jump, position] = nextJump(walk, false);
             advance(walk, std::min(position - walk.position, mEnd - walk.time));
             if (jump && walk.time < mEnd)
-                take(walk, *jump);
+                takeJump(walk, *jump);
         }
     }
 
@@ -185,8 +188,8 @@ private:
             long at = jump.start;
             if (jump.grid.unit)
             {
-                at = onGrid(mSong, std::max({walk.position, jump.start, walk.position + goesOnFrom - walk.time}),
-                            jump.grid);
+                at =
+                    onGrid(mSong, std::max({walk.position, jump.start, walk.position + goTime - walk.time}), jump.grid);
                 if (at >= jump.end)
                     continue;
             }
@@ -201,7 +204,7 @@ private:
         return {next, position};
     }
 
-    void land(Walk &walk, long destination)
+    void jumpTo(Walk &walk, long destination)
     {
         cuts.push_back(walk.time);
         for (size_t i = 0; i < mSong.places.size(); ++i)
@@ -215,12 +218,12 @@ private:
         walk.comesFromBefore = false;
     }
 
-    void take(Walk &walk, const Jump &jump)
+    void takeJump(Walk &walk, const Jump &jump)
     {
         const Lead &lead = jump.lead;
         if (lead.length == 0)
         {
-            land(walk, jump.destination);
+            jumpTo(walk, jump.destination);
             sections.push_back({walk.time, walk.position});
             return;
         }
@@ -250,7 +253,7 @@ private:
             walk.comesFromBefore = walk.time == end;
             if (!jumps)
                 continue;
-            land(walk, jump->destination);
+            jumpTo(walk, jump->destination);
             if (walk.time < heardUntil)
                 sections.push_back({walk.time, walk.position});
         }
@@ -265,7 +268,7 @@ private:
 // Fills the piece that is played and the song of the model with the same content.
 struct Composer
 {
-    Rolls &rolls;
+    Random &random;
     Piece &piece;
     Song &song;
     bool isPlain = false; // only notes: no playlists, inner events or grids
@@ -277,7 +280,7 @@ struct Composer
     // Creates an instrument and lists what is heard of it: a note, the same note twice, or a note in another event.
     uint32_t compose(const InstrumentItem &item, bool isTimeLocked, std::vector<Sound> &sounds)
     {
-        const int note = notes++, kind = isPlain || isTimeLocked || item.quantizationUnit ? 9 : rolls.in(0, 9);
+        const int note = notes++, kind = isPlain || isTimeLocked || item.quantizationUnit ? 9 : random.between(0, 9);
         sounds = {{note, 0, true}};
         if (kind == 0)
         {
@@ -288,7 +291,7 @@ struct Composer
             return piece.note(note, item);
         EventItem inner{.number = piece.next()};
         piece.next(), piece.next(); // numbers of the event's timeline and master track
-        sounds = {{note, rolls.in(0, 9000), false}};
+        sounds = {{note, random.between(0, 9000), false}};
         inner.triggered = {{piece.instrument(piece.sound(note), inner), uint32_t(sounds[0].after), 100}};
         piece.add(inner);
         return piece.nested(inner.number, piece.event);
@@ -300,17 +303,18 @@ struct Composer
         constexpr long kShortest = 300;
         Place place;
         const long length = end - tempo.position;
-        place.start = tempo.position + (rolls.chance(60) ? eighths(tempo, rolls.in(0, int(length / eighths(tempo, 1))))
-                                                         : rolls.in(0, int(length)));
+        place.start =
+            tempo.position + (random.chance(60) ? eighths(tempo, random.between(0, int(length / eighths(tempo, 1))))
+                                                : random.between(0, int(length)));
         place.start = std::clamp(place.start, tempo.position, end - kShortest);
-        place.end = rolls.chance(30) ? end : rolls.in(int(place.start + kShortest), int(end));
-        place.isTimeLocked = rolls.chance(40);
+        place.end = random.chance(30) ? end : random.between(int(place.start + kShortest), int(end));
+        place.isTimeLocked = random.chance(40);
         InstrumentItem item;
-        if (!isPlain && !place.isTimeLocked && rolls.chance(30))
+        if (!isPlain && !place.isTimeLocked && random.chance(30))
         {
             // Whether a jump is found before or after a sound behind it is quantised is open, so such places are left
             // out.
-            place.grid = {kEighths, rolls.in(1, 2)};
+            place.grid = {kEighths, random.between(1, 2)};
             const long point = onGrid(song, place.start, place.grid);
             if (point + kShortest >= end || onGrid(song, place.start, exits) <= point)
                 place.grid = {};
@@ -328,16 +332,16 @@ struct Composer
         TransitionItem item{piece.next(), piece.marker(uint32_t(jump.destination)), uint32_t(jump.start),
                             uint32_t(jump.end)};
         if (jump.grid.unit)
-            item.conditions = piece.go();
+            item.conditions = piece.goCondition();
         item.flags = jump.mayFireInLead ? 2 : 0;
         item.quantizationUnit = jump.grid.unit;
         item.quantizationCount = jump.grid.count;
         item.timeline = {
             .length = uint32_t(jump.lead.length), .leadIn = uint32_t(jump.lead.in), .leadOut = uint32_t(jump.lead.out)};
         song.jumps.push_back(jump);
-        if (jump.lead.length && rolls.chance(60))
+        if (jump.lead.length && random.chance(60))
         {
-            Place place{.start = rolls.in(0, int(jump.lead.length - 1)), .end = jump.lead.length};
+            Place place{.start = random.between(0, int(jump.lead.length - 1)), .end = jump.lead.length};
             place.sounds = {{notes, 0, true}};
             item.timeline.triggered = {{piece.note(notes++), uint32_t(place.start), uint32_t(place.end - place.start)}};
             song.jumps.back().lead.places = {place};
@@ -347,34 +351,35 @@ struct Composer
 
     void compose()
     {
-        const int sections = rolls.in(2, 3);
+        const int sections = random.between(2, 3);
         long position = 0;
         for (int i = 0; i <= sections; ++i)
         {
             const auto [upper, lower] =
-                rolls.of<std::pair<uint32_t, uint32_t>>({{4, 4}, {3, 4}, {7, 8}, {5, 4}, {6, 8}, {2, 4}, {7, 16}});
-            song.tempos.push_back({position, float(rolls.in(600, 2000)) / 10, upper, lower});
+                random.pick<std::pair<uint32_t, uint32_t>>({{4, 4}, {3, 4}, {7, 8}, {5, 4}, {6, 8}, {2, 4}, {7, 16}});
+            song.tempos.push_back({position, float(random.between(600, 2000)) / 10, upper, lower});
             const Tempo &tempo = song.tempos.back();
             piece.event.tempos.push_back({uint32_t(position), tempo.tempo, upper, lower});
-            position += eighths(tempo, eighthsPerBar(tempo) * rolls.in(1, 2));
+            position += eighths(tempo, eighthsPerBar(tempo) * random.between(1, 2));
         }
         for (int i = 0; i < sections; ++i)
         {
             const Tempo &tempo = song.tempos[size_t(i)];
             const long end = song.tempos[size_t(i) + 1].position;
-            const Grid exits = rolls.chance(50) ? Grid{kBars, 1} : Grid{kEighths, rolls.in(1, 4)};
-            for (int count = rolls.in(1, 4); count > 0; --count)
+            const Grid exits = random.chance(50) ? Grid{kBars, 1} : Grid{kEighths, random.between(1, 4)};
+            for (int count = random.between(1, 4); count > 0; --count)
                 addPlace(tempo, end, exits);
-            addJump({.start = end, .end = end, .destination = tempo.position, .mayFireInLead = rolls.chance(50)});
+            addJump({.start = end, .end = end, .destination = tempo.position, .mayFireInLead = random.chance(50)});
             if (i + 1 == sections)
                 break; // the song stays there
             Jump next{.start = tempo.position, .end = end, .grid = exits};
-            next.destination = song.tempos[size_t(rolls.in(i + 1, sections - 1))].position;
-            if (rolls.chance(60))
+            next.destination = song.tempos[size_t(random.between(i + 1, sections - 1))].position;
+            if (random.chance(60))
             {
-                next.lead.length = rolls.chance(70) ? eighths(tempo, rolls.in(1, 8)) : rolls.in(500, 100000);
-                next.lead.in = rolls.chance(60) ? rolls.in(0, int(next.lead.length)) : 0;
-                next.lead.out = rolls.chance(60) ? rolls.in(0, int(next.lead.length)) : 0;
+                next.lead.length =
+                    random.chance(70) ? eighths(tempo, random.between(1, 8)) : random.between(500, 100000);
+                next.lead.in = random.chance(60) ? random.between(0, int(next.lead.length)) : 0;
+                next.lead.out = random.chance(60) ? random.between(0, int(next.lead.length)) : 0;
             }
             addJump(next);
         }
@@ -432,34 +437,34 @@ enum class Verdict
 
 Verdict playSong(int seed)
 {
-    Rolls rolls{std::mt19937(uint32_t(seed))};
-    Piece piece(rolls.of({44100, 48000, 44100, 48000, 32000, 96000}));
-    const unsigned block = rolls.of({128u, 512u, 4096u});
+    Random random{std::mt19937(uint32_t(seed))};
+    Piece piece(random.pick({44100, 48000, 44100, 48000, 32000, 96000}));
+    const unsigned block = random.pick({128u, 512u, 4096u});
     Song song;
-    Composer composer{rolls, piece, song};
+    Composer composer{random, piece, song};
     composer.compose();
     // Setting "Go" also starts a note on the next beat.
-    const Grid beat{kEighths, rolls.in(1, 4)};
+    const Grid beat{kEighths, random.between(1, 4)};
     const int struck = composer.notes++;
-    const uint32_t instrument =
-        piece.note(struck, {.conditions = piece.go(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
+    const uint32_t instrument = piece.note(
+        struck, {.conditions = piece.goCondition(), .quantizationUnit = beat.unit, .quantizationCount = beat.count});
     piece.event.parameters = {piece.use(piece.parameterOf(piece.layout), {}, {instrument}, {0.5f, 1})};
     EXPECT_LE(composer.notes, kNotes);
 
     constexpr long kLookahead = 4800, kHeard = 48000 * 11, kLength = 48000 * 12;
-    const double goAfter = rolls.in(300, 6000) / 1000.0;
-    const long wish = long(goAfter * piece.rate / block) * long(block);
+    const double goAfter = random.between(300, 6000) / 1000.0;
+    const long goClock = long(goAfter * piece.rate / block) * long(block);
     const auto ticksOf = [&](long clock) { return (clock * 48000 + piece.rate - 1) / piece.rate; };
     const auto clockOf = [&](long ticks) { return ticks * piece.rate / 48000; };
     Player player(song, kLength,
                   // All before this time is scheduled already.
-                  ticksOf(wish - long(block) + std::max(clockOf(kLookahead), long(block))));
+                  ticksOf(goClock - long(block) + std::max(clockOf(kLookahead), long(block))));
     player.play();
     // A jump that is found later may come before the beat.
-    const long strike = player.nextOnGrid(ticksOf(wish), beat);
-    const bool isSure = std::none_of(player.sections.begin(), player.sections.end(),
-                                     [&](const Player::Section &each)
-                                     { return each.time >= player.goesOnFrom && each.time <= strike; });
+    const long strike = player.nextOnGrid(ticksOf(goClock), beat);
+    const bool isSure =
+        std::none_of(player.sections.begin(), player.sections.end(),
+                     [&](const Player::Section &each) { return each.time >= player.goTime && each.time <= strike; });
     if (isSure)
         player.heard.push_back({struck, strike, true});
 
@@ -483,13 +488,13 @@ Verdict playSong(int seed)
     if (problem.empty())
         return Verdict::Right;
     ADD_FAILURE() << "Song " << seed << " at " << piece.rate << " Hz, in blocks of " << block
-                  << "; the player goes on at " << wish << ", which strikes note " << struck << song << problem;
+                  << "; the player goes on at " << goClock << ", which strikes note " << struck << song << problem;
     return Verdict::Wrong;
 }
 } // namespace
 
 // More of them with ZIRK_SONGS=1000, or from another one on with ZIRK_FIRST_SONG.
-TEST(RandomMusic, IsHeardWhereItIsComputed)
+TEST(RandomMusic, EachNoteIsHeardWhereTheModelComputesIt)
 {
     const auto setting = [](const char *name, int usual)
     {
@@ -508,20 +513,20 @@ TEST(RandomMusic, IsHeardWhereItIsComputed)
 }
 
 // A seek leaves nothing of the old place, and plays on as if the song had begun at the new one.
-TEST(RandomMusic, SeeksToWhatAStartWouldPlay)
+TEST(RandomMusic, ASeekSoundsLikeAStartAtThatPosition)
 {
     for (int seed = 0; seed < 40; ++seed)
     {
         std::vector<Note> heard[2];
         for (const bool seeks : {false, true})
         {
-            Rolls rolls{std::mt19937(uint32_t(seed))};
-            Piece piece(rolls.of({44100, 48000}));
-            const int block = rolls.of({128, 512, 4096}), before = rolls.in(20000, 200000) / block;
+            Random random{std::mt19937(uint32_t(seed))};
+            Piece piece(random.pick({44100, 48000}));
+            const int block = random.pick({128, 512, 4096}), before = random.between(20000, 200000) / block;
             Song song;
-            Composer composer{rolls, piece, song, true};
+            Composer composer{random, piece, song, true};
             composer.compose();
-            const int position = rolls.in(0, int(song.tempos.back().position / 48) - 100); // ms
+            const int position = random.between(0, int(song.tempos.back().position / 48) - 100); // ms
             piece.add(piece.event);
             EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE,
                                  {.rate = piece.rate, .blockLength = unsigned(block)});

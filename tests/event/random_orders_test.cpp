@@ -14,29 +14,29 @@ namespace
 {
 constexpr int kEvents = 3, kBuses = 2;                 // the last bus has the others' events, too
 constexpr float kLevels[kEvents] = {0.1f, 0.2f, 0.4f}; // any sum tells which of them are heard
-constexpr int kLent = 1;                               // this one plays a sound of the host
-constexpr int kSettle = 20 * 1024;                     // samples: by then all fades and delays are over
+constexpr int kWithHostSound = 1;                      // index of the event that plays a sound of the host
+constexpr int kSettleFrames = 20 * 1024;               // by then all fades and delays are over
 
 // What a host has asked of one event, and what may still be heard of it.
-struct Wanted
+struct EventModel
 {
     bool plays = false, isPaused = false;
     float pitch = 1;
-    int sinceHeard = kSettle; // samples since the event was last heard
-    int sinceRun = kSettle;   // samples since it last ran, whether heard or not
-    bool isCutOff = false;    // restarted: the old sound fades out beside the new one
+    int sinceHeard = kSettleFrames; // samples since the event was last heard
+    int sinceRun = kSettleFrames;   // samples since it last ran, whether heard or not
+    bool isCutOff = false;          // restarted: the old sound fades out beside the new one
 };
 
 struct Model
 {
-    std::array<Wanted, kEvents> events;
+    std::array<EventModel, kEvents> events;
     std::array<bool, kBuses> isPaused = {}, isMuted = {};
     bool isMuting = false; // a bus fades out; an event that begins meanwhile is heard until then
 
     bool isHeard(int i) const { return isRunning(i) && !isMuted[1] && (i == 2 || !isMuted[0]); }
     bool isRunning(int i) const
     {
-        const Wanted &event = events[size_t(i)];
+        const EventModel &event = events[size_t(i)];
         return event.plays && !event.isPaused && event.pitch > 0 && !isPaused[1] && (i == 2 || !isPaused[0]);
     }
     // Moves on by some samples, and returns the highest level that may be heard in them.
@@ -45,7 +45,7 @@ struct Model
         float sum = 0;
         for (int i = 0; i < kEvents; ++i)
         {
-            Wanted &event = events[size_t(i)];
+            EventModel &event = events[size_t(i)];
             sum += std::exchange(event.isCutOff, false) && event.sinceHeard < fade ? kLevels[i] : 0;
             event.sinceRun = isRunning(i) ? 0 : event.sinceRun + samples;
             if (isHeard(i) || (isMuting && isRunning(i)))
@@ -76,7 +76,7 @@ Samples tone(float level)
 }
 
 // Callbacks of one event since its creation.
-struct Told
+struct CallbackCounts
 {
     std::atomic<int> starting = 0, started = 0, stopped = 0;
     ZIRK::Sound *sound = nullptr; // which the host provides
@@ -84,12 +84,12 @@ struct Told
     {
         void *self = nullptr;
         reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle)->getUserData(&self);
-        Told &told = *static_cast<Told *>(self);
-        told.starting += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING;
-        told.started += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTED;
-        told.stopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
+        CallbackCounts &callbacks = *static_cast<CallbackCounts *>(self);
+        callbacks.starting += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING;
+        callbacks.started += type == ZIRK_QUORIN_EVENT_CALLBACK_STARTED;
+        callbacks.stopped += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED;
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_WANTSOUND)
-            static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = told.sound;
+            static_cast<ZIRK_QUORIN_HOST_SOUND *>(parameters)->sound = callbacks.sound;
         return ZIRK_OK;
     }
 };
@@ -99,7 +99,7 @@ struct Stage
     EventRuntime runtime;
     std::array<ZIRK::Quorin::EventInstance *, kEvents> events = {};
     std::array<ZIRK::Quorin::Bus *, kBuses> buses = {};
-    std::array<Told, kEvents> told = {};
+    std::array<CallbackCounts, kEvents> callbacks = {};
 
     Stage(ZIRK_QUORIN_INITFLAGS flags, unsigned blockLength)
         : runtime(flags, {.blockLength = blockLength, .isRealTime = !(flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE)})
@@ -112,8 +112,9 @@ struct Stage
         {
             EventItem event{.number = 100 + i, .inputBus = i == 2 ? 11u : 10u};
             const InstrumentItem endless = {.loopCount = -1};
-            event.triggered = {{i == kLent ? bank.programmer("tone", event, endless)
-                                           : bank.instrument(bank.waveform({tone(kLevels[i]), 1}), event, endless),
+            event.triggered = {{i == kWithHostSound
+                                    ? bank.programmer("tone", event, endless)
+                                    : bank.instrument(bank.waveform({tone(kLevels[i]), 1}), event, endless),
                                 0, 480000}};
             event.sustainPoints = {470000};
             bank.add(event);
@@ -125,12 +126,12 @@ struct Stage
         for (size_t i = 0; i < kEvents; ++i)
         {
             events[i] = runtime.create(100 + uint32_t(i));
-            EXPECT_EQ(events[i]->setUserData(&told[i]), ZIRK_OK);
-            EXPECT_EQ(events[i]->setCallback(Told::add), ZIRK_OK);
+            EXPECT_EQ(events[i]->setUserData(&callbacks[i]), ZIRK_OK);
+            EXPECT_EQ(events[i]->setCallback(CallbackCounts::add), ZIRK_OK);
         }
         ZIRK::System *engine = nullptr;
         EXPECT_EQ(runtime->getCoreSystem(&engine), ZIRK_OK);
-        told[kLent].sound = makeSound(engine, mono(tone(kLevels[kLent])), ZIRK_LOOP_NORMAL);
+        callbacks[kWithHostSound].sound = makeSound(engine, mono(tone(kLevels[kWithHostSound])), ZIRK_LOOP_NORMAL);
     }
 };
 
@@ -148,21 +149,21 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
         model.isMuting |= what && on;
         EXPECT_EQ(what ? stage.buses[bus]->setMute(on) : stage.buses[bus]->setPaused(on), ZIRK_OK);
         // An event that is unmuted while it fades out into a pause is heard in the rest of that fade.
-        for (Wanted &event : model.events)
+        for (EventModel &event : model.events)
             event.sinceHeard = what && !on ? std::min(event.sinceHeard, event.sinceRun) : event.sinceHeard;
         return text.str();
     }
     const size_t i = oneOf(kEvents);
     ZIRK::Quorin::EventInstance *event = stage.events[i];
-    Wanted &wanted = model.events[i];
+    EventModel &expected = model.events[i];
     switch (oneOf(8))
     {
     case 0:
     case 1:
     case 2:
         text << "start " << i;
-        wanted.isCutOff = true;
-        wanted.plays = true;
+        expected.isCutOff = true;
+        expected.plays = true;
         EXPECT_EQ(event->start(), ZIRK_OK);
         break;
     case 3:
@@ -170,23 +171,23 @@ std::string act(std::mt19937 &random, Stage &stage, Model &model)
     {
         const bool fades = oneOf(2);
         text << (fades ? "stop " : "cut ") << i;
-        wanted.plays = false;
+        expected.plays = false;
         EXPECT_EQ(event->stop(fades ? ZIRK_QUORIN_STOP_ALLOWFADEOUT : ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
         break;
     }
     case 5:
-        wanted.isPaused = oneOf(2);
-        text << (wanted.isPaused ? "pause " : "resume ") << i;
-        EXPECT_EQ(event->setPaused(wanted.isPaused), ZIRK_OK);
+        expected.isPaused = oneOf(2);
+        text << (expected.isPaused ? "pause " : "resume ") << i;
+        EXPECT_EQ(event->setPaused(expected.isPaused), ZIRK_OK);
         break;
     case 6:
     {
         constexpr float kPitches[] = {0, 0.25f, 0.5f, 1, 2};
-        if (wanted.pitch == 0) // an event that leaves pitch 0 may be heard in its fade, too
-            wanted.sinceHeard = 0;
-        wanted.pitch = kPitches[oneOf(5)];
-        text << "pitch " << i << " " << wanted.pitch;
-        EXPECT_EQ(event->setPitch(wanted.pitch), ZIRK_OK);
+        if (expected.pitch == 0) // an event that leaves pitch 0 may be heard in its fade, too
+            expected.sinceHeard = 0;
+        expected.pitch = kPitches[oneOf(5)];
+        text << "pitch " << i << " " << expected.pitch;
+        EXPECT_EQ(event->setPitch(expected.pitch), ZIRK_OK);
         break;
     }
     default:
@@ -202,7 +203,7 @@ class RandomOrders : public testing::TestWithParam<std::pair<ZIRK_QUORIN_INITFLA
 {
 };
 
-TEST_P(RandomOrders, SoundAsTheHostMeans)
+TEST_P(RandomOrders, OutputAndCallbacksMatchTheModel)
 {
     const auto [flags, blockLength] = GetParam();
     const bool isSynchronous = flags & ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE;
@@ -227,7 +228,7 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
         };
         const int fade = 4 * int(blockLength) + 64; // longest fade of a bus, in samples
         float last = 0;
-        const int settle = std::max(20, kSettle / int(blockLength));
+        const int settle = std::max(20, kSettleFrames / int(blockLength));
         const int rounds = isSynchronous ? 40 : 8; // a thread takes its time between two blocks
         for (int round = 0; round < rounds; ++round)
         {
@@ -253,15 +254,16 @@ TEST_P(RandomOrders, SoundAsTheHostMeans)
                 // The loudest of the last samples, as the tone may just be between two passes of its loop.
                 if (frames == 1)
                 {
-                    const Samples settled(heard.end() - kSettle / 4, heard.end());
+                    const Samples settled(heard.end() - kSettleFrames / 4, heard.end());
                     ASSERT_NEAR(peak(settled) / kSide, model.level(), 1e-3f) << "seed " << seed << ": " << story;
                 }
             }
             for (size_t i = 0; i < kEvents; ++i)
             {
-                const Told &told = stage.told[i];
-                ASSERT_EQ(told.started - told.stopped, model.events[i].plays) << "seed " << seed << ": " << story;
-                ASSERT_EQ(told.starting, told.started) << "seed " << seed << ": " << story;
+                const CallbackCounts &callbacks = stage.callbacks[i];
+                ASSERT_EQ(callbacks.started - callbacks.stopped, model.events[i].plays)
+                    << "seed " << seed << ": " << story;
+                ASSERT_EQ(callbacks.starting, callbacks.started) << "seed " << seed << ": " << story;
                 ASSERT_EQ(stateOf(stage.events[i]) == ZIRK_QUORIN_PLAYBACK_STOPPED, !model.events[i].plays)
                     << "seed " << seed << ": " << story;
             }

@@ -10,26 +10,26 @@ constexpr uint32_t kSong = 100, kOuter = 200, kInner = 300, kInput = 10;
 constexpr uint32_t kEighth = 12000;             // at 120 beats a minute
 constexpr int kFrames = 40, kBlocksInFrame = 6; // the host acts between frames
 
-struct Way
+struct Variant
 {
     const char *name;
-    int idleBlocks = 0;           // before the start
-    bool isNested = false;        // in another event
-    bool isRestarted = false;     // in the frame of its start
-    bool goesThroughMore = false; // buses
-    bool hasNoJumps = false;      // no jumps by a parameter, which would come too late for what is scheduled
-    float lookahead = -1;         // in samples; below 0: the default
+    int idleBlocks = 0;       // before the start
+    bool isNested = false;    // in another event
+    bool isRestarted = false; // in the frame of its start
+    bool hasExtraBus = false;
+    bool hasNoJumps = false; // no jumps by a parameter, which would come too late for what is scheduled
+    float lookahead = -1;    // in samples; below 0: the default
     uint32_t version = kNewestVersion;
     float tolerance = 2e-3f;
 };
 
-EventBank build(uint32_t seed, const Way &way)
+EventBank build(uint32_t seed, const Variant &variant)
 {
     std::mt19937 random(seed);
     const auto below = [&](uint32_t end) { return uint32_t(random() % end); };
-    EventBank bank(way.version);
+    EventBank bank(variant.version);
     const uint32_t all = bank.groupBus("bus:/All", BusItem{.volume = -float(below(6))});
-    bank.inputBus(kInput, way.goesThroughMore ? bank.groupBus("bus:/More", BusItem{.output = all}) : all);
+    bank.inputBus(kInput, variant.hasExtraBus ? bank.groupBus("bus:/More", BusItem{.output = all}) : all);
     const auto tone = [&]
     { return bank.waveform(sine(100 + float(below(400)), 48000, 4000 + int(below(20000)), 0.1f)); };
 
@@ -38,7 +38,7 @@ EventBank build(uint32_t seed, const Way &way)
     bank.add(inner);
     song.triggered = {{bank.instrument(tone(), song), 0, 9600}};
     const uint32_t middle = kEighth * (1 + below(4)), end = 2 * middle; // ends of the first and second part
-    const uint32_t heard = way.hasNoJumps ? middle : end;               // where the last sound may begin
+    const uint32_t heard = variant.hasNoJumps ? middle : end;           // where the last sound may begin
     const uint32_t tracks[] = {0, bank.track(song, {.volume = -3})};
     const uint32_t power = bank.parameter({.name = "Power", .flags = 1});
     std::vector<uint32_t> powered;
@@ -91,15 +91,15 @@ EventBank build(uint32_t seed, const Way &way)
 }
 
 // Returns what is heard, from the first sound on.
-Samples play(uint32_t seed, const Way &way)
+Samples play(uint32_t seed, const Variant &variant)
 {
     EventRuntime runtime;
-    runtime.load(build(seed, way));
-    runtime.renderBlocks(1 + way.idleBlocks);
-    ZIRK::Quorin::EventInstance *instance = runtime.create(way.isNested ? kOuter : kSong);
-    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, way.lookahead), ZIRK_OK);
+    runtime.load(build(seed, variant));
+    runtime.renderBlocks(1 + variant.idleBlocks);
+    ZIRK::Quorin::EventInstance *instance = runtime.create(variant.isNested ? kOuter : kSong);
+    EXPECT_EQ(instance->setProperty(ZIRK_QUORIN_EVENT_PROPERTY_SCHEDULELOOKAHEAD, variant.lookahead), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    EXPECT_EQ(way.isRestarted ? instance->start() : ZIRK_OK, ZIRK_OK);
+    EXPECT_EQ(variant.isRestarted ? instance->start() : ZIRK_OK, ZIRK_OK);
     Samples heard;
     std::mt19937 random(seed);
     for (int frame = 0; frame < kFrames; ++frame)
@@ -114,7 +114,7 @@ Samples play(uint32_t seed, const Way &way)
             EXPECT_EQ(instance->setPitch(0.5f + value), ZIRK_OK);
             break;
         case 2:
-            EXPECT_EQ(way.hasNoJumps ? ZIRK_OK : runtime->setParameterByName("Danger", value), ZIRK_OK);
+            EXPECT_EQ(variant.hasNoJumps ? ZIRK_OK : runtime->setParameterByName("Danger", value), ZIRK_OK);
             break;
         case 3:
         case 4:
@@ -129,30 +129,30 @@ Samples play(uint32_t seed, const Way &way)
 }
 } // namespace
 
-TEST(RandomPairs, SoundTheSameInAnotherWay)
+TEST(RandomPairs, SoundTheSameInEquivalentSetups)
 {
-    const Way ways[] = {
+    const Variant variants[] = {
         {.name = "later", .idleBlocks = 5},
         {.name = "nested", .isNested = true},
         {.name = "restarted", .isRestarted = true},
-        {.name = "through more buses", .goesThroughMore = true},
+        {.name = "through more buses", .hasExtraBus = true},
         // A change of pitch comes too late for what is scheduled, so that sounds may begin some samples apart.
         {.name = "planned far ahead", .hasNoJumps = true, .lookahead = 9600, .tolerance = 0.03f},
         {.name = "from an older bank", .version = 139}};
     for (const int seed : Seeds(60))
     {
-        for (const Way &way : ways)
+        for (const Variant &variant : variants)
         {
-            const Samples plain =
-                play(uint32_t(seed), {.hasNoJumps = way.hasNoJumps, .lookahead = way.hasNoJumps ? 1200.0f : -1});
+            const Samples plain = play(
+                uint32_t(seed), {.hasNoJumps = variant.hasNoJumps, .lookahead = variant.hasNoJumps ? 1200.0f : -1});
             if (plain.empty()) // it stays in a part without sounds
                 continue;
-            Samples other = play(uint32_t(seed), way);
+            Samples other = play(uint32_t(seed), variant);
             const size_t length = std::min(plain.size(), other.size());
-            EXPECT_LT(std::max(plain.size(), other.size()) - length, 64u) << way.name << ", seed " << seed;
+            EXPECT_LT(std::max(plain.size(), other.size()) - length, 64u) << variant.name << ", seed " << seed;
             other.resize(length);
-            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), way.tolerance)
-                << way.name << ", seed " << seed;
+            EXPECT_LT(difference(other, Samples(plain.begin(), plain.begin() + long(length))), variant.tolerance)
+                << variant.name << ", seed " << seed;
         }
     }
 }

@@ -164,7 +164,7 @@ struct Mixer
 };
 } // namespace
 
-TEST(RandomSideChains, DuckAsTheirLevelsSay)
+TEST(RandomSideChains, DuckAsTheModelComputes)
 {
     for (const int seed : Seeds(60))
     {

@@ -115,7 +115,7 @@ struct Mix
 };
 } // namespace
 
-TEST(RandomSnapshots, HoldTheMixAsTheirPlacesSay)
+TEST(RandomSnapshots, TheMixIsThatOfAllActiveSnapshots)
 {
     for (const int seed : Seeds(40))
     {

@@ -19,15 +19,15 @@ int below(int end)
 
 struct Limit
 {
-    int most = 1 + below(5);
+    int maxInstances = 1 + below(5);
     uint32_t mode = uint32_t(below(5));
-    int over = 0; // number of updates in a row with too many events
+    int updatesOverLimit = 0; // number of updates in a row with too many events
 
     // An event that has just played to its end frees its place before the host sees it stopped.
     void check(int playing)
     {
-        over = playing > most && mode != kVirtualize ? over + 1 : 0;
-        EXPECT_LT(over, 4) << playing << " play, of " << most << " in mode " << mode;
+        updatesOverLimit = playing > maxInstances && mode != kVirtualize ? updatesOverLimit + 1 : 0;
+        EXPECT_LT(updatesOverLimit, 4) << playing << " play, of " << maxInstances << " in mode " << mode;
     }
 };
 
@@ -36,30 +36,31 @@ struct Player
     int event = 0;
     bool isStarting = false, isPlaying = false, isVirtual = false, isPaused = false;
 
-    bool isThere() const { return isStarting || isPlaying; } // it may end while its samples load
+    bool isActive() const { return isStarting || isPlaying; } // it may end while its samples load
 };
 
 struct Game
 {
     Limit bus, events[kEvents];
     std::map<ZIRK::Quorin::EventInstance *, Player> players;
-    ZIRK::Quorin::EventInstance *mine[kInstances] = {};
+    ZIRK::Quorin::EventInstance *instances[kInstances] = {};
     EventRuntime runtime; // the last member, as it is destroyed first and still makes callbacks
 
     Game()
     {
         EventBank bank;
-        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = bus.most, .stealingMode = bus.mode}));
+        bank.inputBus(10, bank.groupBus("bus:/Game", {.maxPolyphony = bus.maxInstances, .stealingMode = bus.mode}));
         for (int i = 0; i < kEvents; ++i)
             addEvent(bank, kFirstEvent + uint32_t(i), events[i]);
         runtime.load(bank);
-        for (auto &instance : mine)
+        for (auto &instance : instances)
             create(instance);
     }
 
     static void addEvent(EventBank &bank, uint32_t number, const Limit &limit)
     {
-        EventItem event{.number = number, .maxInstances = limit.most, .stealingMode = limit.mode, .inputBus = 10};
+        EventItem event{
+            .number = number, .maxInstances = limit.maxInstances, .stealingMode = limit.mode, .inputBus = 10};
         const uint32_t tone = bank.waveform(constant(0.1f, size_t(4800 + below(20000))));
         if (below(3))
             event.triggered = {{bank.instrument(tone, event), uint32_t(below(2) * 3000), 9600}};
@@ -86,42 +87,42 @@ struct Game
         auto *instance = reinterpret_cast<ZIRK::Quorin::EventInstance *>(handle);
         void *self = nullptr;
         instance->getUserData(&self);
-        static_cast<Game *>(self)->hear(type, instance);
+        static_cast<Game *>(self)->checkCallback(type, instance);
         return ZIRK_OK;
     }
-    void hear(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance)
+    void checkCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK::Quorin::EventInstance *instance)
     {
         Player &player = players[instance];
-        const auto turn = [](bool &state, bool now)
+        const auto expectChange = [](bool &state, bool now)
         {
             EXPECT_NE(state, now);
             state = now;
         };
         if (type == ZIRK_QUORIN_EVENT_CALLBACK_STARTING)
-            turn(player.isStarting, true);
+            expectChange(player.isStarting, true);
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STARTED)
         {
-            turn(player.isStarting, false);
-            turn(player.isPlaying, true);
+            expectChange(player.isStarting, false);
+            expectChange(player.isPlaying, true);
         }
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL || type == ZIRK_QUORIN_EVENT_CALLBACK_TOREAL)
-            turn(player.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
+            expectChange(player.isVirtual, type == ZIRK_QUORIN_EVENT_CALLBACK_TOVIRTUAL);
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED)
         {
             EXPECT_NE(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPING) << type; // the host may want to start it again
-            EXPECT_TRUE(player.isThere() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
+            EXPECT_TRUE(player.isActive() || type == ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED);
             player.isStarting = player.isPlaying = player.isVirtual = false;
         }
         else if (type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED)
         {
-            EXPECT_FALSE(player.isThere());
+            EXPECT_FALSE(player.isActive());
             players.erase(instance);
         }
     }
 
     void act()
     {
-        ZIRK::Quorin::EventInstance *&instance = mine[below(kInstances)];
+        ZIRK::Quorin::EventInstance *&instance = instances[below(kInstances)];
         const int what = below(12);
         if (what < 5)
             instance->start();
@@ -149,7 +150,7 @@ struct Game
             bool isVirtual = false;
             EXPECT_EQ(instance->isVirtual(&isVirtual), ZIRK_OK);
             EXPECT_EQ(isVirtual, player.isVirtual);
-            EXPECT_EQ(state != ZIRK_QUORIN_PLAYBACK_STOPPED, player.isThere());
+            EXPECT_EQ(state != ZIRK_QUORIN_PLAYBACK_STOPPED, player.isActive());
             const bool counts = state == ZIRK_QUORIN_PLAYBACK_PLAYING && !player.isPaused;
             all += counts;
             each[player.event] += counts;
@@ -161,7 +162,7 @@ struct Game
 };
 } // namespace
 
-TEST(RandomStates, FitTheCallbacksAndTheLimits)
+TEST(RandomStates, AgreeWithTheCallbacksAndTheLimits)
 {
     for (const int seed : Seeds(50))
     {

@@ -64,7 +64,7 @@ double power(const Samples &levels)
 }
 } // namespace
 
-TEST(Space, OnlyTheDirectionsOfAListenerCount)
+TEST(Space, TheLengthOfAListenersDirectionVectorsDoesNotCount)
 {
     Samples expected;
     for (const float scale : {1.0f, 1.1f, 100.0f, 1e-3f, 1e30f})
@@ -87,7 +87,7 @@ TEST(Space, OnlyTheDirectionsOfAListenerCount)
     }
 }
 
-TEST(Space, OnlyTheDirectionsOfAnEventCount)
+TEST(Space, TheLengthOfAnEventsDirectionVectorsDoesNotCount)
 {
     Scene scene;
     EventItem event{.number = kEvent};
@@ -113,7 +113,7 @@ TEST(Space, OnlyTheDirectionsOfAnEventCount)
 }
 
 // The parameter belongs to no event, so that only the listener moves it.
-TEST(Space, AGlobalParameterTellsWhereTheListenerLooks)
+TEST(Space, AGlobalParameterFollowsTheListenersHeading)
 {
     constexpr uint32_t kGlobal = 1;
     Scene scene;
@@ -139,7 +139,7 @@ TEST(Space, AGlobalParameterTellsWhereTheListenerLooks)
 }
 
 // Whether the range is set in the frame of the start or later.
-TEST(Space, ADistanceRangeReachesItsParameter)
+TEST(Space, TheDistanceRatioFollowsTheMaximumDistance)
 {
     Scene scene;
     EventItem event{.number = kEvent, .maximumDistance = 20};
@@ -158,7 +158,7 @@ TEST(Space, ADistanceRangeReachesItsParameter)
 }
 
 // Whether the instance plays or not.
-TEST(Space, AnInstanceKnowsTheRangeOfItsEvent)
+TEST(Space, AnInstanceReportsTheDistanceRangeOfItsEvent)
 {
     Scene scene;
     EventItem event{.number = kEvent, .minimumDistance = 2, .maximumDistance = 20};
@@ -184,7 +184,7 @@ TEST(Space, AnInstanceKnowsTheRangeOfItsEvent)
 
 // The calls of one frame take effect together, whatever their order. The listener near the new event doesn't count, as
 // it is not in the event's mask.
-TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
+TEST(Space, TheLimitUsesThePositionSetInTheFrameOfTheStart)
 {
     for (const bool startsFirst : {false, true})
     {
@@ -215,7 +215,7 @@ TEST(Space, AnEventThatStartsIsWhereItsFramePutsIt)
 }
 
 // Games park events at the largest numbers. They must be silent there, wherever the listener looks.
-TEST(Space, WhatIsParkedAtTheLargestNumbersIsSilent)
+TEST(Space, AnEventAtTheLargestCoordinatesIsSilent)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
     EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};
@@ -233,7 +233,7 @@ TEST(Space, WhatIsParkedAtTheLargestNumbersIsSilent)
     EXPECT_EQ(power(scene.levels()), 0);
 }
 
-TEST(Space, WhatAnEventPlaysIsForItsListeners)
+TEST(Space, InnerAndStartedEventsTakeTheListenerMask)
 {
     constexpr uint32_t kInner = 200;
     for (const bool rightHanded : {false, true})
@@ -264,7 +264,7 @@ TEST(Space, WhatAnEventPlaysIsForItsListeners)
 
 // In left-handed and right-handed worlds, positive x is on the right of a listener that was never turned. A sound that
 // an event places ahead of itself comes from the front when the event looks where the listener looks.
-TEST(Space, BothWorldsHearTheSameSides)
+TEST(Space, LeftAndRightAreTheSameInLeftAndRightHandedWorlds)
 {
     for (const bool rightHanded : {false, true})
     {
@@ -294,7 +294,7 @@ TEST(Space, BothWorldsHearTheSameSides)
 }
 
 // Games compute velocities from positions. After a jump these are far above the speed of sound.
-TEST(Space, AJumpIsNoHowlAndNoSilence)
+TEST(Space, TheDopplerPitchStaysInRangeAfterAJump)
 {
     for (const bool isListener : {false, true})
         for (const float speed : {-600.0f, -340.0f, -300.0f, 0.0f, 600.0f})
@@ -324,7 +324,7 @@ TEST(Space, AJumpIsNoHowlAndNoSilence)
         }
 }
 
-TEST(Space, ListenersThatLeaveHearNothing)
+TEST(Space, ARemovedOrWeightlessListenerHearsNothing)
 {
     Scene scene(ZIRK_SPEAKERMODE_STEREO);
     EventItem event{.number = kEvent, .effects = {scene.bank.panner(1, 50)}};

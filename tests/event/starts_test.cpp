@@ -29,7 +29,7 @@ EventItem drone(EventBank &bank, uint32_t stealingMode, float cooldown = 0)
 
 // The last instance starts in the frame in which the host stops all events. It must end, too, and the host must be told
 // of that once.
-TEST(Starts, EndWithAllOthersOfTheirBus)
+TEST(Starts, AnEventStartedInTheFrameOfStopAllEventsEndsToo)
 {
     for (uint32_t stealingMode = 0; stealingMode <= 4; ++stealingMode)
         for (const int others : {0, 2})
@@ -56,7 +56,7 @@ TEST(Starts, EndWithAllOthersOfTheirBus)
 }
 
 // The mixer continues between two starts of one frame. Both sounds must still begin in the same block.
-TEST(Starts, OfOneFrameAreHeardInOneBlock)
+TEST(Starts, EventsStartedInOneFrameBeginInTheSameBlock)
 {
     for (const bool isLoaded : {true, false})
     {
@@ -81,15 +81,15 @@ TEST(Starts, OfOneFrameAreHeardInOneBlock)
 
 // What moves the pitch of an event must leave its notes in their places, at the first start and at the next. Examples
 // are an arpeggio with a random pitch, drums that begin high and fall, and a car that races by.
-TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
+TEST(Starts, SoundsBeginOnTimeWhateverChangesThePitch)
 {
-    constexpr uint32_t kOnTheSample = 1, kPitch = 1;
+    constexpr uint32_t kSampleAccurate = 1, kPitch = 1;
     const std::string envelope = "an envelope", attack = "its attack", curve = "a curve", speed = "its speed";
     for (const std::string &mover : {envelope, attack, curve, speed})
         for (const float semitones : {-12.0f, 0.0f, 12.0f})
         {
             EventBank bank;
-            EventItem note{.number = 100, .schedulingMode = kOnTheSample};
+            EventItem note{.number = 100, .schedulingMode = kSampleAccurate};
             note.dopplerScale = mover == speed ? 100 : 0;
             PropertyItem pitch{.index = kPitch};
             if (mover == envelope || mover == attack)
@@ -120,7 +120,7 @@ TEST(Starts, ComeAtTheSameTimeWhateverMovesThePitch)
         }
 }
 
-TEST(Starts, CoolDownWhileTheGameHangs)
+TEST(Starts, TheCooldownRunsWhileTheGameHangs)
 {
     EventBank bank;
     bank.add(drone(bank, 1, 0.5f));
@@ -143,7 +143,7 @@ TEST(Starts, CoolDownWhileTheGameHangs)
 
 // Music is scheduled ahead. A cooldown must count the times at which events play, not those at which they are
 // scheduled.
-TEST(Starts, OfInnerEventsCoolDownByTheMusic)
+TEST(Starts, TheCooldownOfInnerEventsFollowsTheTimeline)
 {
     constexpr int kBar = 12000, kBars = 8;
     EventBank bank;
@@ -165,9 +165,9 @@ TEST(Starts, OfInnerEventsCoolDownByTheMusic)
 
 // The samples of two other banks load first, one in each update. What the game sets meanwhile must count when the event
 // begins.
-TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
+TEST(Starts, ValuesSetWhileTheSamplesLoadCountAtTheStart)
 {
-    constexpr uint32_t kPower = 91, kOnTheSample = 1, kDelay = 2 * 512;
+    constexpr uint32_t kPower = 91, kSampleAccurate = 1, kDelay = 2 * 512;
     const ZIRK_3D_ATTRIBUTES here = {{}, {}, {0, 0, 1}, {0, 1, 0}}, far = {{100, 0, 0}, {}, {0, 0, 1}, {0, 1, 0}};
     const char *const changes[] = {"the listener", "the event", "the pitch", "a parameter"};
     for (const char *change : changes)
@@ -177,7 +177,7 @@ TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
         {
             banks[i].bankID = i + 1;
             banks[i].section(std::to_string(i));
-            EventItem event{.number = 100 * (i + 1), .schedulingMode = kOnTheSample};
+            EventItem event{.number = 100 * (i + 1), .schedulingMode = kSampleAccurate};
             const uint32_t curve = banks[i].curve(event.masterTrack(), 0, {{0, -80}, {1, 0}});
             const uint32_t slowly = banks[i].seek(kPower, 0.1f, 0.1f); // a tenth in a second
             event.trackProperties = {{.index = 0, .curves = {curve}}};
@@ -220,7 +220,7 @@ TEST(Starts, BeginWithWhatTheGameSetsWhileTheirSamplesLoad)
 }
 
 // A handle that a host keeps from an earlier runtime must not be valid in any later one.
-TEST(Starts, GiveNewHandlesInEachRuntime)
+TEST(Starts, HandlesOfAnEarlierRuntimeStayInvalid)
 {
     EventBank bank;
     bank.add(drone(bank, 1));
@@ -237,7 +237,7 @@ TEST(Starts, GiveNewHandlesInEachRuntime)
 }
 
 // The host sets an end for the bus's channel group, and later removes it.
-TEST(Starts, LetALoopComeWhenTheEndOfItsBusIsTakenBack)
+TEST(Starts, ALoopIsHeardWhenTheDelayOfItsBusIsRemoved)
 {
     EventBank bank;
     bank.inputBus(10, bank.groupBus("bus:/Music"));

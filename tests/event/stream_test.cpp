@@ -118,7 +118,7 @@ EventBank bankWithStream(uint32_t number, int loopCount = 0)
 }
 } // namespace
 
-TEST(Stream, OpensToItsEndWhileItsBankGoes)
+TEST(Stream, ABankMayBeUnloadedWhileItsStreamOpens)
 {
     for (const bool hasTwin : {true, false}) // true: another bank has the event, too, and keeps it alive
     {
@@ -140,7 +140,7 @@ TEST(Stream, OpensToItsEndWhileItsBankGoes)
 
 // The disk needs longer than the event can wait, and maybe longer to seek to the new position. Layers of music must
 // stay together.
-TEST(Stream, ALateLayerGoesInWhereItWouldBe)
+TEST(Stream, ALayerThatOpensLateJoinsInSync)
 {
     struct Case
     {
@@ -186,7 +186,7 @@ TEST(Stream, ALateLayerGoesInWhereItWouldBe)
 }
 
 // A late layer seeks to where it would be by then. The disk takes longer for that than the rest of the layer lasts.
-TEST(Stream, EndsWhereItFindsItsPlaceTooLate)
+TEST(Stream, ALayerThatOpensTooLateIsNotHeard)
 {
     constexpr uint32_t kLength = 4 * 48000;
     EventBank bank;
@@ -216,7 +216,7 @@ TEST(Stream, EndsWhereItFindsItsPlaceTooLate)
 }
 
 // Hosts delay layers that start together, each as an event of its own. The file needs a few blocks to open.
-TEST(Stream, KeepsItsBeginningWhereTheHostDelaysIt)
+TEST(Stream, AScheduleDelayKeepsTheBeginningOfTheSound)
 {
     constexpr int kDelay = 20 * 512;
     EventBank bank;
@@ -240,7 +240,7 @@ TEST(Stream, KeepsItsBeginningWhereTheHostDelaysIt)
 }
 
 // One layer is in memory. The other one streams, and learns where its third sound begins only from the open files.
-TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
+TEST(Stream, LayersSoughtDuringAPauseResumeInSync)
 {
     const Samples sound = count(40000), none = silence(40000);
     EventBank bank;
@@ -276,7 +276,7 @@ TEST(Stream, IsReadyWhenAPauseInWhichItWasSoughtIsOver)
 
 // The length of a streamed sound is known only when its file is open. After one pass over the playlist the entry at a
 // far position can be computed.
-TEST(Stream, APlaylistFindsAFarPlaceSoon)
+TEST(Stream, APlaylistSeeksFarAheadQuickly)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -297,7 +297,7 @@ TEST(Stream, APlaylistFindsAFarPlaceSoon)
 }
 
 // A file opens at a position in whole milliseconds. The loop must still be in step to the sample.
-TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
+TEST(Stream, ALoopResumesInSyncAfterASustainPoint)
 {
     constexpr uint32_t kLoop = 48 * 500 + 40;
     const Samples sound = count(kLoop), none = silence(kLoop);
@@ -323,7 +323,7 @@ TEST(Stream, ALoopThatBeginsAnewBehindAHaltIsInStep)
 }
 
 // The output belongs to the host and mixes as fast as it can: nothing may be late, however slow the disk is.
-TEST(Stream, OfflineTimeWaitsForTheDisk)
+TEST(Stream, AnOfflineOutputWaitsForTheDisk)
 {
     EventRuntime runtime;
     HostFile file(bankWithStream(1, -1), runtime.system());
@@ -392,7 +392,7 @@ TEST(Stream, SectionsFollowEachOtherAfterAStall)
 }
 
 // A line of dialogue is not time-locked: it is heard from its beginning, however long the file took to open.
-TEST(Stream, ALateLineIsHeardWhole)
+TEST(Stream, ADialogueLineThatOpensLateIsHeardInFull)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -415,7 +415,7 @@ TEST(Stream, ALateLineIsHeardWhole)
 }
 
 // Other sounds have taken the loop's channel. Its file is still open, but seeks back to the start in the background.
-TEST(Stream, ALoopThatLostItsChannelComesBackInItsPlace)
+TEST(Stream, ALoopThatLostItsChannelResumesWhereItWouldBe)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -491,7 +491,7 @@ TEST(Stream, FollowsAParameterAsSoonInSlowMotion)
 
 // The limit lets only the last piece of music be heard. As a stream that piece begins late, and the old one must be
 // heard until then.
-TEST(Stream, LeavesNoHoleWhereTheNextPieceTakesOver)
+TEST(Stream, TheOldMusicPlaysUntilItsReplacementIsHeard)
 {
     for (const uint32_t mode : {1, 2, 3}) // the old piece becomes virtual, or stops
         for (const bool isOfBus : {false, true})

@@ -34,30 +34,30 @@ ZIRK::Quorin::EventInstance *start(EventRuntime &runtime, uint32_t event = 100)
     return instance;
 }
 
-struct Told
+struct ReportedCallback
 {
     uint32_t type;
     int position;
     std::string name;
-    bool operator==(const Told &) const = default;
+    bool operator==(const ReportedCallback &) const = default;
 };
-std::vector<Told> gTold;
-ZIRK_RESULT tell(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
+std::vector<ReportedCallback> gCallbacks;
+ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *instance, void *parameters)
 {
     int now = 0;
     EXPECT_EQ(reinterpret_cast<ZIRK::Quorin::EventInstance *>(instance)->getTimelinePosition(&now), ZIRK_OK);
     if (type == ZIRK_QUORIN_EVENT_CALLBACK_MARKER)
     {
         const auto &marker = *static_cast<ZIRK_QUORIN_MARKER *>(parameters);
-        gTold.push_back({type, marker.position, marker.name});
+        gCallbacks.push_back({type, marker.position, marker.name});
     }
     else if (type == ZIRK_QUORIN_EVENT_CALLBACK_BEAT)
     {
         const auto &beat = *static_cast<ZIRK_QUORIN_BEAT *>(parameters);
-        gTold.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
+        gCallbacks.push_back({type, beat.position, std::to_string(beat.bar) + "." + std::to_string(beat.beat)});
     }
-    EXPECT_GE(now, gTold.back().position); // the timeline has passed the beat or marker, by less than a block
-    EXPECT_LE(now, gTold.back().position + 1000 * kBlock / 48000 + 1);
+    EXPECT_GE(now, gCallbacks.back().position); // the timeline has passed the beat or marker, by less than a block
+    EXPECT_LE(now, gCallbacks.back().position + 1000 * kBlock / 48000 + 1);
     return ZIRK_OK;
 }
 } // namespace
@@ -81,7 +81,7 @@ TEST(Timeline, InstrumentsEndWithTheirPlaceOrPlayOut)
 
 // The sound is longer than its place on the timeline and plays to its end, as one piece: the next update pass must not
 // start any of it again after a gap.
-TEST(Timeline, SoundsThatPlayOutEndOnce)
+TEST(Timeline, SoundsThatPlayOutDoNotRestart)
 {
     const struct
     {
@@ -104,7 +104,7 @@ TEST(Timeline, SoundsThatPlayOutEndOnce)
 }
 
 // Where the place of one loop ends and that of the next begins, there is neither a gap nor an overlap.
-TEST(Timeline, LoopsHandOverOnTheSample)
+TEST(Timeline, AdjacentLoopsJoinOnTheSample)
 {
     for (const int rate : {48000, 44100, 32000})
     {
@@ -196,7 +196,7 @@ TEST(Timeline, SoundsOfAnyPitchJoinOnTheSample)
 }
 
 // At 44100 Hz a tick is shorter than a sample: the command's place may begin on the same sample on which the loop ends.
-TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
+TEST(Timeline, ACommandInTheLastTickOfALoopRuns)
 {
     constexpr uint32_t kIncrement = 3;
     constexpr int kLoop = 4801;
@@ -224,7 +224,7 @@ TEST(Timeline, CarriesOutWhatStandsInTheLastTickOfALoop)
 
 // This includes commands in the last tick before the sustain point, which may share its sample, and those whose places
 // reach beyond the sustain point.
-TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
+TEST(Timeline, CommandsBeforeASustainPointRunOnce)
 {
     constexpr uint32_t kIncrement = 3, kHalts = 13, kApart = 4801;
     for (const auto &[ahead, length] : {std::pair{1u, 1u}, {480u, 960u}})
@@ -258,7 +258,7 @@ TEST(Timeline, CarriesOutCommandsBeforeAHaltOnce)
 
 // Time-locked instruments fall silent at a sustain point. After the key-off they must come back, even a snapshot, which
 // has no end of its own, and a scatterer that is silent between two sounds just then.
-TEST(Timeline, SnapshotsAndScatterersGoOnBehindAHalt)
+TEST(Timeline, SnapshotsAndScatterersResumeAfterASustainPoint)
 {
     EventBank bank;
     const uint32_t bus = bank.groupBus("bus:/Music", BusItem{.properties = {{.index = 0, .type = 1}}});
@@ -385,7 +385,7 @@ TEST(Timeline, NestedBarsJoinOnTheSampleAfterARestart)
 }
 
 // An effect instrument has no end of its own: it fades out where its place ends.
-TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
+TEST(Timeline, AnEffectInstrumentFadesOutWhereItsPlaceEnds)
 {
     EventBank bank;
     constexpr uint32_t kOscillator = 2;
@@ -402,7 +402,7 @@ TEST(Timeline, WhatAnEffectPlaysFadesWithItsPlace)
     EXPECT_EQ(stateOf(instance), ZIRK_QUORIN_PLAYBACK_STOPPED);
 }
 
-TEST(Timeline, SoundsLoopAndBeginInTheMiddle)
+TEST(Timeline, SoundsLoopAndStartAtTheirOffset)
 {
     EventBank bank;
     const Samples ramp = count(2400);
@@ -422,7 +422,7 @@ TEST(Timeline, SoundsLoopAndBeginInTheMiddle)
         ASSERT_NEAR(out[24000 + i], std::round(ramp[1000 + i] * 32768) / 32768 * kSide, 2e-5f) << i;
 }
 
-TEST(Timeline, WaitsAtASustainPointForTheKey)
+TEST(Timeline, WaitsAtASustainPointForTheKeyOff)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -447,18 +447,18 @@ TEST(Timeline, WaitsAtASustainPointForTheKey)
 
 // What is heard after a key-off shortly before the sustain point at 24000. The halt there is scheduled by then, and
 // with it the end of all that plays.
-static constexpr int kBeforeTheHalt = 42; // blocks
-static Samples heardBehindAKeyOff(const EventBank &bank, int blocks)
+static constexpr int kBlocksBeforeKeyOff = 42;
+static Samples renderAfterKeyOff(const EventBank &bank, int blocks)
 {
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = start(runtime);
-    runtime.renderBlocks(kBeforeTheHalt);
+    runtime.renderBlocks(kBlocksBeforeKeyOff);
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     return runtime.renderBlocks(blocks).left();
 }
 
-TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
+TEST(Timeline, AKeyOffJustBeforeASustainPointLeavesNoGap)
 {
     constexpr int kLength = 60000;
     for (const char *kind : {"sound", "sound with a release", "playlist", "inner event", "inner event with a release"})
@@ -486,14 +486,14 @@ TEST(Timeline, AHaltThatAKeyOffForestallsIsNotHeard)
         event.timeLocked = {{instrument, 0, kLength}};
         event.sustainPoints = {24000};
         bank.add(event);
-        for (const float sample : heardBehindAKeyOff(bank, 70))
+        for (const float sample : renderAfterKeyOff(bank, 70))
             ASSERT_NEAR(sample, 0.25f * kSide, 0.03f) << kind;
     }
 }
 
 // The inner event or playlist is silent when the key-off comes, and its end at the sustain point is scheduled already.
 // Its sound must still be heard.
-TEST(Timeline, AKeyOffBeforeAHaltKeepsWhatRests)
+TEST(Timeline, AKeyOffBeforeASustainPointKeepsLaterSounds)
 {
     for (const bool isPlaylist : {false, true}) // false: an inner event
     {
@@ -510,14 +510,14 @@ TEST(Timeline, AKeyOffBeforeAHaltKeepsWhatRests)
             {isPlaylist ? bank.multi({pause, entry}, event, 0, {.loopCount = 1}) : bank.nested(200, event), 0, 60000}};
         event.sustainPoints = {24000};
         bank.add(event);
-        const int begin = 36000 - kBeforeTheHalt * kBlock;
-        EXPECT_EQ(spansIn(heardBehindAKeyOff(bank, 60)), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
+        const int begin = 36000 - kBlocksBeforeKeyOff * kBlock;
+        EXPECT_EQ(spansIn(renderAfterKeyOff(bank, 60)), (std::vector<Span>{{begin, begin + 4800}})) << isPlaylist;
     }
 }
 
 // The game starts one instance again and again, as for a weapon: a key-off that came too late for one burst must not
 // end the next.
-TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
+TEST(Timeline, AKeyOffCountsForOneStartOnly)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -546,7 +546,7 @@ TEST(Timeline, AKeyOffCountsForTheStartThatItIsMeantFor)
     EXPECT_FALSE(holdsAfterStart());
 }
 
-TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
+TEST(Timeline, ATransitionJumpsToItsMarkerOnEachPass)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -563,7 +563,7 @@ TEST(Timeline, JumpsToAMarkerAsLongAsTheRegionSays)
 
 // The sound in the inner event waits for the next eighth of the outer one, even if the mixer has run for a shorter time
 // than the sound must wait.
-TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
+TEST(Timeline, AnInnerEventIsQuantisedToTheTempoOfTheOuterOne)
 {
     constexpr uint32_t kEighths = 2;
     constexpr int kEighth = 12000;
@@ -587,7 +587,7 @@ TEST(Timeline, AnInnerEventKeepsToTheGridOfTheOuterOne)
 
 // The player triggers a hit, and the music jumps before the next beat: the hit must fall on a beat of what plays by
 // then.
-TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
+TEST(Timeline, ASoundThatWaitsForABeatFollowsAJump)
 {
     constexpr uint32_t kQuarter = 2, kBeat = 24000, kSecond = 16 * kBeat + 5000;
     for (const bool isNested : {false, true})
@@ -634,7 +634,7 @@ TEST(Timeline, WhatWaitsForABeatFollowsTheMusic)
 
 // The parameter changes in the last bar of the loop. While the drums wait for the next bar, the loop reaches their
 // place again: they must start only once.
-TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
+TEST(Timeline, ASoundThatWaitsForABarStartsOnlyOnceInALoop)
 {
     constexpr uint32_t kBars = 1, kBar = 12000, kLoop = 4 * kBar;
     EventBank bank;
@@ -664,12 +664,12 @@ TEST(Timeline, WhatWaitsForABarBeginsOnceThoughItsPlaceComesAgain)
 
 // The sound goes on at the same level for each kind of jump, also as an inner event of which only one instance may
 // play.
-TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
+TEST(Timeline, AJumpBackWithinASoundLeavesNoGap)
 {
-    constexpr uint32_t kRefuses = 0, kGoesOnUnheard = 1, kStopsTheOldest = 2;
+    constexpr uint32_t kRefuses = 0, kVirtualizes = 1, kStopsTheOldest = 2;
     for (const char *kind : {"sound", "playlist", "inner event", "event in an inner one"})
         for (const char *way : {"jump", "lead-in", "lead-out", "seek"})
-            for (const uint32_t mode : {kRefuses, kGoesOnUnheard, kStopsTheOldest})
+            for (const uint32_t mode : {kRefuses, kVirtualizes, kStopsTheOldest})
             {
                 SCOPED_TRACE(std::string(kind) + ", " + way + ", " + std::to_string(mode));
                 EventBank bank;
@@ -704,7 +704,7 @@ TEST(Timeline, ASoundThatJumpsBackInItselfHasNoHole)
             }
 }
 
-TEST(Timeline, ASoundOfTheHostThatJumpsBackInItselfHasNoHole)
+TEST(Timeline, AJumpBackWithinAHostSoundLeavesNoGap)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -732,7 +732,7 @@ TEST(Timeline, ASoundOfTheHostThatJumpsBackInItselfHasNoHole)
 
 // The bars end where the event jumps back, the long tone under them continues evenly, and the loud bar behind the jump
 // never begins.
-TEST(Timeline, AnInnerEventThatJumpsBackInItselfHasNoHole)
+TEST(Timeline, AJumpBackWithinAnInnerEventLeavesNoGap)
 {
     constexpr uint32_t kBar = 9600;
     for (const uint32_t jump : {3 * kBar, 3 * kBar - 20})
@@ -785,7 +785,7 @@ struct LoopingSection
     EventItem event{.number = 100};
 };
 
-TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
+TEST(Timeline, ALoopContinuesWithoutAGapWhenTheTimelineLoops)
 {
     const struct
     {
@@ -803,7 +803,7 @@ TEST(Timeline, ALoopThatHasComeRoundGoesOnWithoutAHole)
 
 // The second section begins one tick before the jump back to the start, so that its loop has only just begun there. The
 // level must stay even.
-TEST(Timeline, ALoopThatHasOnlyBegunHasNotComeRound)
+TEST(Timeline, ALoopStartedOneTickBeforeAJumpLeavesNoGap)
 {
     constexpr uint32_t kSection = 8000;
     EventBank bank;
@@ -821,7 +821,7 @@ TEST(Timeline, ALoopThatHasOnlyBegunHasNotComeRound)
     EXPECT_LT(difference(heard, constant(0.5f * kSide, int(heard.size()))), 0.01f);
 }
 
-TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
+TEST(Timeline, ALoopThatMayNotContinueAcrossAJumpFadesOut)
 {
     const auto largestFall = [](const Samples &heard)
     {
@@ -863,7 +863,7 @@ TEST(Timeline, ALoopFadesOutWhereItMayNotGoOn)
     }
 }
 
-TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
+TEST(Timeline, ATransitionPlaysItsOwnInstruments)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -886,7 +886,7 @@ TEST(Timeline, ATransitionPlaysWhatBelongsToIt)
 }
 
 // The chord is scheduled before the end of the transition is known. The transition's fade-in must not apply to it.
-TEST(Timeline, WhatBeginsBehindATransitionDoesNotFadeInWithIt)
+TEST(Timeline, TheFadeInOfATransitionDoesNotApplyToSoundsAfterIt)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -930,11 +930,11 @@ TEST(Timeline, ASeekEndsTheLoopsOfATransition)
     }
 }
 
-TEST(Timeline, TellsOfMarkersAndBeats)
+TEST(Timeline, MarkersAndBeatsAreReported)
 {
     for (const ZIRK_QUORIN_INITFLAGS deferred : {0u, unsigned(ZIRK_QUORIN_INIT_DEFERRED_CALLBACKS)})
     {
-        gTold.clear();
+        gCallbacks.clear();
         EventBank bank;
         EventItem event{.number = 100};
         event.triggered = {{bank.silence(2000, event), 0, 96000}};
@@ -944,23 +944,24 @@ TEST(Timeline, TellsOfMarkersAndBeats)
         EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE | ZIRK_QUORIN_INIT_LOAD_FROM_UPDATE | deferred);
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT),
-                  ZIRK_OK);
+        EXPECT_EQ(
+            instance->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_BEAT),
+            ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(188);
-        EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 0, "1.1"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 500, "1.2"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 625, "door"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
-                                            {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
+        EXPECT_EQ(gCallbacks, (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 0, "1.1"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 500, "1.2"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 625, "door"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1000, "1.3"},
+                                                             {ZIRK_QUORIN_EVENT_CALLBACK_BEAT, 1500, "2.1"}}));
     }
 }
 
 // The halt at the sustain point was scheduled, and the key-off cancels it. The marker before that point must still be
 // reported.
-TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
+TEST(Timeline, AKeyOffDuringAPauseSkipsNoMarker)
 {
-    gTold.clear();
+    gCallbacks.clear();
     EventBank bank;
     EventItem event{.number = 100};
     event.triggered = {{bank.silence(2000, event), 0, 96000}};
@@ -970,7 +971,7 @@ TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
     EventRuntime runtime;
     runtime.load(bank);
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-    EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+    EXPECT_EQ(instance->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
     runtime.renderBlocks(42);
     EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
@@ -978,19 +979,19 @@ TEST(Timeline, AKeyOffInAPauseLeavesOutNoMarker)
     EXPECT_EQ(instance->keyOff(), ZIRK_OK);
     EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
     runtime.renderBlocks(20);
-    EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
+    EXPECT_EQ(gCallbacks, (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_MARKER, 490, "door"}}));
 }
 
 // The inner event begins in the middle of the music, which then loops over it: each marker is reported once, when it is
 // heard.
-TEST(Timeline, TellsOfTheMarkersOfAnInnerEventInTime)
+TEST(Timeline, MarkersOfAnInnerEventAreReportedWhenTheyAreHeard)
 {
     constexpr int kPlace = 24000, kDistance = 4800, kLoops = 5, kBeats = 14;
     static int block;
-    static std::vector<std::pair<int, int>> told; // position in ms, and block in which the callback came
+    static std::vector<std::pair<int, int>> callbacks; // position in ms, and block in which the callback came
     const auto note = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *, void *parameters)
     {
-        told.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
+        callbacks.push_back({static_cast<ZIRK_QUORIN_MARKER *>(parameters)->position, block});
         return ZIRK_OK;
     };
     EventBank bank;
@@ -1008,25 +1009,25 @@ TEST(Timeline, TellsOfTheMarkersOfAnInnerEventInTime)
     ZIRK::Quorin::EventInstance *instance = runtime.create(100);
     EXPECT_EQ(instance->setCallback(note, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
     EXPECT_EQ(instance->start(), ZIRK_OK);
-    told.clear();
+    callbacks.clear();
     for (block = 0; block < 170; ++block)
         runtime.renderBlocks(1);
-    ASSERT_EQ(told.size(), size_t(kBeats));
+    ASSERT_EQ(callbacks.size(), size_t(kBeats));
     for (int i = 0; i < kBeats; ++i)
     {
         const int beat = i < kLoops ? i : 1 + (i - 1) % (kLoops - 1);
-        EXPECT_EQ(told[size_t(i)].first, beat * kDistance / 48) << i;
-        EXPECT_NEAR(told[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
+        EXPECT_EQ(callbacks[size_t(i)].first, beat * kDistance / 48) << i;
+        EXPECT_NEAR(callbacks[size_t(i)].second * kBlock, kPlace + i * kDistance, 2 * kBlock) << i;
     }
 }
 
 // The event is paused on a beat, as by a game that counts in before the music starts: the beat is reported when the
 // pause ends, not before.
-TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
+TEST(Timeline, ABeatAtThePausedPositionIsReportedWhenThePauseEnds)
 {
     for (const int sought : {0, 500})
     {
-        gTold.clear();
+        gCallbacks.clear();
         EventBank bank;
         EventItem event{.number = 100};
         event.triggered = {{bank.silence(2000, event), 0, 96000}};
@@ -1035,7 +1036,7 @@ TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
         EventRuntime runtime;
         runtime.load(bank);
         ZIRK::Quorin::EventInstance *instance = runtime.create(100);
-        EXPECT_EQ(instance->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
+        EXPECT_EQ(instance->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_BEAT), ZIRK_OK);
         EXPECT_EQ(instance->setPaused(true), ZIRK_OK);
         EXPECT_EQ(instance->start(), ZIRK_OK);
         runtime.renderBlocks(4);
@@ -1044,14 +1045,15 @@ TEST(Timeline, TellsOfABeatWhereItIsPausedWhenItGoesOn)
             EXPECT_EQ(instance->setTimelinePosition(sought), ZIRK_OK);
         }
         runtime.renderBlocks(4);
-        EXPECT_EQ(gTold, std::vector<Told>());
+        EXPECT_EQ(gCallbacks, std::vector<ReportedCallback>());
         EXPECT_EQ(instance->setPaused(false), ZIRK_OK);
         runtime.renderBlocks(4);
-        EXPECT_EQ(gTold, (std::vector<Told>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, sought, sought ? "1.2" : "1.1"}}));
+        EXPECT_EQ(gCallbacks,
+                  (std::vector<ReportedCallback>{{ZIRK_QUORIN_EVENT_CALLBACK_BEAT, sought, sought ? "1.2" : "1.1"}}));
     }
 }
 
-TEST(Timeline, StandsStillDuringAPauseAndSeeks)
+TEST(Timeline, APauseKeepsThePositionAndASeekMovesIt)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -1076,7 +1078,7 @@ TEST(Timeline, StandsStillDuringAPauseAndSeeks)
 }
 
 // At the time of the seek the end of the sound's place is scheduled already. It must be cancelled.
-TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
+TEST(Timeline, ASeekBackBeforeItsEndKeepsASoundPlaying)
 {
     constexpr uint32_t kCut = 1;
     for (const bool hasEnvelope : {false, true})
@@ -1100,7 +1102,7 @@ TEST(Timeline, ASoundGoesOnWhenItsPlaceIsSoughtShortOfItsEnd)
         }
 }
 
-TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
+TEST(Timeline, ASeekWithinItsPlaceDoesNotRestartASound)
 {
     enum Kind
     {
@@ -1136,17 +1138,17 @@ TEST(Timeline, NothingBeginsAgainWhenItsPlaceIsSoughtShortOfItsEnd)
 
 // At the time of the seek the rest of this pass of the loop is scheduled already, and part of the next. The playlist
 // must still play its entries in order and leave none out.
-TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
+TEST(Timeline, ASeekSkipsNoPlaylistEntry)
 {
     constexpr int kEntries = 5, kLength = 600;
-    constexpr uint32_t kGoesOn = 4; // play mode: continue after the entry where the last pass ended
+    constexpr uint32_t kContinuesSequence = 4; // play mode: continue after the entry where the last pass ended
     EventBank bank;
     EventItem event{.number = 100};
     std::vector<uint32_t> entries;
     for (int i = 0; i < kEntries; ++i)
         entries.push_back(
             bank.instrument(bank.waveform(constant(0.1f * float(i + 1), kLength)), event, {.isEntry = true}));
-    event.timeLocked = {{bank.multi(entries, event, kGoesOn, {.loopCount = -1}), 0, 4800}};
+    event.timeLocked = {{bank.multi(entries, event, kContinuesSequence, {.loopCount = -1}), 0, 4800}};
     event.markers = {{300, 0, "start"}};
     event.transitions = {{301, 300, 4800, 4800}};
     bank.add(event);
@@ -1171,7 +1173,7 @@ TEST(Timeline, ASeekLeavesOutNoneOfAPlaylist)
 
 // The jump back, at which the inner event is to be cut off, is scheduled when the event is stopped. But the timeline
 // then stands still, so that the release must be heard in full.
-TEST(Timeline, AnInnerEventHasItsReleaseWhenTheMusicStopsShortOfItsLoop)
+TEST(Timeline, AnInnerEventStoppedJustBeforeALoopPointKeepsItsRelease)
 {
     EventBank bank;
     EventItem drone{.number = 200}, music{.number = 100};
@@ -1192,7 +1194,7 @@ TEST(Timeline, AnInnerEventHasItsReleaseWhenTheMusicStopsShortOfItsLoop)
 }
 
 // The seek moves a stopped event to the place of an instrument that loops for ever. It must not start.
-TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
+TEST(Timeline, ASeekDoesNotRestartAStoppedEvent)
 {
     EventBank bank;
     EventItem drone{.number = 200}, scene{.number = 100};
@@ -1215,7 +1217,7 @@ TEST(Timeline, AStoppedEventEndsWhereverItIsMoved)
 }
 
 // The echo of a stopped event may ring for long. A seek during that time counts for the next start.
-TEST(Timeline, ASeekBehindTheEndIsForTheNextStart)
+TEST(Timeline, ASeekAfterAStopCountsForTheNextStart)
 {
     constexpr uint32_t kEcho = 6;
     EventBank bank;
@@ -1270,7 +1272,7 @@ TEST(Timeline, ASeekIsHeardAtOnceInSlowMotion)
 
 // With a schedule delay of 0 there is neither a gap nor an overlap at the seek, and a loop whose channel was stopped is
 // back in the next block.
-TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
+TEST(Timeline, ASeekWithAScheduleDelayOf0LeavesNoGap)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1294,7 +1296,7 @@ TEST(Timeline, ASeekLeavesNoHoleWhereTheHostWantsNoDelay)
 
 // A sound in memory needs no time to load. So without a delay it starts with the next block, even on an output that
 // runs in real time.
-TEST(Timeline, BeginsWithTheNextBlockWhereTheHostWantsNoDelay)
+TEST(Timeline, AScheduleDelayOf0StartsInTheNextBlock)
 {
     constexpr int kStart = 6000;
     EventBank bank;
@@ -1346,7 +1348,7 @@ TEST(Timeline, ASeekCountsWhileTheSoundsStillLoad)
 }
 
 // The mixer renders a block between the two seeks. Both events must still play from the same position.
-TEST(Timeline, TwoThatAreSoughtInOneFrameStayInStep)
+TEST(Timeline, TwoEventsSoughtInOneFrameStayInSync)
 {
     EventBank bank;
     const Samples song = count(96000), none = silence(96000);
@@ -1373,7 +1375,7 @@ TEST(Timeline, TwoThatAreSoughtInOneFrameStayInStep)
 
 // The callback for the first sound comes while the timeline up to the sustain point is being scheduled, and moves the
 // event past that point.
-TEST(Timeline, ACallbackMayMoveIt)
+TEST(Timeline, ACallbackMaySeek)
 {
     EventBank bank;
     const uint32_t tone = bank.waveform(constant(0.5f, 480));
@@ -1448,7 +1450,7 @@ TEST(Timeline, StaysOnTheExactSampleForHours)
 
 // After a pause, a seek or a change of pitch sounds begin as exactly as before. The test measures the distance between
 // two of them.
-TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
+TEST(Timeline, DistancesBetweenSoundsSurviveAPauseSeekOrPitchChange)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1486,7 +1488,7 @@ TEST(Timeline, KeepsDistancesAcrossPauseSeekAndPitch)
 
 // The value of each sample is its position in the sound. An event that starts 100 ms into its timeline must play the
 // sound from where the track's pitch would have brought it by then.
-TEST(Timeline, FindsThePlaceOfASoundOnATrackWithAPitch)
+TEST(Timeline, AStartInsideASoundAccountsForTheTracksPitch)
 {
     constexpr int kPlace = 4800;
     for (const float pitch : {-12.0f, 0.0f, 12.0f})
@@ -1511,9 +1513,9 @@ TEST(Timeline, FindsThePlaceOfASoundOnATrackWithAPitch)
 // with either the instance or the instrument that plays the inner event.
 TEST(Timeline, FastEventsPlayEachNoteOnItsSample)
 {
-    constexpr uint32_t kOnTheSample = 1, kWithoutLookahead = 3;
+    constexpr uint32_t kSampleAccurate = 1, kWithoutLookahead = 3;
     constexpr uint32_t kNotes = 40, kStep = 16000, kSpeed = 16;
-    for (const uint32_t mode : {kOnTheSample, kWithoutLookahead})
+    for (const uint32_t mode : {kSampleAccurate, kWithoutLookahead})
         for (const bool isNested : {false, true})
         {
             SCOPED_TRACE(std::to_string(mode) + (isNested ? " nested" : ""));
@@ -1574,7 +1576,7 @@ TEST(Timeline, LeavesARegionOnTheBarOnceItsConditionHolds)
 
 // The timeline is scheduled some 100 ms ahead. A condition that changes 41 ms before a place begins or ends must still
 // count there.
-TEST(Timeline, ConditionsCountInWhatIsPlannedAhead)
+TEST(Timeline, ConditionsStillApplyToScheduledSounds)
 {
     constexpr int kChange = 43 * kBlock, kBegin = 24000, kLength = 24000; // in samples; kLength is that of the sound
     constexpr int kFade = 64;
@@ -1654,7 +1656,7 @@ TEST(Timeline, AShortLoopFallsSilentWithItsCondition)
 }
 
 // A seek cancels the scheduled end of the sound's place, but not the end that a condition has set in the same frame.
-TEST(Timeline, ALoopWhoseConditionEndsItStaysOverWhereverTheMusicGoes)
+TEST(Timeline, ALoopEndedByItsConditionStaysSilentAfterASeek)
 {
     constexpr uint32_t kStreams = 2;
     EventBank bank;
@@ -1704,7 +1706,7 @@ TEST(Timeline, AFadedSoundIsBackAtOnceWhereTheMusicJumps)
         ASSERT_NEAR(heard[i], 0.5f * kSide, 1e-4f) << i - kJump << " samples behind the jump";
 }
 
-TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)
+TEST(Timeline, NoScheduledSoundBeginsAfterAStop)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1722,7 +1724,7 @@ TEST(Timeline, NothingThatIsPlannedBeginsBehindAStop)
 
 // Where a loop ends, a transition with a fill begins. The music must take the transition, wherever the update passes
 // divide the timeline.
-TEST(Timeline, ARegionThatBeginsAtALoopsEndComesFirst)
+TEST(Timeline, ATransitionThatBeginsAtTheEndOfALoopTakesPrecedence)
 {
     constexpr uint32_t kBar = 33 * 64, kFill = 17 * 64, kRounds = 40;
     EventBank bank;
@@ -1744,7 +1746,7 @@ TEST(Timeline, ARegionThatBeginsAtALoopsEndComesFirst)
     EXPECT_EQ(spansIn(runtime.renderBlocks(int(kRounds * (kBar + kFill) / kBlock)).left()), fills);
 }
 
-TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)
+TEST(Timeline, AFailingInstrumentDoesNotStopTheOthers)
 {
     EventBank bank;
     EventItem event{.number = 100};
@@ -1767,7 +1769,7 @@ TEST(Timeline, GoesOnWithoutAnInstrumentThatFails)
 }
 
 // A single event makes all its jumps. A thousand events share a limit on the jumps in each update pass.
-TEST(Timeline, AThousandThatOnlyJumpShareALimit)
+TEST(Timeline, AThousandEventsShareALimitOnJumpsPerUpdate)
 {
     EventBank bank;
     EventItem event{.number = 100, .maxInstances = 1000};
@@ -1779,11 +1781,11 @@ TEST(Timeline, AThousandThatOnlyJumpShareALimit)
         EventRuntime runtime;
         runtime.load(bank);
         while (events-- > 0)
-            EXPECT_EQ(start(runtime)->setCallback(tell, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
+            EXPECT_EQ(start(runtime)->setCallback(recordCallback, ZIRK_QUORIN_EVENT_CALLBACK_MARKER), ZIRK_OK);
         runtime.renderBlocks(20);
-        gTold.clear();
+        gCallbacks.clear();
         runtime.renderBlocks(20);
-        return int(gTold.size());
+        return int(gCallbacks.size());
     };
     const int alone = jumpsOf(1);
     EXPECT_EQ(alone, 20 * kBlock / 40);
@@ -1815,7 +1817,7 @@ static void addDuckingLoop(EventBank &bank, uint32_t turn)
 
 // The timeline is scheduled ahead, but the snapshot takes effect only where its place begins, also inside an inner
 // event or a playlist.
-TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
+TEST(Timeline, ASnapshotTakesEffectWhereItsPlaceBegins)
 {
     constexpr uint32_t kBegin = 24000, kInner = 400;
     for (const char *where : {"the event itself", "an inner event", "a playlist"})
@@ -1842,7 +1844,7 @@ TEST(Timeline, ASnapshotSetsInWhereItsPlaceBegins)
 }
 
 // The snapshot has half its intensity, so that the level shows if it counted twice or set in too early.
-TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
+TEST(Timeline, ASnapshotInALoopHoldsEvenlyButNotWhilePaused)
 {
     constexpr uint32_t kTurn = 24000;
     EventBank bank;
@@ -1869,7 +1871,7 @@ TEST(Timeline, ASnapshotHoldsEvenlyFromTurnToTurnOfALoopButNotInAPauseBefore)
 
 // After the seek the old snapshot holds until the new one takes its place. In a pause no new one starts, so the old one
 // must stay.
-TEST(Timeline, ASnapshotTwoEventsDeepHoldsInAPauseInWhichItsPlaceIsSought)
+TEST(Timeline, ASnapshotInNestedEventsHoldsThroughASeekDuringAPause)
 {
     EventBank bank;
     addDuckedMusic(bank, {.entries = {{kMusicBus, 0, -20}}});
@@ -1907,7 +1909,7 @@ TEST(Timeline, ASnapshotInALoopCountsOnceWhenTheGameHasHung)
         runtime.renderBlocks(50);
         for (int hang = 0; hang < 20; ++hang)
         {
-            letHang(runtime, 40);
+            simulateHang(runtime, 40);
             const Samples out = runtime.renderBlocks(21 + hang % 7).left();
             EXPECT_NEAR(*std::min_element(out.begin(), out.end()), 0.5f * std::sqrt(0.5f) * 0.501f, 1e-3f) << hang;
         }

@@ -115,7 +115,7 @@ TEST(Values, AnEnvelopeRisesAndFalls)
 }
 
 // The envelope must also be released where a place is so short that its end is scheduled together with its start.
-TEST(Values, AnEnvelopeIsReleasedBehindPlacesOfAnyLength)
+TEST(Values, AnEnvelopeIsReleasedAfterAPlaceOfAnyLength)
 {
     for (const int length : {2400, 24000})
         for (const InstrumentItem &sound :
@@ -274,7 +274,7 @@ TEST(Values, SilentSpeechDucksMusicUnlessItsSideChainIsOff)
 
 // Speech is stopped while its bus is paused. The music comes back to its full volume in the pause, and must not be
 // ducked again when the bus resumes.
-TEST(Values, NothingDucksForWhatHasEndedInAPause)
+TEST(Values, SpeechStoppedDuringAPauseDucksNothingAfterwards)
 {
     constexpr uint32_t kVolume = 0, kCompressor = 18, kMono = 0x100;
     const auto number = [](float value) { return bytes(0u, value); };
@@ -329,7 +329,7 @@ TEST(Values, NothingDucksForWhatHasEndedInAPause)
 
 // A return in the paused bus sends on to another return. When only the bus resumes and the drone stays paused, nothing
 // may be heard of what was sent before the pause.
-TEST(Values, WhatWasSentBeforeAPauseIsNotHeardBehindIt)
+TEST(Values, SoundSentBeforeAPauseIsNotHeardAfterIt)
 {
     Drone drone;
     const uint32_t group = drone.bank.groupBus("bus:/Group", BusItem{});
@@ -350,7 +350,7 @@ TEST(Values, WhatWasSentBeforeAPauseIsNotHeardBehindIt)
 
 // The drone plays only while the return that it sends to is paused. When that return resumes, it must not send any of
 // the drone on to the next one.
-TEST(Values, WhatWasSentDuringAPauseIsNotHeardBehindIt)
+TEST(Values, SoundSentDuringAPauseIsNotHeardAfterIt)
 {
     Drone drone;
     const uint32_t hall = drone.bank.returnBus("bus:/Hall", {});
@@ -450,7 +450,7 @@ TEST(Values, ASnapshotHoldsABusWhileItPlays)
 }
 
 // Each snapshot alone turns the bus down by 12 dB. In no block may both count, or neither.
-TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
+TEST(Values, ASnapshotReplacesAnotherWithoutAGapInOneFrame)
 {
     Drone drone;
     const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
@@ -480,7 +480,7 @@ TEST(Values, OneSnapshotTakesThePlaceOfAnotherInOneFrame)
 }
 
 // Of two snapshots with the same priority the one that was started last counts, even when both start in the same frame.
-TEST(Values, TheLastSnapshotThatStartsHasTheSay)
+TEST(Values, TheSnapshotStartedLastWinsAtEqualPriority)
 {
     Drone drone;
     const uint32_t world = drone.bank.groupBus("bus:/World", {.properties = {{.index = 0, .type = 1}}});
@@ -549,7 +549,7 @@ TEST(Values, SnapshotsBlendByIntensityAndPriority)
     }
 }
 
-TEST(Values, ASendStandsBeforeOrBehindTheFader)
+TEST(Values, ASendMayBeBeforeOrAfterTheFader)
 {
     for (const bool isBehind : {false, true})
     {
@@ -615,8 +615,8 @@ TEST(Values, ModulatorsFollowTheirFormulas)
              return time < 0.2 ? -30 + 30 * time / 0.2 : time < 0.3 ? 0 : time < 0.45 ? -12 * (time - 0.3) / 0.15 : -12;
          }},
     };
-    constexpr uint32_t kAtOnce = 0, kOnTheSample = 1;
-    for (const auto &[mode, wait] : {std::pair{kAtOnce, 0}, {kOnTheSample, 2}})
+    constexpr uint32_t kAtOnce = 0, kSampleAccurate = 1;
+    for (const auto &[mode, wait] : {std::pair{kAtOnce, 0}, {kSampleAccurate, 2}})
         for (const auto &c : cases)
         {
             SCOPED_TRACE(c.what);
@@ -631,7 +631,7 @@ TEST(Values, ModulatorsFollowTheirFormulas)
 }
 
 // At a rate of 0 the oscillator stands still. It must continue from there without a jump, however long that has lasted.
-TEST(Values, AnOscillatorSetsOutFromWhereItRests)
+TEST(Values, AnOscillatorContinuesFromWhereItStoodStill)
 {
     Drone drone;
     constexpr uint32_t kOscillator = 600, kRate = 27, kSine = 0;
@@ -656,7 +656,7 @@ TEST(Values, AnOscillatorSetsOutFromWhereItRests)
 
 // The end of the place is scheduled ahead, but the oscillator runs until then. During the release it keeps its last
 // value.
-TEST(Values, AnOscillatorSwingsUntilItsPlaceEnds)
+TEST(Values, AnOscillatorRunsUntilItsPlaceEnds)
 {
     constexpr uint32_t kTriangle = 2, kEnd = 24000;
     EventBank bank;
@@ -727,7 +727,7 @@ TEST(Values, ASeekModulatorLimitsTheSpeed)
     EXPECT_NEAR(valueAfter(10) - falling, -40 * kSeconds / 2, 1e-3f);
 }
 
-TEST(Values, AnInnerEventFollowsAParameterThatIsOnItsWay)
+TEST(Values, AnInnerEventFollowsAParameterThatIsStillMoving)
 {
     constexpr uint32_t kParameter = 500;
     EventBank bank;
@@ -759,7 +759,7 @@ TEST(Values, AnInnerEventFollowsAParameterThatIsOnItsWay)
 }
 
 // A segment of the envelope that has begun keeps its time, even if a parameter changes that time meanwhile.
-TEST(Values, AnEnvelopeKeepsTheTimesWithWhichASegmentBegan)
+TEST(Values, AnEnvelopeSegmentKeepsTheTimeThatItStartedWith)
 {
     Drone drone;
     constexpr uint32_t kEnvelope = 600, kAttack = 23, kRelease = 26;
@@ -783,7 +783,7 @@ TEST(Values, AnEnvelopeKeepsTheTimesWithWhichASegmentBegan)
     EXPECT_NEAR(20 * std::log10(drone.gain(10)) - before, -80 * 10 * kBlock / 48000.0f, 0.05f) << "80 dB in a second";
 }
 
-TEST(Values, AStepAtTheBeginningOfACurveBelongsToItsPlace)
+TEST(Values, AStepInACurveAppliesAtItsOwnValueToo)
 {
     Drone drone;
     constexpr uint32_t kDiscrete = 8;
@@ -800,7 +800,7 @@ TEST(Values, AStepAtTheBeginningOfACurveBelongsToItsPlace)
 
 // The parameter moves by 0.001 in five seconds. Within an update pass that is less than a float near 64 can show, but
 // it must not get lost.
-TEST(Values, ParametersMoveAsSlowlyAsTheyAreTold)
+TEST(Values, ParametersMayMoveVerySlowly)
 {
     constexpr uint32_t kParameter = 500;
     constexpr float kSpeed = 2e-4f, kStart = 64; // kSpeed per second
@@ -824,7 +824,7 @@ TEST(Values, ParametersMoveAsSlowlyAsTheyAreTold)
 }
 
 // An installation may follow the time of day with such an oscillator.
-TEST(Values, AnOscillatorMayTakeADay)
+TEST(Values, AnOscillatorMayHaveAPeriodOfADay)
 {
     constexpr uint32_t kSawUp = 3;
     constexpr float kDay = 24 * 60 * 60, kSwing = 40; // dB
@@ -838,7 +838,7 @@ TEST(Values, AnOscillatorMayTakeADay)
     EXPECT_NEAR(20 * std::log10(double(after) / before), wanted, wanted / 50);
 }
 
-TEST(Values, AParameterThatMovesByItselfWaitsWithItsEvent)
+TEST(Values, AParameterWithAVelocityStandsStillWhileItsBusIsPaused)
 {
     Drone drone;
     drone.bank.inputBus(10, drone.bank.groupBus("bus:/Cars"));
@@ -865,8 +865,7 @@ TEST(Values, AParameterThatMovesByItselfWaitsWithItsEvent)
     EXPECT_NEAR(moved(), 2.5f, 0.1f) << "slow motion";
 }
 
-// The clock is as precise after a month as in the first second.
-TEST(Values, TheClockOfModulatorsCountsEachPass)
+TEST(Values, TheModulatorClockStaysPreciseForAMonth)
 {
     ModulatorManager clock(48000, nullptr);
     EXPECT_EQ(clock.start(0, false), ZIRK_OK);

@@ -75,7 +75,7 @@ std::string all(Metadata &tags)
 }
 } // namespace
 
-TEST(FileNet, SaysWhyAServerRefuses)
+TEST(FileNet, ARefusalReturnsTheMatchingError)
 {
     const LogCapture quiet;
     const struct
@@ -112,7 +112,7 @@ TEST(FileNet, SaysWhyAServerRefuses)
         EXPECT_EQ(NetFile(url).opened, result) << url;
 }
 
-TEST(FileNet, ReadsWhatTheServerSendsHoweverItIsCut)
+TEST(FileNet, ReadsTheFileHoweverTheResponseIsSplit)
 {
     const std::string bytes = noise(100'000);
     const std::string length = "Content-Length: " + std::to_string(bytes.size()) + "\r\n";
@@ -152,7 +152,7 @@ TEST(FileNet, ReadsWhatTheServerSendsHoweverItIsCut)
         }
 }
 
-TEST(FileNet, GoesOnWhereTheServerHungUp)
+TEST(FileNet, ReconnectsWhereTheServerHungUp)
 {
     const std::string bytes = noise(100'000);
     const auto hangsUp = [&](const char *ranges)
@@ -178,7 +178,7 @@ TEST(FileNet, GoesOnWhereTheServerHungUp)
     EXPECT_EQ(part.result, ZIRK_ERR_NET_SOCKET_FAULT) << "this is not the end";
 }
 
-TEST(FileNet, AsksForTheRestWhenItSeeks)
+TEST(FileNet, ASeekRequestsTheRestOfTheFile)
 {
     const std::string bytes = noise(50'000);
     HttpServer server(serveFile(bytes));
@@ -199,7 +199,7 @@ TEST(FileNet, AsksForTheRestWhenItSeeks)
 }
 
 // A file that is kept in memory as a whole needs only one request, so the server need not support ranges.
-TEST(FileNet, AsksOnceForWhatItKeeps)
+TEST(FileNet, AFileKeptInMemoryIsRequestedOnce)
 {
     const std::string bytes = noise(50'000);
     HttpServer server(respond(kOk, "Content-Length: 50000\r\n", bytes));
@@ -221,7 +221,7 @@ TEST(FileNet, AsksOnceForWhatItKeeps)
 
 // This server ignores the requested range and sends the file from its start. The client must not take that for the
 // range.
-TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
+TEST(FileNet, RefusesAWholeFileInPlaceOfTheRequestedRange)
 {
     HttpServer server(respond(kOk, "Accept-Ranges: bytes\r\nContent-Length: 50000\r\n", noise(50'000)));
     NetFile file(server.url("/song"));
@@ -232,7 +232,7 @@ TEST(FileNet, RefusesAWholeFileInPlaceOfItsRest)
 }
 
 // Playlists contain names as they are on the disk, without escapes.
-TEST(FileNet, AsksForNamesWithSpacesAndLettersOfAllLanguages)
+TEST(FileNet, EscapesSpacesAndNonASCIILettersInNames)
 {
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
     NetFile file(server.url("/100% M\u00FCsic.mp3?part=%20"));
@@ -243,7 +243,7 @@ TEST(FileNet, AsksForNamesWithSpacesAndLettersOfAllLanguages)
 
 // --- Redirects and passwords
 
-TEST(FileNet, FollowsRedirectsAndTellsThePasswordToNobodyElse)
+TEST(FileNet, FollowsRedirectsAndHidesThePasswordFromOtherServers)
 {
     const std::string login = "Authorization: Basic bWU6cEBzcw=="; // RFC 4648 of "me:p@ss"
     LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_TRACE);
@@ -307,7 +307,7 @@ TEST(URL, FollowsRelativeAddresses)
     }
 }
 
-TEST(FileNet, SendsNoPasswordWhereEncryptionWasAskedFor)
+TEST(FileNet, SendsNoPasswordUnencryptedForAnHTTPSAddress)
 {
     LogCapture log;
     HttpServer server(respond(kOk, "Content-Length: 5\r\n", "audio"));
@@ -325,7 +325,7 @@ TEST(FileNet, SendsNoPasswordWhereEncryptionWasAskedFor)
     EXPECT_EQ(server.request(1).find("Authorization"), std::string::npos);
 }
 
-TEST(FileNet, EndsARoundOfRedirects)
+TEST(FileNet, StopsAfterTooManyRedirects)
 {
     const LogCapture quiet;
     std::vector<HttpAnswer> round;
@@ -355,7 +355,7 @@ TEST(FileNet, AsksThroughAProxy)
     EXPECT_NE(request.find("\r\nAuthorization: Basic bWU6c2VjcmV0\r\n"), std::string::npos) << request;
 }
 
-TEST(FileNet, AsksASecondTimeUnderAKnownName)
+TEST(FileNet, RetriesAForbiddenRequestUnderACommonClientName)
 {
     const LogCapture quiet;
     HttpServer server({respond("HTTP/1.1 403 Forbidden"), respond(kOk, "Content-Length: 5\r\n", "audio")});
@@ -441,7 +441,7 @@ TEST(FileNet, WaitsNoLongerThanTheTimeout)
     EXPECT_EQ(file.result, ZIRK_ERR_NET_SOCKET_FAULT);
 }
 
-TEST(FileNet, LetsGoOfASilentServerAtOnce)
+TEST(FileNet, GivingUpASilentServerEndsAReadAtOnce)
 {
     const LogCapture quiet;
     const Timeout never(60'000);
@@ -476,7 +476,7 @@ TEST(FileNet, LetsGoOfASilentServerAtOnce)
 }
 
 // The connection stalls during the read-ahead. Meanwhile the player stops the song and plays it again.
-TEST(FileNet, GoesOnWhereAStopHasCutIt)
+TEST(FileNet, ResumesWhereACancelledReadStopped)
 {
     const std::string bytes = noise(30'000);
     const HttpAnswer whole = serveFile(bytes);
@@ -510,7 +510,7 @@ TEST(FileNet, GoesOnWhereAStopHasCutIt)
 }
 
 // After a seek a read must return as soon as its own bytes have arrived, not only when the whole block is there.
-TEST(FileNet, GivesWhatHasComeOfABlock)
+TEST(FileNet, AReadReturnsOnceItsOwnBytesHaveArrived)
 {
     const std::string bytes = noise(300'000);
     HttpServer server(

@@ -62,7 +62,7 @@ struct HostFiles
         if (!asynchronous)
         {
             callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-            { return static_cast<HostFiles *>(handle)->readHere(buffer, size, read); };
+            { return static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
             callbacks.seek = [](void *handle, unsigned int position, void *)
             {
                 auto *host = static_cast<HostFiles *>(handle);
@@ -77,7 +77,7 @@ struct HostFiles
         {
             auto *host = static_cast<HostFiles *>(user);
             std::lock_guard lock(host->mutex);
-            host->asked.push_back(info);
+            host->requests.push_back(info);
             host->wake.notify_all();
             return ZIRK_OK;
         };
@@ -85,7 +85,7 @@ struct HostFiles
         {
             auto *host = static_cast<HostFiles *>(user);
             std::lock_guard lock(host->mutex);
-            std::erase(host->asked, info);
+            std::erase(host->requests, info);
             ++host->cancelled;
             return ZIRK_OK;
         };
@@ -102,7 +102,7 @@ struct HostFiles
             worker.join();
     }
 
-    ZIRK_RESULT readHere(void *buffer, unsigned int size, unsigned int *read)
+    ZIRK_RESULT readMemory(void *buffer, unsigned int size, unsigned int *read)
     {
         *read = uint32_t(std::min<size_t>(size, bytes.size() - std::min<size_t>(position, bytes.size())));
         memcpy(buffer, bytes.data() + position, *read);
@@ -115,15 +115,15 @@ struct HostFiles
         std::unique_lock lock(mutex);
         while (!ending)
         {
-            if (asked.empty() || stalled)
+            if (requests.empty() || stalled)
             {
                 wake.wait(lock);
                 continue;
             }
-            ZIRK_ASYNCREADINFO *info = asked.front();
-            asked.pop_front();
+            ZIRK_ASYNCREADINFO *info = requests.front();
+            requests.pop_front();
             position = info->offset;
-            const ZIRK_RESULT result = readHere(info->buffer, info->sizebytes, &info->bytesread);
+            const ZIRK_RESULT result = readMemory(info->buffer, info->sizebytes, &info->bytesread);
             info->done(info, result);
         }
     }
@@ -135,7 +135,7 @@ struct HostFiles
     bool seekable = true;
     std::mutex mutex;
     std::condition_variable wake;
-    std::deque<ZIRK_ASYNCREADINFO *> asked;
+    std::deque<ZIRK_ASYNCREADINFO *> requests;
     bool stalled = false;
     bool ending = false;
     int cancelled = 0;
@@ -158,7 +158,7 @@ Bytes readAll(File &file, uint32_t atOnce)
 } // namespace
 
 // Random seeks and reads against the bytes themselves, through every buffer.
-TEST(File, GivesTheSourcesBytesWhereverItIsRead)
+TEST(File, ReturnsTheBytesOfItsSourceThroughEveryBuffer)
 {
     const Bytes bytes = noise(100001);
     const std::string path = writeTemporary(bytes);
@@ -222,7 +222,7 @@ TEST(File, GivesTheSourcesBytesWhereverItIsRead)
     }
 }
 
-TEST(File, KeepsToItsWindow)
+TEST(File, StaysWithinItsOffsetAndLength)
 {
     const Bytes bytes = noise(120);
     struct Case
@@ -350,7 +350,7 @@ TEST(File, ReadsASourceThatCannotSeekForwards)
 }
 
 // A radio station that plays for days. The data of each read begin with their position in the stream.
-TEST(File, GoesOnBehindFourGigabytesOfAStation)
+TEST(File, AStationPlaysOnBeyondFourGigabytes)
 {
     constexpr uint32_t kBlock = 1 << 26;
     uint64_t position = 0;
@@ -382,7 +382,7 @@ TEST(File, GoesOnBehindFourGigabytesOfAStation)
     file.close();
 }
 
-TEST(File, EndsWhileTheHostStillOwesARead)
+TEST(File, MayBeClosedWhileAReadOfTheHostIsPending)
 {
     HostFiles host(noise(100000), true);
     UserFile file(host.callbacks, FileCallbacks{}, &host);
@@ -408,7 +408,7 @@ TEST(File, EndsWhileTheHostStillOwesARead)
     const auto waiting = [&]
     {
         std::lock_guard lock(host.mutex);
-        return !host.asked.empty();
+        return !host.requests.empty();
     };
     while (!waiting())
         std::this_thread::yield();
@@ -420,7 +420,7 @@ TEST(File, EndsWhileTheHostStillOwesARead)
 }
 
 // The host must drop the request. Otherwise it would write to the file's buffer after that has been freed.
-TEST(File, IsCancelledJustWhenItAsksTheHost)
+TEST(File, ACancelDuringARequestToTheHostDropsTheRequest)
 {
     HostFiles host(noise(10000), true);
     host.stalled = true;
@@ -437,13 +437,13 @@ TEST(File, IsCancelledJustWhenItAsksTheHost)
     ASSERT_EQ(file.open("slow", 0, 0, nullptr), ZIRK_OK);
     uint8_t byte = 0;
     EXPECT_EQ(file.read(&byte, 1, 1, nullptr), ZIRK_ERR_FILE_EOF);
-    EXPECT_TRUE(host.asked.empty());
+    EXPECT_TRUE(host.requests.empty());
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
 // A cancelled read must not count as the end of the file. Otherwise a song with an estimated length would end there for
 // good.
-TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
+TEST(File, ACancelledReadDoesNotCountAsTheEndOfTheFile)
 {
     HostFiles host(noise(10000));
     UserFile file(host.callbacks, FileCallbacks{}, &host);
@@ -465,7 +465,7 @@ TEST(File, IsCancelledAndNotAtItsEndWhereverItReads)
 // When a stream is stopped and played again, the host may still be in its cancel callback. The next read must wait for
 // the callback to return. Otherwise the callback could end the new request, and the host would fill memory that has
 // been freed.
-TEST(File, ReadsOnOnlyWhenACancelIsThrough)
+TEST(File, ANewReadWaitsUntilTheCancelHasReturned)
 {
     const Bytes content = noise(10000);
     HostFiles host(content, true);
@@ -483,7 +483,7 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
         isCancelling = true;
         {
             std::lock_guard lock(host->mutex);
-            std::erase(host->asked, info);
+            std::erase(host->requests, info);
             host->stalled = false;
         }
         info->done(info, ZIRK_ERR_FILE_EOF);
@@ -510,7 +510,7 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
     for (bool waits = false; !waits; std::this_thread::yield())
     {
         std::lock_guard lock(host.mutex);
-        waits = !host.asked.empty();
+        waits = !host.requests.empty();
     }
     EXPECT_EQ(file.cancel(), ZIRK_OK);
     file.resumeReads();
@@ -521,7 +521,7 @@ TEST(File, ReadsOnOnlyWhenACancelIsThrough)
 }
 
 // Hosts show this value when a stream runs dry.
-TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
+TEST(File, ReportsHowFullItsBufferIs)
 {
     HostFiles host(noise(100000), true);
     UserFile file(host.callbacks, FileCallbacks{}, &host);
@@ -549,13 +549,13 @@ TEST(File, TellsHowFullItsBufferIsWhileItIsFilled)
     EXPECT_EQ(file.close(), ZIRK_OK);
 }
 
-TEST(File, KeepsAFailedFillUntilItIsOpenedAgain)
+TEST(File, AReadErrorLastsUntilTheFileIsOpenedAgain)
 {
     HostFiles host(noise(10000));
     static bool broken;
     broken = true;
     host.callbacks.read = [](void *handle, void *buffer, unsigned int size, unsigned int *read, void *)
-    { return broken ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readHere(buffer, size, read); };
+    { return broken ? ZIRK_ERR_FILE_LOAD : static_cast<HostFiles *>(handle)->readMemory(buffer, size, read); };
     UserFile file(host.callbacks, FileCallbacks{}, &host);
     file.init(nullptr, 0, 2048);
     ASSERT_EQ(file.open("bad", 0, 0, nullptr), ZIRK_OK);

@@ -53,7 +53,7 @@ TEST_F(Calls, NullAndReleasedObjectsAreRefused)
     alive->release();
 }
 
-TEST_F(Calls, WhatBelongsToAnotherSystemIsRefused)
+TEST_F(Calls, ObjectsOfAnotherSystemAreRefused)
 {
     init();
     ZIRK::System *other = nullptr;
@@ -131,7 +131,7 @@ TEST_F(Calls, AFailureIsReportedWithItsArguments)
 }
 
 // The error callback and its user data belong to one system, and end with it.
-TEST_F(Calls, FailuresGoToTheSystemThatAskedLast)
+TEST_F(Calls, ErrorsGoToTheSystemThatSetItsCallbackLast)
 {
     const auto count = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *userdata)
     {
@@ -160,7 +160,7 @@ TEST_F(Calls, FailuresGoToTheSystemThatAskedLast)
     expectReports(1, 0, "the other has gone");
 }
 
-TEST_F(Calls, AskingAnEndedChannelIsNoFailure)
+TEST_F(Calls, QueryingAStoppedChannelIsNotReportedAsAnError)
 {
     init();
     ZIRK::Channel *ended = nullptr, *alive = nullptr;
@@ -195,7 +195,7 @@ TEST_F(Calls, ReportsShowNeitherPasswordsNorForeignMemory)
     EXPECT_EQ(reports.back().arguments.substr(0, 20), "http://***@host/song");
 }
 
-TEST_F(Calls, GeometryIsRefusedInSilence)
+TEST_F(Calls, InvalidGeometryHandlesAreNotReported)
 {
     bool active = false;
     ZIRK::Geometry *none = nullptr;
@@ -205,7 +205,7 @@ TEST_F(Calls, GeometryIsRefusedInSilence)
     EXPECT_TRUE(reports.empty());
 }
 
-TEST_F(Calls, TheWrongOrderIsRefused)
+TEST_F(Calls, CallsInTheWrongOrderAreRefused)
 {
     ZIRK::Sound *created = nullptr;
     ZIRK::Channel *channel = nullptr;
@@ -220,7 +220,7 @@ TEST_F(Calls, TheWrongOrderIsRefused)
     EXPECT_EQ(system->setSoftwareChannels(16), ZIRK_ERR_AFTER_INIT);
 }
 
-TEST_F(Calls, NumbersThatAreNoneAreRefused)
+TEST_F(Calls, NaNAndInfinityAreRefused)
 {
     init();
     ZIRK::Sound *created = sound();
@@ -254,7 +254,7 @@ TEST_F(Calls, EightSystemsLiveSideBySide)
     EXPECT_EQ(ZIRK_System_Create(&ninth, 0x00020400), ZIRK_ERR_VERSION_MISMATCH);
 }
 
-TEST_F(Calls, TheCFormTurnsTruthValuesIntoIntsAndBack)
+TEST_F(Calls, TheCInterfaceConvertsBoolsToIntsAndBack)
 {
     init();
     ZIRK::ChannelGroup *group = nullptr;

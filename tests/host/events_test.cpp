@@ -41,7 +41,7 @@ protected:
         EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(event(number), &instance), ZIRK_OK);
         return instance;
     }
-    void settle() { EXPECT_EQ(ZIRK_Quorin_System_FlushCommands(system), ZIRK_OK); }
+    void flushCommands() { EXPECT_EQ(ZIRK_Quorin_System_FlushCommands(system), ZIRK_OK); }
 
     ZIRK_QUORIN_SYSTEM *system = nullptr;
 };
@@ -62,7 +62,7 @@ template <class Value, class Object> Value get(ZIRK_RESULT (*getter)(Object *, V
 }
 } // namespace
 
-TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
+TEST_P(Events, GettersReturnTheSetValuesAtOnceAndAfterAnUpdate)
 {
     const World world;
     load(world);
@@ -124,11 +124,11 @@ TEST_P(Events, WhatTheHostSetsItGetsAtOnceAndAfterAnUpdate)
         EXPECT_EQ(get(ZIRK_Quorin_Bus_GetPaused, bus), 1);
         EXPECT_EQ(get(ZIRK_Quorin_Bus_GetMute, bus), 1);
         EXPECT_EQ(get(ZIRK_Quorin_VCA_GetVolume, vca), 0.125f);
-        settle();
+        flushCommands();
     }
 }
 
-TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
+TEST_P(Events, InvalidBankFilesAreRefusedWithoutLeaks)
 {
     const std::string whole = World().bytes();
     // The process's ID makes the name unique.
@@ -158,11 +158,11 @@ TEST_P(Events, FilesThatAreNoBanksLeaveNothing)
     EXPECT_EQ(ZIRK_Quorin_Bank_GetLoadingState(bank, &state), ZIRK_ERR_FILE_MISSING);
     EXPECT_EQ(state, ZIRK_QUORIN_LOADING_STATE_ERROR);
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(bank));
 }
 
-TEST_P(Events, BanksHaveTheirSoundsWhereverTheirBytesAre)
+TEST_P(Events, SampleDataLoadsFromEverySourceOfABank)
 {
     const HostBank file(World().bytes());
     for (unsigned way = 0; way < HostBank::kWays; ++way)
@@ -174,7 +174,7 @@ TEST_P(Events, BanksHaveTheirSoundsWhereverTheirBytesAre)
         EXPECT_EQ(ZIRK_Quorin_System_FlushSampleLoading(system), ZIRK_OK);
         EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, bank), ZIRK_QUORIN_LOADING_STATE_LOADED);
         EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
-        settle();
+        flushCommands();
         EXPECT_EQ(HostFile::opened, 0);
     }
 }
@@ -203,7 +203,7 @@ TEST_P(Events, ReportsOfFailedLoadsDoNotReadTheBank)
     EXPECT_EQ(ZIRK_System_SetCallback(engine, nullptr, 0), ZIRK_OK);
 }
 
-TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
+TEST_P(Events, ContentSharedByTwoBanksStaysUntilBothAreUnloaded)
 {
     // The third bank fails when half of its content is already loaded.
     World faulty(3);
@@ -214,19 +214,19 @@ TEST_P(Events, WhatTwoBanksShareStaysWithTheLast)
     load(faulty, ZIRK_ERR_INTERNAL_FAULT);
     ZIRK_QUORIN_EVENTINSTANCE *drone = create(World::kDrone);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(drone), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(first), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(drone));
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kTower)), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(second), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(drone));
     event(World::kDrone, ZIRK_ERR_NOT_FOUND);
 }
 
-TEST_P(Events, AHostThatNeverUpdatesIsToldAndGoesOnAfterAnUpdate)
+TEST_P(Events, AFullCommandQueueIsReportedAndAnUpdateEmptiesIt)
 {
     load(World());
     ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
@@ -235,9 +235,9 @@ TEST_P(Events, AHostThatNeverUpdatesIsToldAndGoesOnAfterAnUpdate)
     for (; result == ZIRK_OK && calls < 20'000'000; ++calls)
         result = ZIRK_Quorin_EventInstance_SetVolume(bell, 0.5f);
     EXPECT_EQ(result, ZIRK_ERR_NO_MEMORY) << calls;
-    settle();
+    flushCommands();
     EXPECT_EQ(ZIRK_Quorin_EventInstance_SetVolume(bell, 0.25f), ZIRK_OK);
-    settle();
+    flushCommands();
     float volume = 0, final = 0;
     EXPECT_EQ(ZIRK_Quorin_EventInstance_GetVolume(bell, &volume, &final), ZIRK_OK);
     EXPECT_EQ(final, 0.25f);
@@ -282,20 +282,20 @@ TEST_P(Events, ACallbackMayDoAnythingButWait)
     ZIRK_Quorin_System_FlushSampleLoading(system);
     for (int i = 0; i < 2000 && host.results.empty(); ++i) // the event starts when its samples are loaded
     {
-        settle();
+        flushCommands();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     std::vector<ZIRK_RESULT> expected(5, ZIRK_ERR_WRONG_THREAD);
     expected.resize(10, ZIRK_OK);
     EXPECT_EQ(host.results, expected);
-    settle();
+    flushCommands();
     EXPECT_FALSE(ZIRK_Quorin_Bank_IsValid(host.bank));
     EXPECT_FALSE(ZIRK_Quorin_EventInstance_IsValid(bell));
 }
 
 namespace
 {
-struct Held
+struct LockedObjects
 {
     ZIRK_QUORIN_BUS *bus;
     ZIRK_QUORIN_BANK *bank;
@@ -305,51 +305,52 @@ struct Held
 
 // The event starts before the calls that the host has made after the start are carried out. Its callback takes these
 // calls back.
-TEST_P(Events, ACallbackMayTakeBackWhatStillWaits)
+TEST_P(Events, ACallbackMayUndoPendingCalls)
 {
-    Held held = {nullptr, load(World()), event(World::kDrone)};
-    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &held.bus), ZIRK_OK);
-    const auto takeBack = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
+    LockedObjects locked = {nullptr, load(World()), event(World::kDrone)};
+    ASSERT_EQ(ZIRK_Quorin_System_GetBus(system, "bus:/Music", &locked.bus), ZIRK_OK);
+    const auto undoCalls = [](ZIRK_QUORIN_EVENT_CALLBACK_TYPE, ZIRK_QUORIN_EVENTINSTANCE *instance, void *)
     {
         void *data = nullptr;
         ZIRK_Quorin_EventInstance_GetUserData(instance, &data);
-        const Held &held = *static_cast<Held *>(data);
-        EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(held.bus), ZIRK_OK);
-        EXPECT_EQ(ZIRK_Quorin_Bank_UnloadSampleData(held.bank), ZIRK_OK);
-        EXPECT_EQ(ZIRK_Quorin_EventDescription_UnloadSampleData(held.event), ZIRK_OK);
+        const LockedObjects &locked = *static_cast<LockedObjects *>(data);
+        EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(locked.bus), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_Bank_UnloadSampleData(locked.bank), ZIRK_OK);
+        EXPECT_EQ(ZIRK_Quorin_EventDescription_UnloadSampleData(locked.event), ZIRK_OK);
         return ZIRK_OK;
     };
     ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
-    settle();
+    flushCommands();
     const ZIRK_RESULT results[] = {
-        ZIRK_Quorin_EventInstance_SetUserData(bell, &held),
-        ZIRK_Quorin_EventInstance_SetCallback(bell, takeBack, ZIRK_QUORIN_EVENT_CALLBACK_STARTING),
+        ZIRK_Quorin_EventInstance_SetUserData(bell, &locked),
+        ZIRK_Quorin_EventInstance_SetCallback(bell, undoCalls, ZIRK_QUORIN_EVENT_CALLBACK_STARTING),
         ZIRK_Quorin_EventInstance_Start(bell),
-        ZIRK_Quorin_Bus_LockChannelGroup(held.bus),
-        ZIRK_Quorin_Bank_LoadSampleData(held.bank),
-        ZIRK_Quorin_EventDescription_LoadSampleData(held.event),
+        ZIRK_Quorin_Bus_LockChannelGroup(locked.bus),
+        ZIRK_Quorin_Bank_LoadSampleData(locked.bank),
+        ZIRK_Quorin_EventDescription_LoadSampleData(locked.event),
     };
     for (const ZIRK_RESULT &result : results)
         EXPECT_EQ(result, ZIRK_OK) << &result - results;
-    settle();
-    EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, held.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
-    EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, held.event), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
-    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(held.bus), ZIRK_ERR_NOT_LOCKED);
+    flushCommands();
+    EXPECT_EQ(get(ZIRK_Quorin_Bank_GetSampleLoadingState, locked.bank), ZIRK_QUORIN_LOADING_STATE_UNLOADED);
+    EXPECT_EQ(get(ZIRK_Quorin_EventDescription_GetSampleLoadingState, locked.event),
+              ZIRK_QUORIN_LOADING_STATE_UNLOADED);
+    EXPECT_EQ(ZIRK_Quorin_Bus_UnlockChannelGroup(locked.bus), ZIRK_ERR_NOT_LOCKED);
 
     // A bus without a lock loses its channel group when nothing plays there any more.
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
     ZIRK_CHANNELGROUP *group = nullptr;
-    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(held.bus, &group) == ZIRK_OK; ++i)
+    for (int i = 0; i < 2000 && ZIRK_Quorin_Bus_GetChannelGroup(locked.bus, &group) == ZIRK_OK; ++i)
     {
-        settle();
+        flushCommands();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     EXPECT_FALSE(group);
 }
 
 // For example a host that wants an event to play for ever.
-TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
+TEST_P(Events, AnEventRestartedInItsCallbackEndsWithItsBank)
 {
     InCallback host{system, load(World()), {}};
     gHost = &host;
@@ -372,18 +373,18 @@ TEST_P(Events, WhatComesBackWhenItEndsStillGoesWithItsBank)
               ZIRK_OK);
     ZIRK_QUORIN_EVENTINSTANCE *bell = create(World::kBell);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Stop(bell, ZIRK_QUORIN_STOP_IMMEDIATE), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Release(bell), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_GE(host.endings, 2);
     EXPECT_EQ(ZIRK_Quorin_System_UnloadAll(system), ZIRK_OK);
-    settle();
+    flushCommands();
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
 // In the callback for an unloaded bank the host unloads the same bank again, and another one.
-TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
+TEST_P(Events, ACallbackMayUnloadBanksWhileOneIsBeingUnloaded)
 {
     InCallback host{system, load(World(1)), {}};
     ZIRK_QUORIN_BANK *other = load(World(2));
@@ -399,19 +400,19 @@ TEST_P(Events, BanksMayBeUnloadedWhileOneGoes)
     EXPECT_EQ(ZIRK_Quorin_System_SetUserData(system, other), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_System_SetCallback(system, onSystem, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(host.bank), ZIRK_OK);
-    settle();
-    settle();
+    flushCommands();
+    flushCommands();
     EXPECT_EQ(host.endings, 2);
     EXPECT_EQ(get(ZIRK_Quorin_System_GetBankCount, system), 0);
 }
 
-TEST_P(Events, WhatIsGoneLeavesNothingToRead)
+TEST_P(Events, GettersOfReleasedObjectsReturnNothing)
 {
     ZIRK_QUORIN_SYSTEM *other = createRuntime(GetParam());
     ZIRK_QUORIN_BANK *bank = load(World());
     ZIRK_QUORIN_EVENTDESCRIPTION *bell = event(World::kBell);
     EXPECT_EQ(ZIRK_Quorin_Bank_Unload(bank), ZIRK_OK);
-    settle();
+    flushCommands();
     char text[] = "before";
     int length = 5;
     EXPECT_EQ(ZIRK_Quorin_EventDescription_GetPath(bell, text, 0, &length), ZIRK_ERR_BAD_HANDLE);
@@ -425,11 +426,11 @@ TEST_P(Events, WhatIsGoneLeavesNothingToRead)
     EXPECT_FALSE(data);
 }
 
-TEST_P(Events, ASuspendedRuntimeEndsWithItsEngine)
+TEST_P(Events, ASuspendedRuntimeCanBeReleased)
 {
     load(World());
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(create(World::kBell)), ZIRK_OK);
-    settle();
+    flushCommands();
     ZIRK_SYSTEM *engine = nullptr;
     EXPECT_EQ(ZIRK_Quorin_System_GetCoreSystem(system, &engine), ZIRK_OK);
     EXPECT_EQ(ZIRK_System_MixerSuspend(engine), ZIRK_OK);
@@ -450,6 +451,6 @@ TEST_P(Events, RuntimesLiveSideBySide)
         EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_OK);
         EXPECT_EQ(ZIRK_Quorin_System_Release(other), ZIRK_ERR_BAD_HANDLE);
     }
-    settle();
+    flushCommands();
     EXPECT_TRUE(ZIRK_Quorin_EventInstance_IsValid(bell));
 }

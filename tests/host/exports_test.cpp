@@ -36,14 +36,14 @@ static bool isLibraryService(const std::string &name)
            name.starts_with("Memory_") || name.starts_with("Thread_");
 }
 
-TEST(Exports, EveryFunctionExistsTwice)
+TEST(Exports, EveryFunctionIsExportedUnderBothPrefixes)
 {
     for (const std::string &name : names())
         for (const std::string prefix : {"ZIRK_", "ZIRK5_"})
             EXPECT_TRUE(dlsym(RTLD_DEFAULT, (prefix + name).c_str())) << prefix << name;
 }
 
-TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
+TEST(Exports, EveryEventFunctionReturnsWithoutAnObject)
 {
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_NONE, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
     // Functions with fewer parameters ignore the additional arguments.
@@ -65,7 +65,7 @@ TEST(Exports, EveryFunctionOfTheEventRuntimeAnswersWithoutAnObject)
 
 // A copy of the library gives the process a second engine, as two plugins of one host have. In the child process the
 // copy's system is released only after the copy's own exit handlers have run.
-TEST(Exports, ACopyLoadsBesideItAndWorksUntilTheVeryEnd)
+TEST(Exports, ASecondCopyOfTheLibraryWorksUntilTheProcessHasExited)
 {
     Dl_info library;
     ASSERT_TRUE(dladdr(reinterpret_cast<void *>(&ZIRK_System_Create), &library));
@@ -100,7 +100,7 @@ TEST(Exports, ACopyLoadsBesideItAndWorksUntilTheVeryEnd)
 
 // Other names could clash with those of the host, or keep the library from being unloaded. A new function must be added
 // to the list, whose functions the other tests call.
-TEST(Exports, AreWhatTheListNamesAndNothingElse)
+TEST(Exports, OnlyTheListedFunctionsAreExported)
 {
     Dl_info library;
     ASSERT_TRUE(dladdr(reinterpret_cast<void *>(&ZIRK_System_Create), &library));

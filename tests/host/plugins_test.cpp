@@ -30,7 +30,7 @@ static ZIRK_RESULT createRamp(ZIRK::System *system, ZIRK_MODE mode, ZIRK::Sound 
     return system->createSound(reinterpret_cast<const char *>(&file), mode | ZIRK_OPENMEMORY, &info, sound);
 }
 
-TEST_F(Plugins, WhatIsBuiltInComesFirst)
+TEST_F(Plugins, BuiltInPluginsComeFirst)
 {
     const char *const outputs[] = {"ZIRK WASAPI Output",    "ZIRK WinSonic Output",
                                    "ZIRK WavWriter Output", "ZIRK WavWriter Output - Non real-time",
@@ -58,7 +58,7 @@ TEST_F(Plugins, WhatIsBuiltInComesFirst)
 }
 
 // systemregister and systemderegister let a unit keep data for all units of its type in one system.
-TEST_F(Plugins, UnitsComeAndGoWithTheirSystemWhateverTheyAnswer)
+TEST_F(Plugins, UnitsAreRegisteredAndDeregisteredWithTheirSystem)
 {
     static int systems;
     systems = 0;
@@ -144,7 +144,7 @@ TEST_F(Plugins, AFileIsLoadedUnderItsOwnName)
     std::filesystem::remove(name);
 }
 
-TEST_F(Plugins, WhatIsNoPluginIsRefused)
+TEST_F(Plugins, InvalidPluginsAreRefused)
 {
     const std::pair<const char *, ZIRK_RESULT> cases[] = {
         {"", ZIRK_ERR_BAD_ARGUMENT},         {"missing", ZIRK_ERR_FILE_MISSING},
@@ -180,7 +180,7 @@ TEST_F(Plugins, WhatIsNoPluginIsRefused)
     EXPECT_EQ(system->registerOutput(nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST_F(Plugins, AListComesAndGoesAsOne)
+TEST_F(Plugins, APluginListIsLoadedAndUnloadedAsOne)
 {
     unsigned int first = 0;
     unsigned int nested[3] = {};
@@ -201,7 +201,7 @@ TEST_F(Plugins, AListComesAndGoesAsOne)
     EXPECT_EQ(system->getPluginInfo(nested[2], nullptr, nullptr, 0, nullptr), ZIRK_ERR_PLUGIN_UNAVAILABLE);
 }
 
-TEST_F(Plugins, AUnitKeepsItsPlugin)
+TEST_F(Plugins, APluginInUseCannotBeUnloaded)
 {
     init();
     unsigned int handle = 0;
@@ -213,7 +213,7 @@ TEST_F(Plugins, AUnitKeepsItsPlugin)
     EXPECT_EQ(system->unloadPlugin(handle), ZIRK_OK);
 }
 
-TEST_F(Plugins, ACodecMayGoWhileASoundLooksForItsOwn)
+TEST_F(Plugins, ACodecMayBeUnloadedWhileASoundIsOpening)
 {
     static std::atomic<bool> asked;
     static std::atomic<bool> answer;
@@ -252,7 +252,7 @@ TEST_F(Plugins, ACodecMayGoWhileASoundLooksForItsOwn)
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
 
-TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
+TEST_F(Plugins, ACodecAUnitAndAnOutputFromPluginsWorkTogether)
 {
     unsigned int codec = 0;
     unsigned int unit = 0;
@@ -300,7 +300,7 @@ TEST_F(Plugins, AFormatAUnitAndAnOutputOfHostsPlayTogether)
     EXPECT_EQ(ramp->release(), ZIRK_OK);
 }
 
-TEST_F(Plugins, AnOutputOfALibraryMayRecord)
+TEST_F(Plugins, AnOutputPluginMayRecord)
 {
     unsigned int output = 0;
     ASSERT_EQ(system->loadPlugin(ZIRK_TEST_PLUGINS "/recorder", &output), ZIRK_OK);

@@ -11,11 +11,12 @@ namespace
 std::mt19937 gRandom;
 
 // The host's heap, which sometimes has no memory.
-std::atomic<bool> gScarce;
+std::atomic<bool> gRefusesMemory;
 void *allocate(unsigned int size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
-    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // refuses one request in 128
+    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr
+                                                                 : std::malloc(size); // refuses one request in 128
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -35,7 +36,7 @@ protected:
         Host::TearDown();
         EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
     }
-    void live(bool scarce);
+    void runSystemLife(bool refusesMemory);
 };
 
 template <class T, size_t N> T pick(const T (&values)[N])
@@ -47,9 +48,9 @@ template <class T, size_t N> T pick(const T (&values)[N])
 template <class T> std::vector<T *> gObjects;
 
 // Memory for pointer arguments, large enough for every size that number() can give.
-using Room = float[1 << 18];
-Room gRooms[12];
-size_t gNextRoom;
+using ScratchBuffer = float[1 << 18];
+ScratchBuffer gScratchBuffers[12];
+size_t gNextScratchBuffer;
 
 template <class T> T number()
 {
@@ -96,10 +97,10 @@ template <class T> struct Argument<T *>
             value = gRandom() % 16 ? object<T>() : nullptr;
         else if (gRandom() % 16)
         {
-            Room &room = gRooms[gNextRoom++ % std::size(gRooms)];
+            ScratchBuffer &buffer = gScratchBuffers[gNextScratchBuffer++ % std::size(gScratchBuffers)];
             for (int i = 0; i < 64; ++i)
-                room[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : number<float>();
-            value = reinterpret_cast<T *>(room);
+                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : number<float>();
+            value = reinterpret_cast<T *>(buffer);
         }
     }
     T *value = nullptr;
@@ -168,7 +169,7 @@ template <class T> static void releaseAll()
 }
 
 // One life of the system, from init to close.
-void RandomCalls::live(bool scarce)
+void RandomCalls::runSystemLife(bool refusesMemory)
 {
     reports.clear();
     makeCalls(system, 300); // with objects from the life before
@@ -176,9 +177,9 @@ void RandomCalls::live(bool scarce)
     for (int i = 0; i < 100; ++i)
     {
         gObjects<ZIRK::Sound>.push_back(sound(4800, 16384, pick<ZIRK_MODE>({ZIRK_2D, ZIRK_3D, ZIRK_LOOP_NORMAL})));
-        gScarce = scarce;
+        gRefusesMemory = refusesMemory;
         makeCalls(system, 50);
-        gScarce = false;
+        gRefusesMemory = false;
     }
     for (ZIRK::ChannelGroup *group : gObjects<ZIRK::ChannelGroup>)
         group->removeDSP(nullptr);
@@ -194,22 +195,22 @@ void RandomCalls::live(bool scarce)
     ASSERT_EQ(system->close(), ZIRK_OK);
 }
 
-TEST_F(RandomCalls, AreAllAnswered)
+TEST_F(RandomCalls, AllReturn)
 {
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        live(false);
+        runSystemLife(false);
     }
 }
 
-TEST_F(RandomCalls, MayFindNoMemory)
+TEST_F(RandomCalls, SurviveFailedAllocations)
 {
     for (const int seed : Seeds(10))
     {
         SCOPED_TRACE(seed);
         gRandom.seed(unsigned(seed));
-        live(true);
+        runSystemLife(true);
     }
 }

@@ -42,7 +42,7 @@ static std::string letters(const std::string &name)
     return plain;
 }
 
-TEST_F(Units, ParametersHaveThePlacesThatTheHeaderNames)
+TEST_F(Units, ParameterIndicesMatchTheHeader)
 {
     init();
     std::map<std::string, int> types;

@@ -19,7 +19,7 @@ protected:
             bell = createEvent(World::kBell);
             ASSERT_EQ(ZIRK_Quorin_EventInstance_Start(bell), ZIRK_OK);
         }
-        pass(5);
+        update(5);
     }
     void TearDown() override { EXPECT_EQ(ZIRK_Quorin_System_Release(system), ZIRK_OK); }
 
@@ -32,7 +32,7 @@ protected:
         EXPECT_EQ(ZIRK_Quorin_EventDescription_CreateInstance(event, &instance), ZIRK_OK);
         return instance;
     }
-    void pass(int count)
+    void update(int count)
     {
         for (int i = 0; i < count; ++i)
             EXPECT_EQ(ZIRK_Quorin_System_Update(system), ZIRK_OK);
@@ -51,13 +51,13 @@ protected:
 };
 } // namespace
 
-TEST_F(Figures, OfABusAreThoseOfTheEventsThatPlayThroughIt)
+TEST_F(Figures, TheCPUUsageOfABusIsThatOfItsEvents)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_PROFILE_ENABLE);
     unsigned sum = 0;
     for (int passes = 0; sum == 0 && passes < 1000; ++passes) // one pass may take less than a microsecond
     {
-        pass(1);
+        update(1);
         sum = 0;
         for (ZIRK_QUORIN_EVENTINSTANCE *bell : bells)
         {
@@ -75,7 +75,7 @@ TEST_F(Figures, OfABusAreThoseOfTheEventsThatPlayThroughIt)
     EXPECT_GT(sum, 0u);
 }
 
-TEST_F(Figures, OfMemoryCountSharedSamplesOnce)
+TEST_F(Figures, MemoryUsageCountsSharedSamplesOnce)
 {
     open(ZIRK_QUORIN_INIT_MEMORY_TRACKING, ZIRK_INIT_NORMAL);
     ZIRK_QUORIN_MEMORY_USAGE bus = {}, all = {};
@@ -91,13 +91,13 @@ TEST_F(Figures, OfMemoryCountSharedSamplesOnce)
 
     ZIRK_QUORIN_EVENTINSTANCE *tower = createEvent(World::kTower);
     EXPECT_EQ(ZIRK_Quorin_EventInstance_Start(tower), ZIRK_OK);
-    pass(3);
+    update(3);
     const ZIRK_QUORIN_MEMORY_USAGE outer = memoryOf(tower);
     EXPECT_GT(outer.inclusive, outer.exclusive) << "a bell is nested in it";
     EXPECT_EQ(outer.sampledata, one.sampledata);
 }
 
-TEST_F(Figures, OfTimeAreRefusedWhenNobodyMeasures)
+TEST_F(Figures, CPUUsageIsRefusedWithoutProfiling)
 {
     open(ZIRK_QUORIN_INIT_NORMAL, ZIRK_INIT_NORMAL);
     unsigned exclusive, inclusive;

@@ -83,7 +83,7 @@ template <class Kind> std::vector<uint32_t> numbers(const DynamicArray<Ref<Kind>
 using Numbers = std::vector<uint32_t>;
 } // namespace
 
-TEST(OldBank, PlaysAsItDid)
+TEST(OldBank, PlaysAsInItsOwnVersion)
 {
     EventRuntime runtime;
     EventBank bank{116};
@@ -105,7 +105,7 @@ TEST(OldBank, PlaysAsItDid)
     EXPECT_LT(peak(rising), 0.25f); // the envelope is still rising
 }
 
-TEST(OldBank, EnvelopesCountMillisecondsAndEndInSilence)
+TEST(OldBank, EnvelopesAreConvertedToMillisecondsAndEndInSilence)
 {
     struct Case
     {
@@ -134,7 +134,7 @@ TEST(OldBank, EnvelopesCountMillisecondsAndEndInSilence)
     }
 }
 
-TEST(OldBank, SeekSpeedsBecomeAModulatorThatStaysWithItsParameter)
+TEST(OldBank, ASeekSpeedBecomesAModulatorOfItsParameter)
 {
     Models models;
     const auto fill = [](OldFile &file)
@@ -168,7 +168,7 @@ TEST(OldBank, SeekSpeedsBecomeAModulatorThatStaysWithItsParameter)
     EXPECT_EQ(seek->mSeekOptions, uint32_t(SeekModulatorModel::SeparateSpeeds));
 }
 
-TEST(OldBank, EventsReachAsFarAsTheirPanners)
+TEST(OldBank, AnEventTakesTheDistanceRangeOfItsPanners)
 {
     Models models;
     OldFile file(models, 136);
@@ -219,7 +219,7 @@ TEST(OldBank, EventsLoseParametersThatAreMissing)
     }
 }
 
-TEST(OldBank, TracksBelongToTheEventThatTheyLeadTo)
+TEST(OldBank, ATrackBelongsToTheEventThatItIsRoutedTo)
 {
     for (const auto &[end, result, tracks] : {std::tuple{2u, ZIRK_OK, Numbers{10, 11, 12}},
                                               {10u, ZIRK_ERR_INTERNAL_FAULT, {}}, // the tracks form a ring
@@ -236,7 +236,7 @@ TEST(OldBank, TracksBelongToTheEventThatTheyLeadTo)
     }
 }
 
-TEST(OldBank, TracksShowTheLevelOfTheirObjectPanner)
+TEST(OldBank, ATrackIsMeteredAtItsObjectPanner)
 {
     const uint32_t other = 20, panner = 21; // numbers of effects
     const struct
@@ -261,7 +261,7 @@ TEST(OldBank, TracksShowTheLevelOfTheirObjectPanner)
     }
 }
 
-TEST(OldBank, BusesKnowTheSpeakerModesOfTheirEffects)
+TEST(OldBank, ABusTakesTheSpeakerModesOfItsEffects)
 {
     Models models;
     OldFile file(models, 90);
@@ -274,7 +274,7 @@ TEST(OldBank, BusesKnowTheSpeakerModesOfTheirEffects)
     EXPECT_EQ(bus.mPostFaderModes[1], uint32_t(ZIRK_SPEAKERMODE_QUAD));
 }
 
-TEST(OldBank, InstrumentsLoseThePropertiesThatAreNoMore)
+TEST(OldBank, AnInstrumentDropsObsoleteProperties)
 {
     Models models;
     OldFile file(models, 98);
@@ -291,7 +291,7 @@ TEST(OldBank, InstrumentsLoseThePropertiesThatAreNoMore)
     EXPECT_EQ(multi.mProperties.count(), 5);
 }
 
-TEST(OldBank, BusesKnowTheVCAsOfEveryBank)
+TEST(OldBank, ABusListsTheVCAsOfAllBanks)
 {
     Models models;
     OldFile vcas(models, kNewestVersion), buses(models, 107);
@@ -303,7 +303,7 @@ TEST(OldBank, BusesKnowTheVCAsOfEveryBank)
     EXPECT_EQ(numbers(bus.mVCAs), (Numbers{7, 8}));
 }
 
-TEST(OldBank, SideChainsLeadToModulatorsInPlaceOfEnvelopeFollowers)
+TEST(OldBank, ASideChainTargetsModulatorsInsteadOfEnvelopeFollowers)
 {
     Models models;
     OldFile mixer(models, 82), file(models, 82);
@@ -346,7 +346,7 @@ TEST(OldBank, AutomatedVolumesContainThatOfTheInstrument)
     EXPECT_FLOAT_EQ(curve.mPoints[1].value, -40); // clamped at silence
 }
 
-TEST(OldBank, TheMixerDecidesAboutSpeakerModesThatWereLeftOpen)
+TEST(OldBank, AnOpenSpeakerModeIsTakenFromTheMixer)
 {
     Models models;
     OldFile file(models, 72);

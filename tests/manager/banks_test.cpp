@@ -30,7 +30,7 @@ EventBank bankWithTone(uint32_t number)
 
 // The second bank lacks some of the event's content, as from another build. When the first bank is unloaded, it must
 // leave that content to the second.
-TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
+TEST(Banks, AnIncompleteBankKeepsTheContentSharedWithAnUnloadedOne)
 {
     for (const std::vector<const char *> &missing :
          {std::vector<const char *>{}, {"WAIS", "TLNS"}, {"CTRS", "CRVS", "MODS"}, {"PMLS", "PRMS"}})
@@ -55,7 +55,7 @@ TEST(Banks, ThatMissHalfOfAnEventGetItFromOneThatGoes)
 
 // Two projects in one game have the same names. Until the first one is unloaded, its names are those that the host
 // gets.
-TEST(Banks, KeepTheirNamesWhenAnotherProjectComes)
+TEST(Banks, ANameStaysWithTheProjectThatWasLoadedFirst)
 {
     const auto project = [](uint32_t number)
     {
@@ -102,7 +102,7 @@ TEST(Banks, KeepTheirNamesWhenAnotherProjectComes)
 
 // The last event of the leaving bank makes a callback as it goes, which loads another event's samples. Both banks have
 // that event, and the samples are still to be read from the leaving bank's file.
-TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)
+TEST(Banks, SamplesMayBeLoadedFromABankThatIsBeingUnloaded)
 {
     constexpr uint32_t kOwn = 200;
     EventBank own = bankWithTone(1);
@@ -134,7 +134,7 @@ TEST(Banks, GiveSamplesThatAreWantedWhileTheyGo)
 }
 
 // The loading thread is busy with another bank. Then it comes to a sound that only the leaving bank has.
-TEST(Banks, GoWhileTheirSoundsBeginToLoad)
+TEST(Banks, ABankMayBeUnloadedWhileItsSoundsLoad)
 {
     constexpr uint32_t kOwn = 200;
     EventBank own = bankWithTone(1), half = bankWithTone(2), busy;
@@ -174,7 +174,7 @@ TEST(Banks, GoWhileTheirSoundsBeginToLoad)
 }
 
 // The bus is unloaded and its event stops. That event must no longer count for the limit on the bus above.
-TEST(Banks, MayTakeABusFromBetweenAnEventAndALimit)
+TEST(Banks, AnUnloadedBusFreesItsPlacesInTheLimitAboveIt)
 {
     constexpr uint32_t kLimited = 50, kBetween = 51;
     EventBank above, between;
@@ -214,7 +214,7 @@ TEST(Banks, MayTakeABusFromBetweenAnEventAndALimit)
 }
 
 // The host's file access fails for a moment, while the bank loads its samples.
-TEST(Banks, TryAgainForSoundsThatDidNotLoad)
+TEST(Banks, SamplesThatFailedToLoadAreLoadedAgain)
 {
     const HostBank file(bankWithTone(1).bytes());
     EventRuntime runtime;
@@ -258,7 +258,7 @@ TEST(Banks, PlayTheirOwnCopyOfASoundThatAnotherBankLacks)
 }
 
 // An event stays loaded while banks are loaded and unloaded that have the event, its sound, or both.
-TEST(Banks, FindTheSoundsOfEachOther)
+TEST(Banks, AnEventFindsItsSoundsInAnyLoadedBank)
 {
     EventBank both;
     EventItem event{.number = 100};

@@ -57,7 +57,7 @@ float levelOf(const Signal &signal)
 }
 } // namespace
 
-TEST(LiveUpdate, WhatPlaysFollowsItsAuthorWithoutABreak)
+TEST(LiveUpdate, PlayingEventsFollowEachEditWithoutAGap)
 {
     const float half = -6.0206f;
     const auto sendTo = [](bool isConnected)
@@ -177,7 +177,7 @@ TEST(LiveUpdate, AScattererMovesFromIntervalsToAGrid)
 }
 
 // Banks that a tool pushes contain no samples. A changed sound comes as a file of its own.
-TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
+TEST(LiveUpdate, ChangedSoundsPlayFromTheirOwnFiles)
 {
     EventRuntime runtime;
     runtime.load(tones());
@@ -210,7 +210,7 @@ TEST(LiveUpdate, PlaysSoundsFromFilesBesideThePushedBank)
 }
 
 // Each event reports its new instrument while other events still have the old model. The host then seeks one of those.
-TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
+TEST(LiveUpdate, AHostMaySeekEventsThatAreNotUpdatedYet)
 {
     static ZIRK::Quorin::EventInstance *instances[2];
     static int moved;
@@ -240,7 +240,7 @@ TEST(LiveUpdate, LetsAHostMoveEventsThatHaveNotFollowedYet)
     EXPECT_EQ(log.text(), "");
 }
 
-TEST(LiveUpdate, FadesOutWhatItsAuthorTakesAway)
+TEST(LiveUpdate, RemovedContentFadesOut)
 {
     const auto nest = [](uint32_t inner)
     {
@@ -331,7 +331,7 @@ TEST(LiveUpdate, MovesAnEventToAnotherBusWithoutAClick)
 }
 
 // The event waits before its start, so that its own clock differs from the mixer's.
-TEST(LiveUpdate, KeepsTheTimeOfAnEventThatMovesToAnotherBusAsItStarts)
+TEST(LiveUpdate, AnEventMovedToAnotherBusAsItStartsKeepsItsTiming)
 {
     constexpr uint32_t kSecond = 24000;
     const auto on = [](uint32_t bus)
@@ -358,7 +358,7 @@ TEST(LiveUpdate, KeepsTheTimeOfAnEventThatMovesToAnotherBusAsItStarts)
 }
 
 // Snapshots must control the send's level, also while the send exists twice for a moment.
-TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
+TEST(LiveUpdate, ASendMovedAcrossTheFaderOrToAnotherBusKeepsItsLevel)
 {
     const float kHalf = 20 * std::log10(0.5f);
     struct Place
@@ -400,7 +400,7 @@ TEST(LiveUpdate, KeepsASendThatMovesAcrossTheFaderOrToAnotherBus)
         }
 }
 
-TEST(LiveUpdate, HearsOnceWhatItsAuthorTriggersInAnotherWay)
+TEST(LiveUpdate, AnInstrumentThatIsTriggeredInAnotherWayPlaysOnce)
 {
     enum Way
     {
@@ -433,7 +433,7 @@ TEST(LiveUpdate, HearsOnceWhatItsAuthorTriggersInAnotherWay)
         }
 }
 
-TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
+TEST(LiveUpdate, AnInnerEventMovedToAnotherTrackStillStops)
 {
     const auto on = [](bool isOnTrack)
     {
@@ -459,7 +459,7 @@ TEST(LiveUpdate, StopsAnInnerEventThatHasMovedToAnotherTrack)
 }
 
 // The stopped event would never end.
-TEST(LiveUpdate, BeginsNothingInAnEventThatFadesOut)
+TEST(LiveUpdate, AnEventThatFadesOutStartsNoNewInstruments)
 {
     const auto with = [](bool hasMore, bool isOnTimeline)
     {
@@ -494,7 +494,7 @@ TEST(LiveUpdate, BeginsNothingInAnEventThatFadesOut)
 }
 
 // The objects that refer to the deleted one haven't changed.
-TEST(LiveUpdate, LeadsThroughWhatItsAuthorDeletesAndBringsBack)
+TEST(LiveUpdate, ADeletedBusOrVCAWorksAgainWhenItIsRestored)
 {
     const float kHalf = 20 * std::log10(0.5f);
     EventBank bank;
@@ -533,7 +533,7 @@ TEST(LiveUpdate, LeadsThroughWhatItsAuthorDeletesAndBringsBack)
     }
 }
 
-TEST(LiveUpdate, EndsAnInnerEventThatIsExchangedJustBeforeItsEnd)
+TEST(LiveUpdate, AnInnerEventThatIsReplacedJustBeforeItsEndStops)
 {
     constexpr int kBlocks = 20, kBlock = 512;
     const auto with = [](uint32_t inner, bool isRemoved)
@@ -568,7 +568,7 @@ TEST(LiveUpdate, EndsAnInnerEventThatIsExchangedJustBeforeItsEnd)
 }
 
 // Events with streams start later. An event that has lost its streams must start at once.
-TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
+TEST(LiveUpdate, AnEventThatNoLongerStreamsStartsWithoutDelay)
 {
     constexpr uint32_t kDecoded = 1, kStream = 2;
     const auto playing = [](uint32_t mode)
@@ -599,7 +599,7 @@ TEST(LiveUpdate, StartsAnEventAsPromptlyAsOneThatNeverHadAStream)
 }
 
 // Of two snapshots with the same priority the later one counts, as in a game that has loaded this bank from the start.
-TEST(LiveUpdate, KeepsTheOrderOfSnapshotsThatGetOnePriority)
+TEST(LiveUpdate, SnapshotsThatGetEqualPrioritiesKeepTheirOrder)
 {
     const auto mixed = [](uint32_t firstPriority)
     {

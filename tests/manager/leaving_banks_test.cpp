@@ -54,19 +54,19 @@ Quorin::Bank *load(EventRuntime &runtime, const BankBytes &bank)
 }
 
 // The end of an event, as its callbacks report it.
-std::string gTold;
-ZIRK_RESULT listen(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
+std::string gCallbacks;
+ZIRK_RESULT recordCallback(ZIRK_QUORIN_EVENT_CALLBACK_TYPE type, ZIRK_QUORIN_EVENTINSTANCE *, void *)
 {
-    gTold += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED     ? "stopped "
-             : type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED ? "destroyed "
-                                                            : "";
+    gCallbacks += type == ZIRK_QUORIN_EVENT_CALLBACK_STOPPED     ? "stopped "
+                  : type == ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED ? "destroyed "
+                                                                 : "";
     return ZIRK_OK;
 }
 } // namespace
 
 // A second bank has some item of the event or its bus alone, as with mods or builds that don't match. Without that bank
 // the event must play on, and lose only that item's effect.
-TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
+TEST(UnloadedBank, APlayingEventLosesOnlyWhatThatBankHad)
 {
     const struct
     {
@@ -116,22 +116,22 @@ TEST(LeavingBank, TakesNothingAwayFromWhatPlaysButItsPart)
     }
 }
 
-TEST(LeavingBank, EndsItsEventsAsIfTheHostHadStoppedThem)
+TEST(UnloadedBank, ItsEventsReportStoppedAndDestroyed)
 {
     EventRuntime runtime;
     Quorin::Bank *bank = load(runtime, Level().make());
     Quorin::EventInstance *playing = runtime.create(kEvent);
-    EXPECT_EQ(playing->setCallback(listen), ZIRK_OK);
+    EXPECT_EQ(playing->setCallback(recordCallback), ZIRK_OK);
     EXPECT_EQ(playing->start(), ZIRK_OK);
     runtime.renderBlocks(5);
-    gTold.clear();
+    gCallbacks.clear();
     EXPECT_EQ(bank->unload(), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(gTold, "stopped destroyed ");
+    EXPECT_EQ(gCallbacks, "stopped destroyed ");
 }
 
 // The event waits for samples from a slow disk. Unloading its bank must not wait for all of them.
-TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
+TEST(UnloadedBank, TheSamplesOfItsEventsAreNotLoadedAnyMore)
 {
     EventBank bank;
     EventItem event{.number = kEvent};
@@ -157,7 +157,7 @@ TEST(LeavingBank, LoadsNothingMoreForEventsThatGoWithIt)
 }
 
 // The host has lent a sound that streams from a bank in memory. It unloads that bank to load another language.
-TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
+TEST(UnloadedBank, AHostSoundThatPlaysFromItIsReturned)
 {
     EventBank bank, words;
     EventItem event{.number = kEvent};
@@ -198,7 +198,7 @@ TEST(LeavingBank, GivesBackTheSoundThatAHostHasLentOutOfIt)
 }
 
 // The mixer's bank is unloaded and loaded again while an event plays. The event must play on without a click.
-TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
+TEST(MixerBank, ControlsPlayingEventsAgainWhenItIsReloaded)
 {
     for (const char *buses : {"GBSS", "IBSS"})
     {
@@ -232,7 +232,7 @@ TEST(Mixer, ControlsWhatPlaysWhenItHasComeAgain)
     }
 }
 
-TEST(Mixer, ThatGoesBeforeAnEventPlaysLeavesItAsLoud)
+TEST(MixerBank, UnloadingItRightAfterAStartKeepsTheLevel)
 {
     BankBytes bank = Level().make();
     const BankBytes mixer = splitOff(bank, "IBSS");
@@ -245,7 +245,7 @@ TEST(Mixer, ThatGoesBeforeAnEventPlaysLeavesItAsLoud)
 }
 
 // A VCA that controls another one.
-TEST(Mixer, HasAVCAThatComesAgain)
+TEST(MixerBank, AReloadedVCAWorksAgain)
 {
     Level level;
     level.group.vcas = {level.bank.vca("vca:/Inner", {level.bank.vca("vca:/Outer")})};
@@ -270,7 +270,7 @@ TEST(Mixer, HasAVCAThatComesAgain)
 }
 
 // A global parameter, which fades the event out.
-TEST(LeavingBank, GivesItsParameterBackToWhatPlays)
+TEST(UnloadedBank, ItsParametersWorkAgainWhenItIsReloaded)
 {
     Level level;
     const uint32_t curve = level.bank.curve(level.event.masterTrack(), 0, {{0, 0}, {1, -80}});
@@ -291,7 +291,7 @@ TEST(LeavingBank, GivesItsParameterBackToWhatPlays)
     EXPECT_NEAR(runtime.renderBlocks(10).left().back(), 0, 0.001f);
 }
 
-TEST(Mixer, IsFoundWhileAnyBankHasOne)
+TEST(MixerBank, TheMasterBusIsFoundWhileAnyBankHasOne)
 {
     EventBank other;
     other.bankID = 2;
@@ -308,7 +308,7 @@ TEST(Mixer, IsFoundWhileAnyBankHasOne)
 }
 
 // The test decides when the disk answers.
-TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
+TEST(UnloadedBank, DoesNotWaitForAReadOfItsFile)
 {
     static std::atomic<bool> isHeld, isReading;
     static std::string file;
@@ -352,7 +352,7 @@ TEST(LeavingBank, ThatIsAFileWaitsForNoRead)
 }
 
 // The player restarts the level while the game still loads. What hasn't been read by then is no longer needed.
-TEST(LeavingBank, IsReadNoFurtherWhenItStillLoads)
+TEST(UnloadedBank, IsReadNoFurtherIfItStillLoads)
 {
     static std::atomic<bool> isHeld, isReading;
     static std::atomic<int> reads;
@@ -390,7 +390,7 @@ TEST(LeavingBank, IsReadNoFurtherWhenItStillLoads)
 }
 
 // The entry of an audio table lies in the bank's memory, which the host may free from then on.
-TEST(LeavingBank, GivesNoMoreSoundsToTheHost)
+TEST(UnloadedBank, TheSoundsOfItsAudioTableAreNoLongerFound)
 {
     for (const bool all : {false, true})
     {
@@ -437,7 +437,7 @@ static Samples hearRiver(bool leaves, const SampleBank &sounds, uint32_t mode, i
     return runtime.rendered();
 }
 
-TEST(LeavingBank, LeavesItsSoundsToOneThatHasThemToo)
+TEST(UnloadedBank, ItsSoundsPlayOnFromAnotherBankThatHasThem)
 {
     constexpr uint32_t kCompressed = 0, kDecoded = 1, kStream = 2;
     const Signal wind = mono(sine(330, 48000, 4800)), water = mono(sine(441, 48000, 48000));
@@ -457,7 +457,7 @@ TEST(LeavingBank, LeavesItsSoundsToOneThatHasThemToo)
 }
 
 // A thread still seeks to the middle of the sound, which takes the longer the longer the sound is.
-TEST(LeavingBank, LeavesAStreamThatHasJustBegunToOneThatHasItToo)
+TEST(UnloadedBank, AStreamThatHasJustBegunPlaysOnFromAnotherBank)
 {
     constexpr uint32_t kStream = 2;
     const Signal water = mono(sine(441, 48000, 480000));
@@ -488,10 +488,10 @@ TEST(LeavingBank, LeavesAStreamThatHasJustBegunToOneThatHasItToo)
 }
 
 // A callback unloads a bank in the frame of its load. The host must be told, as it may need the bank's memory.
-TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
+TEST(UnloadedBank, IsReportedEvenIfItsLoadNeverBegan)
 {
-    static Quorin::Bank *next, *told;
-    told = nullptr;
+    static Quorin::Bank *next, *unloaded;
+    unloaded = nullptr;
     EventRuntime runtime;
     const std::string file = Level().make().bytes();
     Quorin::Bank *bank = load(runtime, Level().make());
@@ -505,19 +505,19 @@ TEST(LeavingBank, IsToldOfAlsoWhenItsLoadHasNeverBegun)
     EXPECT_EQ(runtime->loadBankMemory(file.data(), int(file.size()), ZIRK_QUORIN_LOAD_MEMORY,
                                       ZIRK_QUORIN_LOAD_BANK_NONBLOCKING, &next),
               ZIRK_OK);
-    const auto listen = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *gone, void *)
+    const auto onUnloaded = [](ZIRK_QUORIN_SYSTEM *, ZIRK_QUORIN_SYSTEM_CALLBACK_TYPE, void *gone, void *)
     {
-        told = gone == next ? next : told;
+        unloaded = gone == next ? next : unloaded;
         return ZIRK_OK;
     };
-    EXPECT_EQ(runtime->setCallback(listen, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
+    EXPECT_EQ(runtime->setCallback(onUnloaded, ZIRK_QUORIN_SYSTEM_CALLBACK_BANKUNLOADED), ZIRK_OK);
     runtime.renderBlocks(2);
-    EXPECT_EQ(told, next);
+    EXPECT_EQ(unloaded, next);
     EXPECT_FALSE(next->isValid());
 }
 
 // The output mixes in update, so that no time passes while a call waits.
-TEST(LeavingBank, IsNotHeldByAStreamThatFadesOut)
+TEST(UnloadedBank, DoesNotWaitForAStreamThatFadesOut)
 {
     EventBank bank, sounds;
     sounds.bankID = 2;

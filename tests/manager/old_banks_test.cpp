@@ -63,7 +63,7 @@ bool isBypassed(ZIRK::ChannelGroup *track, ZIRK_DSP_TYPE wanted)
 }
 } // namespace
 
-TEST(OldBanks, OfEveryVersionPlayTheSame)
+TEST(OldBanks, EveryVersionPlaysTheSame)
 {
     for (uint32_t version = 69; version <= kNewestVersion; ++version)
     {
@@ -74,7 +74,7 @@ TEST(OldBanks, OfEveryVersionPlayTheSame)
 }
 
 // What only later versions store must be derived when an old bank loads.
-TEST(OldBanks, GetWhatTheyLack)
+TEST(OldBanks, MissingSettingsAreDerivedFromOlderOnes)
 {
     const struct
     {
@@ -228,7 +228,7 @@ TEST(OldBanks, GetWhatTheyLack)
     }
 }
 
-TEST(OldBanks, PlayWaveformsOfOthersInWhateverOrderTheyLoad)
+TEST(OldBanks, WaveformsOfAnotherBankPlayInAnyLoadOrder)
 {
     EventBank sounds(69), events(69);
     sounds.bankID = 2;
@@ -248,7 +248,7 @@ TEST(OldBanks, PlayWaveformsOfOthersInWhateverOrderTheyLoad)
 
 // In old versions an effect on the music's side measured the speech. Now a modulator does that. Either bank may load
 // first, and play already.
-TEST(OldBanks, DuckMusicInWhateverOrderTheyLoad)
+TEST(OldBanks, SpeechDucksMusicInAnyLoadOrder)
 {
     constexpr uint32_t kFollower = 50, kMusicBus = 60, kSpeech = 200, kVersion = 82;
     const auto number = [](float value) { return bytes(0u, value); };

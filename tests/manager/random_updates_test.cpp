@@ -18,7 +18,7 @@ struct Instrument
 {
     float volume;
     uint32_t start;
-    bool isThere, hasTrack, hasCondition;
+    bool exists, hasTrack, hasCondition;
 };
 struct Event
 {
@@ -115,7 +115,7 @@ private:
         for (uint32_t i = 0; i < kInstruments; ++i)
         {
             const Instrument &each = event.instruments[i];
-            if (!each.isThere)
+            if (!each.exists)
                 continue;
             InstrumentItem sound{.volume = each.volume, .loopCount = -1, .number = number + 20 + i};
             sound.track = each.hasTrack ? track : 0;
@@ -179,7 +179,7 @@ float perform(const EventBank &bank, const std::vector<Step> &steps, bool isUpda
 }
 } // namespace
 
-TEST(RandomUpdates, LeadToWhatTheLastBankSoundsLike)
+TEST(RandomUpdates, EndWithTheSoundOfTheLastBank)
 {
     for (const int seed : Seeds(40))
     {

@@ -68,7 +68,7 @@ TEST(Waiting, IsRefusedInCallbacks)
 
 // An event callback holds the API lock. The sound that it starts waits for a stream, whose file callback calls the
 // runtime, too.
-TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
+TEST(Waiting, TwoThreadsThatWaitForEachOtherGetAnError)
 {
     EventBank bank = bankWithTone();
     EventItem streamed{.number = 200};
@@ -124,7 +124,7 @@ TEST(Waiting, OfTwoThreadsForEachOtherEndsWithARefusal)
 
 // The end callback of a channel comes in the update pass, which holds the engine's lock. The loading thread needs that
 // lock, too.
-TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
+TEST(Waiting, ABankMayBeUnloadedInAnEngineCallbackWhileItsSamplesLoad)
 {
     const HostBank file(bankWithTone().bytes());
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
@@ -156,7 +156,7 @@ TEST(Waiting, ForSamplesOfABankThatIsUnloadedInAnEngineCallbackEnds)
 }
 
 // The host's file is closed when the read has ended. Everything else continues meanwhile.
-TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
+TEST(Waiting, AReadInAnUnloadedBankBlocksNoOtherCall)
 {
     static std::string file;
     static const std::string *const text = &file;
@@ -204,7 +204,7 @@ TEST(Waiting, ForAReadInABankThatIsUnloadedHoldsUpNobody)
 }
 
 // In an offline render a slow disk must not be heard: each call that waits mixes one block.
-TEST(Waiting, TakesNoTimeOfTheMix)
+TEST(Waiting, EachWaitingCallMixesOnlyOneBlockOffline)
 {
     const HostBank file(bankWithTone().bytes());
     EventRuntime runtime(ZIRK_QUORIN_INIT_SYNCHRONOUS_UPDATE);
@@ -219,7 +219,7 @@ TEST(Waiting, TakesNoTimeOfTheMix)
     EXPECT_EQ(runtime.rendered().size(), 4 * block);
 }
 
-TEST(Waiting, ForABankThatWasAskedForBehindUnloadAllSucceeds)
+TEST(Waiting, ABankRequestedAfterUnloadAllIsLoaded)
 {
     EventRuntime runtime;
     Quorin::Bank *before = runtime.load(bankWithTone());
@@ -230,7 +230,7 @@ TEST(Waiting, ForABankThatWasAskedForBehindUnloadAllSucceeds)
     EXPECT_TRUE(after->isValid());
 }
 
-TEST(Answers, AreNullWhenAnArgumentIsMissing)
+TEST(OutputHandles, AreNullWhenAnArgumentIsMissing)
 {
     EventRuntime runtime;
     const auto isCleared = [](auto call)
@@ -245,7 +245,7 @@ TEST(Answers, AreNullWhenAnArgumentIsMissing)
 }
 
 // If the host could close the engine, the runtime would accept all calls but stay silent.
-TEST(EngineOfARuntime, GoesWithItAlone)
+TEST(EngineOfARuntime, CannotBeClosedByTheHost)
 {
     EventRuntime runtime;
     ZIRK::System *engine = nullptr;

@@ -32,7 +32,7 @@ TEST(BankStream, SmallNumbersTakeTwoBytes)
     }
 }
 
-TEST(BankStream, WhatNewerVersionsAddedIsPassedOver)
+TEST(BankStream, DataAddedByNewerVersionsIsSkipped)
 {
     MappingModel mapping;
     const std::string longerPoint = bytes(1.0f, 2.0f, std::string("more"));
@@ -53,7 +53,7 @@ TEST(BankStream, WhatNewerVersionsAddedIsPassedOver)
     EXPECT_EQ(last, 5u);
 }
 
-TEST(BankStream, CountsAreNotBelievedBeforeTheBytesAreThere)
+TEST(BankStream, CountsLargerThanTheDataAreRefused)
 {
     const std::string manyPoints = bytes(id(7), uint16_t(0xFFFF), uint16_t(0x7FFF), uint16_t(8), 0.0f, 0.0f);
     const struct

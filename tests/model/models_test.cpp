@@ -91,7 +91,7 @@ TEST(Models, AnEventHasItsTracksAndLimits)
     EXPECT_EQ(moved->mModulators[0], guid(32));
 }
 
-TEST(Models, EventsOfOldBanksLackWhatCameLater)
+TEST(Models, EventsOfOldBanksGetDefaultsForNewerFields)
 {
     const auto body = [](bool isLimitHard, const std::string &rest)
     { return bytes(id(1), id(0), id(2), id(3), id(4), 5u, 64u, isLimitHard, 0u, array({}), rest); };
@@ -196,7 +196,7 @@ TEST(Models, TransitionsOfOldBanksHaveRangesAndSingleFlags)
     }
 }
 
-TEST(Models, AnInstrumentHasWhatAllKindsShare)
+TEST(Models, AnInstrumentHasTheFieldsOfAllKinds)
 {
     const auto waveform = roundTrip<WaveformInstrumentModel>(
         list("WAIT", chunk("WAIB", id(1), id(7)), instrumentBody(bytes(4u, 0x0003u)), kNoProperties));
@@ -261,7 +261,7 @@ TEST(Models, EachKindOfInstrumentHasItsOwnPart)
     EXPECT_EQ(silence->mLengthMs, 250.0f);
 }
 
-TEST(Models, AScattererWithoutEndHadOtherCountsInOldBanks)
+TEST(Models, TheEndlessCountOfOldScatterersIsConverted)
 {
     const std::string rest = chunk("PLST", 1u, 1u, array({})) +
                              chunk("INST", id(1), 0.0f, 0.0f, 0, 0u, 0.0f, 0.0f, 0.0f, 0.0f, 0u, 0, id(0), 0.0f, 0.0f,
@@ -437,7 +437,7 @@ TEST(Models, AParameterHasItsRangeAndLabels)
     EXPECT_EQ(layout->mControllers[0], guid(4));
 }
 
-TEST(Models, ASnapshotHasValuesForOthers)
+TEST(Models, ASnapshotHasItsPropertyValues)
 {
     const auto snapshot = roundTrip<SnapshotModel>(list(
         "SNAP",

@@ -140,7 +140,7 @@ TEST(Registry, KeepsAModelAsLongAsABankHasIt)
     EXPECT_FALSE(runtime.registry.find<MixerStripModel>(guid(3)));
 }
 
-TEST(Registry, TakesABankBackThatFailsHalfway)
+TEST(Registry, RemovesABankThatFailedHalfway)
 {
     Runtime runtime;
     BankModels good, bad;
@@ -158,7 +158,7 @@ TEST(Registry, TakesABankBackThatFailsHalfway)
     runtime.registry.remove(good);
 }
 
-TEST(EventData, LoadOnceForAllWhoCount)
+TEST(EventData, SampleDataIsLoadedOnceForAllReferences)
 {
     Runtime runtime;
     BankModels bank;

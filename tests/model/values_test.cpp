@@ -56,7 +56,7 @@ ZIRK_RESULT load(EvaluatorProgram &program, const std::string &words)
 }
 } // namespace
 
-TEST(MusicalTime, PositionsMoveToTheNextPointOfTheGrid)
+TEST(MusicalTime, PositionsAreQuantisedToTheNextGridPoint)
 {
     const struct
     {
@@ -103,7 +103,7 @@ TEST(MusicalTime, PositionsMoveToTheNextPointOfTheGrid)
     }
 }
 
-TEST(MusicalTime, MeasuresGoBackAndForthAcrossTempos)
+TEST(MusicalTime, BarsConvertToTimeAndBackAcrossTempos)
 {
     TimelineModel timeline;
     fill(timeline, {{0, 120}, {48000, 60}, {96000, 0}, {100000, 90, 6, 8}});
@@ -147,7 +147,7 @@ TEST(Curves, EachSegmentHasItsShape)
     }
 }
 
-TEST(Curves, LongOnesAreSearchedToTheSamePoint)
+TEST(Curves, LongCurvesAreEvaluatedInTheRightSegment)
 {
     CurveModel curve;
     for (int i = 0; i < 100; ++i)
@@ -157,7 +157,7 @@ TEST(Curves, LongOnesAreSearchedToTheSamePoint)
     EXPECT_EQ(curve.transform(99.0f), 9801.0f);
 }
 
-TEST(Mappings, GoBothWays)
+TEST(Mappings, CanBeInverted)
 {
     MappingModel mapping;
     EXPECT_EQ(mapping.inverseTransform(1), 0);
@@ -170,7 +170,7 @@ TEST(Mappings, GoBothWays)
     EXPECT_EQ(mapping.outputRange(), 80);
 }
 
-TEST(Conditions, RunFromLeftToRight)
+TEST(Conditions, AreEvaluatedFromLeftToRight)
 {
     const std::string speed = bytes(0x0011u, id(1)), other = bytes(0x0011u, id(2));
     const struct
@@ -201,7 +201,7 @@ TEST(Conditions, RunFromLeftToRight)
     }
 }
 
-TEST(Conditions, WhatCannotRunIsRefused)
+TEST(Conditions, InvalidProgramsAreRefused)
 {
     std::string deep;
     for (int i = 0; i < 65; ++i)

@@ -95,8 +95,8 @@ TEST(LiveUpdateLink, AToolChangesAnEventWhileItPlays)
     EXPECT_NEAR(game.level(), before / 2, 1e-4f); // the change stays
 }
 
-// A tool may send the same change many times between two updates. The game must load it only once.
-TEST(LiveUpdateLink, DoesOnceWhatAToolRepeats)
+// A tool may send the same change many times between two updates.
+TEST(LiveUpdateLink, AChangeSentManyTimesIsLoadedOnce)
 {
     Game game;
     Tool tool(game.setup.profilePort, game.update);
@@ -114,7 +114,7 @@ TEST(LiveUpdateLink, DoesOnceWhatAToolRepeats)
     EXPECT_LT(loads, 20);
 }
 
-TEST(LiveUpdateLink, RefusesWhoeverDoesNotFit)
+TEST(LiveUpdateLink, RefusesAnotherVersionAnotherGameAndASecondTool)
 {
     Game game;
     Tool first(game.setup.profilePort, game.update), second(game.setup.profilePort, game.update);
@@ -134,7 +134,7 @@ TEST(LiveUpdateLink, RefusesWhoeverDoesNotFit)
     EXPECT_FALSE(first.has(kLiveUpdate, kFromGame));
 }
 
-TEST(LiveUpdateLink, CutsOffAToolThatBreaksTheRulesAndPlaysOn)
+TEST(LiveUpdateLink, DisconnectsAToolThatSendsInvalidMessages)
 {
     const std::string broken[] = {
         "",                                              // no command

@@ -198,7 +198,7 @@ struct Watched
 };
 } // namespace
 
-TEST(Monitoring, TellsTheRuntimesFigures)
+TEST(Monitoring, ReportsTheStateOfTheRuntime)
 {
     Watched watched;
     const ToolPacket packet = watched.next(FIGURES);
@@ -217,7 +217,7 @@ TEST(Monitoring, TellsTheRuntimesFigures)
     EXPECT_TRUE(in.isAtEnd());
 }
 
-TEST(Monitoring, ShowsWhatPlays)
+TEST(Monitoring, ListsPlayingEvents)
 {
     Watched watched;
     const ToolPacket packet = watched.next(HIERARCHY);
@@ -340,7 +340,7 @@ TEST(Monitoring, ShowsMarkedEffectsInDetail)
     EXPECT_EQ(track.responses.at(2), (std::vector<float>{1, 1, 1})) << "no band is changed";
 }
 
-TEST(Monitoring, HearsTheMix)
+TEST(Monitoring, SendsTheOutput)
 {
     Watched watched;
     // The first packet contains a fade-in, as the unit that captures the output has just been connected.
@@ -366,7 +366,7 @@ TEST(Monitoring, HearsTheMix)
     EXPECT_EQ(peak(watched.runtime.renderBlocks(1).left()), 0.5f) << "the game hears the same";
 }
 
-TEST(Monitoring, WritesDownWhatTheHostAsksFor)
+TEST(Monitoring, SendsTheCommandsOfTheHost)
 {
     Watched watched;
     const ToolPacket first = watched.next(COMMANDS);
@@ -406,7 +406,7 @@ TEST(Monitoring, NamesChannelsByTheirEvents)
     EXPECT_TRUE(happens(shows));
 }
 
-TEST(Monitoring, LosesWhatAToolIsTooSlowToTake)
+TEST(Monitoring, DropsPacketsForAToolThatIsTooSlow)
 {
     Watched watched;
     watched.next(OUTPUT);

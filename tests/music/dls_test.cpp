@@ -96,7 +96,7 @@ TEST(DlsBank, InstrumentsHaveTheirKeysWavesAndConnections)
     EXPECT_EQ(drums.regions[0].articulation.count(), 0);
 }
 
-TEST(DlsBank, WhatIsNoBankIsRefused)
+TEST(DlsBank, InvalidBanksAreRefused)
 {
     DlsFile bank;
     bank.waves = {{.samples = silence(10)}};

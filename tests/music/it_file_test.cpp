@@ -46,7 +46,7 @@ std::string effect(const std::string &library, const std::vector<float> &paramet
 }
 } // namespace
 
-TEST(ITFiles, OpenWithAndWithoutWhatEditorsAdd)
+TEST(ITFiles, OpenWithAndWithoutEditorExtensions)
 {
     const std::string midi(4896, 1), names = chunk("PNAM", std::string(64, 'n')) + chunk("CNAM", std::string(20, 'c'));
     const struct
@@ -71,7 +71,7 @@ TEST(ITFiles, OpenWithAndWithoutWhatEditorsAdd)
     }
 }
 
-TEST(ITFiles, OpenWhenTheyAreOddAndNotWhenTheyAreNone)
+TEST(ITFiles, UnusualFilesOpenAndInvalidOnesAreRefused)
 {
     const std::string good = oneNote().bytes();
     const auto changed = [&](const char *id)
@@ -98,7 +98,7 @@ TEST(ITFiles, OpenWhenTheyAreOddAndNotWhenTheyAreNone)
 }
 
 // Wherever the file is cut off: if it opens, it also plays.
-TEST(ITFiles, SurviveTheirEnd)
+TEST(ITFiles, TruncatedFilesPlayOrAreRefused)
 {
     ITFile file = oneNote({.frames = std::vector<int16_t>(40, 100), .packed = std::string(60, '\x77')});
     file.instruments = {{}};
@@ -115,7 +115,7 @@ TEST(ITFiles, SurviveTheirEnd)
     }
 }
 
-TEST(ITFiles, TellTheirTextsAndChannels)
+TEST(ITFiles, ReportTheirTextsAndChannels)
 {
     ITFile file = oneNote();
     file.message = "First\rsecond";
@@ -133,7 +133,7 @@ TEST(ITFiles, TellTheirTextsAndChannels)
 }
 
 // In the file the right channel is stored after the left one. It has half the level.
-TEST(ITFiles, HoldSamplesInSeveralForms)
+TEST(ITFiles, PlayEverySampleFormat)
 {
     std::vector<int16_t> frames(5000, 16384), raised(5000);
     std::fill(frames.begin() + 2500, frames.end(), int16_t(8192));
@@ -150,7 +150,7 @@ TEST(ITFiles, HoldSamplesInSeveralForms)
 
 // The song plays a click. A plugin slot has an echo of 100 ms without dry signal. The click gets there through the
 // plugin of its channel or of its instrument; the slot may pass it on to another slot, or work on the whole mix.
-TEST(ITFiles, BringEffectsAlong)
+TEST(ITFiles, PlayThroughTheirPlugins)
 {
     constexpr int kDelay = 4800;
     const std::vector<float> echo = {0, 1, 0, 0.05f, 0.05f, 0};

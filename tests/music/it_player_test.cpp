@@ -172,7 +172,7 @@ TEST(ITPlayer, ChangesPans)
 }
 
 // The second row sets the offset to the silent half of the sample, but has no note: it must have no effect.
-TEST(ITPlayer, BeginsTheNoteOfTheRowAtTheOffset)
+TEST(ITPlayer, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
     ITFile::Sample half = {.frames = std::vector<int16_t>(0x4000)};
     std::fill_n(half.frames.begin(), 0x2000, int16_t(16384));
@@ -202,7 +202,7 @@ TEST(ITPlayer, BeginsEachNoteAtItsOwnPitchAndPan)
 }
 
 // Each pattern has three rows of one tick each.
-TEST(ITPlayer, GoesThroughTheOrders)
+TEST(ITPlayer, FollowsOrdersJumpsAndBreaks)
 {
     const struct
     {
@@ -281,7 +281,7 @@ ITFile instruments(const std::vector<ITFile::Instrument> &instruments, const std
 } // namespace
 
 // The second note is silent, so the output is the first note alone.
-TEST(ITPlayer, LetsNotesEndAsTheirInstrumentsSay)
+TEST(ITPlayer, FollowsTheNewNoteActionOfEachInstrument)
 {
     enum
     {
@@ -323,13 +323,13 @@ TEST(ITPlayer, EndsNotesInTheBackgroundByCommand)
 }
 
 // A note cut ends the channel's current note, but not the earlier notes that still sound in the background.
-TEST(ITPlayer, CutsOneNoteAlone)
+TEST(ITPlayer, ANoteCutLeavesBackgroundNotesPlaying)
 {
     Song song(instruments({{.newNote = 1}}, {"C-5 1", "D-5 1 0", "^^^", "", ""}));
     EXPECT_EQ(song.volumes(15), std::vector<int>(15, 64));
 }
 
-TEST(ITPlayer, TakesTheOldestNoteOfTheBackgroundForANewOne)
+TEST(ITPlayer, ANewNoteStealsTheOldestBackgroundNote)
 {
     ITFile file = instruments({{.newNote = 1}}, ITFile::Pattern(100, "C-5 1 1"));
     file.patterns[0].back() = "C-5 1 1 | C-5 1 64";
@@ -365,7 +365,7 @@ TEST(ITPlayer, FollowsEnvelopes)
     }
 }
 
-TEST(ITPlayer, BendsAndPansByEnvelopes)
+TEST(ITPlayer, FollowsPitchAndPanEnvelopes)
 {
     ITFile file = instruments({{.panEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, -32}}},
                                 .pitchEnvelope = {.flags = 1, .nodes = {{0, 0}, {1, 24}}}}},
@@ -385,7 +385,7 @@ TEST(ITPlayer, BendsAndPansByEnvelopes)
 }
 
 // The filter must attenuate the tone like a two-pole lowpass: above the cutoff by the square of frequency / cutoff.
-TEST(ITPlayer, Filters)
+TEST(ITPlayer, FiltersLikeATwoPoleLowpass)
 {
     constexpr int kPeriod = 8; // frames
     ITFile::Sample tone = {.frames = std::vector<int16_t>(8 * kPeriod), .loopEnd = 8 * kPeriod, .rate = 48000};

@@ -207,7 +207,7 @@ TEST(Midi, EnvelopesRiseFallAndHold)
     EXPECT_NEAR(20 * std::log10(gainAt(6)), -24 - 96 * (6 - 5) / 5.10377, 0.7);
 }
 
-TEST(Midi, InstrumentsCanTremble)
+TEST(Midi, TheModulationWheelSetsTheDepthOfTheTremolo)
 {
     DlsFile bank = bankWith(steady());
     bank.instruments[0].articulation = {{0, 0, 0x104, int32_t(1200 * 65536 * std::log2(2 / 8.1758))}, // 2 Hz
@@ -259,7 +259,7 @@ TEST(Midi, ChannelsChooseTheirInstruments)
     }
 }
 
-TEST(Midi, NotesEndAsTheirKeysAndPedalSay)
+TEST(Midi, NotesEndAtANoteOffUnlessThePedalHoldsThem)
 {
     DlsFile bank = bankWith(steady());
     bank.instruments[0].regions = {{.keyLow = 0, .keyHigh = 59, .keyGroup = 1}, {.keyLow = 60}};
@@ -299,7 +299,7 @@ TEST(Midi, ACutNoteFadesBeneathTheNextOnes)
         ASSERT_LT(std::abs(out[i] - out[i - 1]), 0.01f) << i;
 }
 
-TEST(Midi, TheQuietestNoteGivesWayToANewOne)
+TEST(Midi, TheQuietestNoteIsStolen)
 {
     Music music;
     music.info.maxpolyphony = 2;
@@ -312,7 +312,7 @@ TEST(Midi, TheQuietestNoteGivesWayToANewOne)
 }
 
 // The new notes are still in their attack, so they are quiet. They must not be taken for the quietest ones and stolen.
-TEST(Midi, ANoteThatRisesIsNotTheQuietest)
+TEST(Midi, ANoteInItsAttackIsNotStolenAsTheQuietest)
 {
     DlsFile bank = bankWith(steady(0.1f));
     bank.instruments[0].articulation = {{0, 0, 0x206, timecents(0.5)}};
@@ -350,7 +350,7 @@ TEST(Midi, LoopsWhenItIsOver)
     }
 }
 
-TEST(Midi, AHeldNoteGoesOnInALoopWithoutAClick)
+TEST(Midi, AHeldNoteContinuesAcrossALoopWithoutAClick)
 {
     Music music(bankWith({.samples = sine(300, 44100, 44100, 0.8f), .sample = {.loopLength = 44100}}));
     MidiFile song;
@@ -366,7 +366,7 @@ TEST(Midi, AHeldNoteGoesOnInALoopWithoutAClick)
 }
 
 // After a seek the song sounds as if it had been played up to there. Only drum notes from before are left out.
-TEST(Midi, ASeekBringsWhatPlayingWouldHaveBrought)
+TEST(Midi, ASeekSoundsAsIfTheSongHadPlayed)
 {
     DlsFile bank = bankWith({.samples = sine(300, 44100, 44100, 0.3f), .sample = {.loopLength = 44100}});
     bank.instruments[0].articulation = {{0, 0, 0x207, timecents(1)},
@@ -397,7 +397,7 @@ TEST(Midi, ASeekBringsWhatPlayingWouldHaveBrought)
     stream->release();
 }
 
-TEST(Midi, FilesTellAboutThemselves)
+TEST(Midi, TextsOfTheFileBecomeTags)
 {
     MidiFile song;
     song.track().text(0, 3, "Piano").text(0, 1, "Hello").text(1440, 1, "There").note(0, 480, 60, 90, 3).end(1920);
@@ -448,7 +448,7 @@ TEST(Midi, TheHostSetsSpeedAndVolumes)
     stream->release();
 }
 
-TEST(Midi, NotesThatFadeOutliveAMuteOfTheHost)
+TEST(Midi, ReleasedNotesOutliveAMuteByTheHost)
 {
     DlsFile bank = bankWith(steady());
     bank.instruments[0].articulation = {{0, 0, 0x209, timecents(8)}};
@@ -484,7 +484,7 @@ TEST(Midi, SongsShareABankAsLongAsOneNeedsIt)
     EXPECT_EQ(music.open(song, ZIRK_CREATESTREAM, &third), ZIRK_ERR_PLUGIN_NEEDS_RESOURCE);
 }
 
-TEST(Midi, SamplesThatAreNoNumbersAreSilent)
+TEST(Midi, NaNSamplesAreSilent)
 {
     DlsWaveFile wave = steady();
     wave.tag = 3; // IEEE floats

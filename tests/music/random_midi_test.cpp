@@ -95,14 +95,14 @@ struct Player
     void step()
     {
         for (; mNext < events.size() && events[mNext].tick * kTick <= mSong; ++mNext)
-            carryOut(events[mNext]);
+            apply(events[mNext]);
         mNotes.remove_if([](const Note &note) { return note.isOver; });
         for (Note &note : mNotes)
             update(note);
         mSong += int(kStep * speed);
         mLeft = kStep;
     }
-    void carryOut(const Event &event)
+    void apply(const Event &event)
     {
         const int channel = event.status & 15, kind = event.status >> 4;
         if (kind == 0xE)
@@ -142,7 +142,7 @@ struct Player
 };
 } // namespace
 
-TEST(RandomMidi, EachFrameIsWhatTheEventsSay)
+TEST(RandomMidi, EachFrameMatchesTheModelPlayer)
 {
     DlsFile bank;
     const DlsSample loop = {.unityNote = 69, .loopLength = 10 * kPeriod};

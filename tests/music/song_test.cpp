@@ -91,7 +91,7 @@ TEST(Song, LoopsOnTheExactFrame)
     sound->release();
 }
 
-TEST(Song, ObeysItsHost)
+TEST(Song, AppliesTheSpeedVolumesAndSeeksOfTheHost)
 {
     OfflineEngine engine;
     const std::string bytes = shortSong();
@@ -264,7 +264,7 @@ TEST(Song, LoopsWhereItEnds)
 }
 
 // A new speed scales the length, the position, the loop points and the range for seeks.
-TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
+TEST(Song, KeepsItsMusicalPositionWhenItsSpeedChanges)
 {
     for (const Kind kind : {MOD, S3M, XM})
     {
@@ -295,7 +295,7 @@ TEST(Song, StaysInItsBarsWhenItsSpeedChanges)
 
 // When the speed changes just after the start, more frames are decoded already than the song's new length up to there.
 // No note may be lost.
-TEST(Song, IsHeardToItsEndWhenItBecomesFasterAtItsBeginning)
+TEST(Song, LosesNoNoteWhenItsSpeedRisesAtTheStart)
 {
     ModuleFile file;
     file.samples = {square()};
@@ -326,7 +326,7 @@ TEST(Song, IsHeardToItsEndWhenItBecomesFasterAtItsBeginning)
 
 // An offline engine has no device that sets the pace, so the mixer waits for the seek. The host may change the speed
 // while the background thread is still seeking.
-TEST(Song, ComesToItsPlaceAfterASeekInTheBackground)
+TEST(Song, PlaysFromTheNewPositionAfterABackgroundSeek)
 {
     constexpr int kOrders = 40, kOrderMs = 7680, kThere = 30;
     ModuleFile file;
@@ -393,7 +393,7 @@ TEST(Song, BeginsEachRoundOfALoopWithItsFirstNoteAtAnySpeed)
     }
 }
 
-TEST(Song, TellsTheRowThatIsHeard)
+TEST(Song, ReportsTheRowThatIsHeard)
 {
     ModuleFile file;
     file.samples = {square()};
@@ -417,7 +417,7 @@ TEST(Song, TellsTheRowThatIsHeard)
 }
 
 // A short silence needs no seek when the sound becomes audible again. A seek would cut the notes that still sound.
-TEST(Song, KeepsItsNotesWhileNobodyHearsIt)
+TEST(Song, KeepsItsNotesWhileItIsVirtual)
 {
     ModuleFile file;
     file.samples = {square()};
@@ -440,7 +440,7 @@ TEST(Song, KeepsItsNotesWhileNobodyHearsIt)
 
 // A file of a few bytes can describe hours of music. As a stream it plays; as a sample it must be refused before memory
 // is allocated for it.
-TEST(Song, OfHoursCanOnlyBeAStream)
+TEST(Song, ASongOfManyHoursOpensOnlyAsAStream)
 {
     ModuleFile file;
     file.orders = {0, 0, 0, 0};

@@ -201,7 +201,7 @@ TEST(Tracker, EffectsMovePitches)
 
 // The second half of the sample is silent. The second row sets an offset into that half, or beyond the end, but has no
 // note: it must have no effect.
-TEST(Tracker, OffsetsCountForTheNoteOfTheirRow)
+TEST(Tracker, AnOffsetAppliesOnlyToTheNoteOfItsRow)
 {
     for (const Format format : {MOD, S3M, XM})
         for (const int parameter : {0x28, 0x80})
@@ -223,7 +223,7 @@ TEST(Tracker, OffsetsCountForTheNoteOfTheirRow)
         }
 }
 
-TEST(Tracker, InstrumentsShapeTheirNotes)
+TEST(Tracker, InstrumentsApplyTheirEnvelopesAndFadeouts)
 {
     ModuleFile file;
     file.samples = {levelAndSlope()[0]};
@@ -337,7 +337,7 @@ TEST(Tracker, TimeFollowsSpeedTempoAndDelays)
     }
 }
 
-TEST(Tracker, SeeksBringWhatPlayingWould)
+TEST(Tracker, ASeekSoundsAsIfTheSongHadPlayed)
 {
     ModuleFile file;
     file.samples = levelAndSlope();
@@ -368,7 +368,7 @@ TEST(Tracker, SeeksBringWhatPlayingWould)
 
 // A seek to an order must use the tempo and the time that the song has there. The song ends with a jump back to the
 // second order.
-TEST(Tracker, SeeksToOrdersAsTheSongComesToThem)
+TEST(Tracker, ASeekToAnOrderUsesItsTempoAndTime)
 {
     ModuleFile file;
     file.orders = {0, 1, 2};
@@ -429,8 +429,8 @@ TEST(Tracker, RefusesWhatIsNoModule)
     }
 }
 
-// A file that is cut off plays as far as it goes. Without its patterns it is refused.
-TEST(Tracker, PlaysCutFiles)
+// A file that is cut off before its patterns is refused.
+TEST(Tracker, TruncatedFilesPlayAsFarAsTheyGo)
 {
     ModuleFile file;
     file.samples = levelAndSlope();

@@ -151,7 +151,7 @@ TEST_F(SoundDevice, MovesToTheNextDeviceToSilenceAndBack)
     EXPECT_EQ(lastLevel(headset, 0), 0.25f) << "the sound has played on all the time";
 }
 
-TEST_F(SoundDevice, HoldsNoUpdateUpWhenTheLastOneGoes)
+TEST_F(SoundDevice, LosingTheLastDeviceDoesNotBlockUpdates)
 {
     constexpr uint32_t kSoonMs = 50;
     uint32_t shortest = UINT32_MAX; // the shortest of several tries, as the machine may be busy
@@ -175,7 +175,7 @@ TEST_F(SoundDevice, HoldsNoUpdateUpWhenTheLastOneGoes)
     EXPECT_LT(shortest, kSoonMs);
 }
 
-TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
+TEST_F(SoundDevice, TheEngineStartsSilentlyWithoutADeviceAndReportsABusyOne)
 {
     init();
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
@@ -186,7 +186,7 @@ TEST_F(SoundDevice, WithoutAnyTheEngineStartsInSilenceAndAFailureIsReported)
 }
 
 // A sound server that starts slowly, or hangs for a moment, sends no notification when it is ready.
-TEST_F(SoundDevice, ThatAnswersLateIsFoundWithoutNews)
+TEST_F(SoundDevice, AServerThatAnswersLateIsFoundWithoutANotification)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.listsDevices = false;
@@ -205,7 +205,7 @@ TEST_F(SoundDevice, ThatAnswersLateIsFoundWithoutNews)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND) << "as the host wants it";
 }
 
-TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
+TEST_F(SoundDevice, PlaysOnWhileTheSearchForDevicesHangs)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
@@ -224,7 +224,7 @@ TEST_F(SoundDevice, PlaysOnWhileNobodyKnowsWhichDevicesThereAre)
 }
 
 // The host asks for microphones right after the start, when a sound server may not answer yet.
-TEST_F(SoundDevice, HasItsMicrophonesOnceABusyServerAnswers)
+TEST_F(SoundDevice, MicrophonesAreListedOnceABusyServerAnswers)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
@@ -245,7 +245,7 @@ TEST_F(SoundDevice, HasItsMicrophonesOnceABusyServerAnswers)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_WASAPI);
 }
 
-TEST_F(SoundDevice, ReturnsFromSilenceThoughTheHostIsToldOfDevices)
+TEST_F(SoundDevice, PlaybackReturnsFromSilenceWithADeviceListCallbackToo)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     static int told;
@@ -310,7 +310,7 @@ TEST_F(SoundDevice, IsNotChangedWhileTheHostSuspendsTheMixer)
     EXPECT_NE(headset.stream, nullptr);
 }
 
-TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
+TEST_F(SoundDevice, AStalledDeviceDoesNotBlockUpdateOrClose)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     init();
@@ -324,7 +324,7 @@ TEST_F(SoundDevice, ThatStallsHoldsNobodyUp)
     EXPECT_LT(after - before, 20'000u);
 }
 
-TEST_F(SoundDevice, ThatRanOutOfSoundIsToldOf)
+TEST_F(SoundDevice, BufferStarvationIsReported)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     static std::atomic<int> told;
@@ -344,7 +344,7 @@ TEST_F(SoundDevice, ThatRanOutOfSoundIsToldOf)
 }
 
 // For example on a machine that is overloaded.
-TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
+TEST_F(SoundDevice, CloseReturnsWhileTheMixerIsTooSlowForTheDevice)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     const auto slowDown = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *, void *, void *)
@@ -366,7 +366,7 @@ TEST_F(SoundDevice, ThatIsFasterThanTheMixerCanBeLeft)
 
 // A sound server hangs, and answers the search for devices only when it continues. Only the call that needs the answer
 // may wait.
-TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
+TEST_F(SoundDevice, ASearchForDevicesBlocksOnlyCallsThatNeedItsResult)
 {
     const FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     audio.plug({.id = "microphone", .format = {48000, 1}, .input = true});
@@ -394,7 +394,7 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItIsLookedFor)
     EXPECT_EQ(count, 1);
 }
 
-TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
+TEST_F(SoundDevice, OpeningADeviceToPlayBlocksNoOtherThread)
 {
     FakeDevice &speakers = audio.plug({.id = "speakers", .format = {48000, 2}});
     FakeDevice &headset = audio.plug({.id = "headset", .format = {48000, 2}});
@@ -432,7 +432,7 @@ TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToPlay)
 
 // While one thread waits for a microphone to open, other threads may make any call. Such a call counts as if it came
 // after the start of the recording.
-TEST_F(SoundDevice, HoldsNobodyUpWhileItOpensToRecord)
+TEST_F(SoundDevice, OpeningAMicrophoneBlocksNoOtherThread)
 {
     audio.plug({.id = "speakers", .format = {48000, 2}});
     FakeDevice &microphone =
@@ -682,7 +682,7 @@ protected:
 };
 } // namespace
 
-TEST_F(SpatialDevice, PlacesSoundsOnTheSpeakersThatThereAre)
+TEST_F(SpatialDevice, SoundsArePannedToTheAvailableSpeakers)
 {
     const struct
     {
@@ -707,7 +707,7 @@ TEST_F(SpatialDevice, PlacesSoundsOnTheSpeakersThatThereAre)
     }
 }
 
-TEST_F(SpatialDevice, TakesBlocksOfItsOwnLengthFromShorterOnes)
+TEST_F(SpatialDevice, MayHaveLongerBlocksThanTheMixer)
 {
     ASSERT_EQ(system->setDSPBufferSize(64, 2), ZIRK_OK);
     init();
@@ -716,7 +716,7 @@ TEST_F(SpatialDevice, TakesBlocksOfItsOwnLengthFromShorterOnes)
     EXPECT_GT(lastLevel(*speakers, 1), 0.5f);
 }
 
-TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
+TEST_F(SpatialDevice, PlaysTheMainMixAndPortsBesideObjects)
 {
     init();
     play(stereo(constant(0.25f, 480), constant(0.0f, 480)));
@@ -737,7 +737,7 @@ TEST_F(SpatialDevice, PlaysTheBedAndThePortsBesideThem)
     EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
-TEST_F(SpatialDevice, GivesEachGroupItsOwnPortBackOnAnotherDevice)
+TEST_F(SpatialDevice, GroupsKeepTheirPortsOnAnotherDevice)
 {
     FakeDevice &others = audio.plug({.id = "others", .format = {48000, 2}});
     init();

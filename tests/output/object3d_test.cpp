@@ -58,11 +58,11 @@ protected:
         return priorities;
     }
 
-    struct Turns
+    struct AlternatingVoice
     {
         Object3DVoice *voice = nullptr;
         int blocks = 0;
-    } turns;
+    } alternating;
     Voice voices[3] = {{0.9f, 0.125f}, {0.25f, 0.25f}, {0.5f, 0.5f}};
 };
 } // namespace
@@ -96,7 +96,7 @@ TEST_F(Object3DTest, ADeviceWithoutObjectsPlaysThemAllOnTheSpeakers)
     EXPECT_EQ(device.played.left(1024), constant(0.875f, 512));
 }
 
-TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
+TEST_F(Object3DTest, AFinishedVoiceIsRemovedAfterItsLastBlock)
 {
     LogCapture log;
     device.maxObjects = 3;
@@ -113,27 +113,27 @@ TEST_F(Object3DTest, AFinishedVoiceGoesWhenItIsPlayedOut)
 
 // One read may cover several blocks, with the end of one sound and the start of the next. A sound that breaks off fades
 // out.
-TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPlace)
+TEST_F(Object3DTest, EachBlockOfAReadHasItsOwnPosition)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     device.framesPerRead = 1536;
     start();
-    ASSERT_EQ(Object3DVoice::create(core, &turns.voice), ZIRK_OK);
+    ASSERT_EQ(Object3DVoice::create(core, &alternating.voice), ZIRK_OK);
     const auto commit = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *data)
     {
-        auto &turns = *static_cast<Turns *>(data);
-        const int turn = turns.blocks % 4;
-        if (type != INTERNAL_MIXBLOCK || turns.blocks++ % 2) // a silent block follows each sound
+        auto &alternating = *static_cast<AlternatingVoice *>(data);
+        const int step = alternating.blocks % 4;
+        if (type != INTERNAL_MIXBLOCK || alternating.blocks++ % 2) // a silent block follows each sound
             return ZIRK_OK;
-        Object3DSlot *slot = turns.voice->prepare();
+        Object3DSlot *slot = alternating.voice->prepare();
         slot->mGain = 1;
-        slot->mMatrix[0] = turn == 0;
-        slot->mMatrix[1] = turn == 2;
+        slot->mMatrix[0] = step == 0;
+        slot->mMatrix[1] = step == 2;
         std::fill_n(slot->mBuffer, 512, 1.0f);
-        turns.voice->commit(slot);
+        alternating.voice->commit(slot);
         return ZIRK_OK;
     };
-    core->setInternalCallback(0, commit, &turns);
+    core->setInternalCallback(0, commit, &alternating);
     playOn(512 * 24);
     core->setInternalCallback(0, nullptr, nullptr);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND_NRT), ZIRK_OK);

@@ -54,7 +54,7 @@ protected:
 };
 } // namespace
 
-TEST_F(ObjectPan, GivesTheOutputAVoiceWithAPlace)
+TEST_F(ObjectPan, TheOutputGetsAnObjectWithItsPosition)
 {
     device.maxObjects = 1;
     play({{6, 0, 0}});
@@ -78,7 +78,7 @@ TEST_F(ObjectPan, PlaysOnTheSpeakersOfAnOutputWithoutObjects)
     EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
 }
 
-TEST_F(ObjectPan, StandsWhereTheNearerListenersHearIt)
+TEST_F(ObjectPan, TheObjectIsPlacedForTheListenersInRange)
 {
     device.maxObjects = 1;
     play({{2, 0, 0}, {-30, 0, 0}}); // the second listener is out of range
@@ -101,7 +101,7 @@ TEST_F(ObjectPan, IgnoresListenersWithoutWeight)
     EXPECT_NEAR(device.played.left(device.played.frames() - 1)[0], 0, 1e-5);
 }
 
-TEST(ObjectPanOnSpeakers, BeginsEachSoundAtItsPlace)
+TEST(ObjectPanOnSpeakers, EachSoundStartsAtItsPosition)
 {
     OfflineEngine engine;
     ZIRK::DSP *unit = nullptr;
@@ -133,7 +133,7 @@ TEST(ObjectPanOnSpeakers, BeginsEachSoundAtItsPlace)
 }
 
 // The unit leaves, or is bypassed: the sound fades over from its 3D position to the group that it is in.
-TEST(ObjectPanOnSpeakers, GoesWithoutAStep)
+TEST(ObjectPanOnSpeakers, RemovingOrBypassingTheUnitLeavesNoStep)
 {
     OfflineEngine engine;
     ZIRK::DSP *unit = nullptr;
@@ -160,7 +160,7 @@ TEST(ObjectPanOnSpeakers, GoesWithoutAStep)
 
 // The voice leaves the graph at the unit, before some of the faders. Its level must still be that of all faders,
 // wherever the unit stands.
-TEST(ObjectPanOnSpeakers, IsAsLoudAsTheFadersAroundItSay)
+TEST(ObjectPanOnSpeakers, TheLevelIncludesAllFaders)
 {
     for (const bool onGroup : {false, true})
         for (const int place : {ZIRK_CHANNELCONTROL_DSP_HEAD, ZIRK_CHANNELCONTROL_DSP_TAIL})
@@ -216,7 +216,7 @@ TEST(RawObjectPan, PlaysOnTheFirstChannelAsAnyMonoSignalDoes)
 }
 
 // The voice leaves the graph before the faders. Their fade points must still count at the right clock.
-TEST(ObjectPanOnSpeakers, FollowsTheFadesOfChannelsAndGroups)
+TEST(ObjectPanOnSpeakers, FadePointsOfChannelsAndGroupsApply)
 {
     constexpr int kFade = 2048;
     for (const bool onGroup : {false, true})

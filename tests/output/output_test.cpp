@@ -86,7 +86,7 @@ TEST_F(DeviceTest, ABufferedOutputReadsAnyLengthWithoutAGap)
     EXPECT_FALSE(log.contains("starvation")) << log.text();
 }
 
-TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
+TEST_F(DeviceTest, ARestartedBufferedOutputResumesWhereItWas)
 {
     LogCapture log;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -104,7 +104,7 @@ TEST_F(DeviceTest, ABufferedOutputThatStartsAnewGoesOnWhereItWas)
 
 // The callback comes in the update that restarts the output, or in the one that this update makes before the output
 // stops.
-TEST_F(DeviceTest, RestsWhenACallbackSuspendsTheMixerBeforeItStartsAnew)
+TEST_F(DeviceTest, TheOutputStaysStoppedIfACallbackSuspendsTheMixerDuringARestart)
 {
     static int callsBefore = 0;
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -171,7 +171,7 @@ TEST_F(DeviceTest, ADeviceWithAnOddNumberOfChannelsGetsStereoUnlessTheHostWantsI
         EXPECT_NEAR(device.played.channel(channel, 512, 1024)[0], expected[channel], 1e-5f) << channel;
 }
 
-TEST_F(DeviceTest, AUnitThatFailsBesideTheMixDoesNotSilenceIt)
+TEST_F(DeviceTest, AFailingMixStageCallbackDoesNotSilenceTheMix)
 {
     LogCapture log;
     start();
@@ -251,7 +251,7 @@ TEST(HostOutput, MayCallTheEngineBetweenTwoBlocks)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST_F(DeviceTest, TellsTheHostBeforeAndAfterEachBlock)
+TEST_F(DeviceTest, PremixAndPostmixAreCalledForEachBlock)
 {
     LogCapture log;
     start();
@@ -350,7 +350,7 @@ TEST(WavWriter, KeepsTimeWhileTheDiskIsFull)
     EXPECT_EQ(peak(Samples(heard.begin() + 6 * 512, heard.begin() + 9 * 512)), 0);
 }
 
-TEST(WavWriter, GoesOnInTheHostsFileWithAnotherFormat)
+TEST(WavWriter, AnotherFormatIsWrittenToTheSameFile)
 {
     LogCapture log;
     std::string name = testing::TempDir() + "zirk_driver_test.wav";
@@ -400,7 +400,7 @@ TEST(WavWriter, BeginsAnotherFileEachTimeThatItIsChosen)
     std::filesystem::remove_all(folder);
 }
 
-TEST(WavWriter, RefusesADriverThatItHasNot)
+TEST(WavWriter, RefusesAnUnknownDriver)
 {
     LogCapture log;
     const OutputDescription *writer = getWavWriterNRTOutputDescription();
@@ -412,7 +412,7 @@ TEST(WavWriter, RefusesADriverThatItHasNot)
     EXPECT_TRUE(log.contains("assertion: 'id < ZIRK_COUNTOF(gDriverInfo)' failed\n"));
 }
 
-TEST(NoSound, KeepsTimeWithTheClock)
+TEST(NoSound, MixesInRealTime)
 {
     LogCapture log;
     ZIRK::System *system = nullptr;
@@ -460,7 +460,7 @@ TEST(NoSound, LosesNoTimeAtRatesThatAMillisecondDoesNotDivide)
     }
 }
 
-TEST(NoSound, DropsTheTimeOfAStallAndGoesOn)
+TEST(NoSound, SkipsTheTimeOfAStall)
 {
     LogCapture log;
     ZIRK_OUTPUT_STATE state = {};

@@ -21,7 +21,7 @@ protected:
     }
 
     // Checks that a sound in both the main mix and the port reaches a buffered device and its port at the same time.
-    void staysInStep(int rate)
+    void expectInSync(int rate)
     {
         LogCapture log;
         device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
@@ -58,7 +58,7 @@ protected:
 };
 } // namespace
 
-TEST_F(PortTest, AGroupIsHeardOnItsPortAlone)
+TEST_F(PortTest, AGroupIsHeardOnlyOnItsPort)
 {
     LogCapture log;
     playOnPort(false);
@@ -75,7 +75,7 @@ TEST_F(PortTest, AGroupIsHeardOnItsPortAlone)
     EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
 }
 
-TEST_F(PortTest, AGroupIsHeardOnItsPortAloneBelowAnotherParentToo)
+TEST_F(PortTest, AGroupMovedToAnotherParentIsHeardOnlyOnItsPort)
 {
     LogCapture log;
     playOnPort(false);
@@ -91,7 +91,7 @@ TEST_F(PortTest, AGroupIsHeardOnItsPortAloneBelowAnotherParentToo)
     EXPECT_EQ(device.played.left(1024), constant(0.5f, 1024)) << "back in the main mix";
 }
 
-TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
+TEST_F(PortTest, APortWithAnInvalidFormatIsClosedAgain)
 {
     LogCapture log;
     start();
@@ -109,7 +109,7 @@ TEST_F(PortTest, OneThatTheMixerCannotFeedIsClosedAgain)
     }
 }
 
-TEST_F(PortTest, ADeviceThatFailsToCloseItLeavesNothingBehind)
+TEST_F(PortTest, APortThatFailsToCloseLeavesNothingBehind)
 {
     LogCapture log;
     device.portRate = 24000; // so that the port has a resampler
@@ -124,7 +124,7 @@ TEST_F(PortTest, ADeviceThatFailsToCloseItLeavesNothingBehind)
     EXPECT_EQ(peak(device.port.right()), 0.25f) << "it is heard once";
 }
 
-TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
+TEST_F(PortTest, AddingAndRemovingUnitsAtTheHeadKeepsThePort)
 {
     ZIRK::DSP *unit = nullptr;
     ZIRK::ChannelGroup *master = nullptr;
@@ -154,7 +154,7 @@ TEST_F(PortTest, TheUnitsOfAHostComeAndGo)
 }
 
 // For example a radio that the player picks up.
-TEST_F(PortTest, WhatPlaysFadesOverAndWhatBeginsThereKeepsItsAttack)
+TEST_F(PortTest, APlayingSoundCrossfadesAndANewOneKeepsItsAttack)
 {
     start();
     const Samples sound = constant(0.5f, 48000);
@@ -188,7 +188,7 @@ TEST_F(PortTest, WhatPlaysFadesOverAndWhatBeginsThereKeepsItsAttack)
     EXPECT_EQ(heard.back(), 0.5f) << "the other one stays";
 }
 
-TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
+TEST_F(PortTest, APassThroughGroupIsHeardInTheMainMixToo)
 {
     LogCapture log;
     playOnPort(true);
@@ -199,19 +199,19 @@ TEST_F(PortTest, PassingThroughItIsHeardInTheMainMixToo)
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStep)
 {
-    staysInStep(48000);
+    expectInSync(48000);
 }
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepWhenTheRingMayGrow)
 {
     device.additionalBlocks = 3;
     device.mixed += 3 * 512; // a new ring buffer is full
-    staysInStep(48000);
+    expectInSync(48000);
 }
 
 TEST_F(PortTest, ThePortOfABufferedDeviceStaysInStepAtAnotherRate)
 {
-    staysInStep(44100);
+    expectInSync(44100);
 }
 
 // The mixer is delayed when its latest block is already in the port, but not yet in the main mix.
@@ -263,7 +263,7 @@ static float largestBreak(const Samples &samples, double frequency, int rate)
     return float(largest);
 }
 
-TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
+TEST_F(PortTest, APortWithAnotherRateKeepsThePitchWithoutGaps)
 {
     const struct
     {
@@ -311,7 +311,7 @@ TEST_F(PortTest, APortWithAnotherRateKeepsThePitchAndHasNoHoles)
 }
 
 // The group is attached while the device plays, possibly between its reads of the main mix and of the port.
-TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
+TEST_F(PortTest, AGroupAttachedInTheMiddleOfABlockHasNoGap)
 {
     const Pace cases[] = {{44100, 441, 48000, 480},
                           {12000, 300, 48000, 1200}, // one read may take up to three blocks of the mixer
@@ -347,7 +347,7 @@ TEST_F(PortTest, HasNoHoleWhereverInABlockItIsOpened)
     }
 }
 
-TEST_F(PortTest, FadesOutWhereItsDevicePlaysOnUntilItIsClosed)
+TEST_F(PortTest, ADetachedPortFadesOut)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     device.readsPortToItsEnd = true;
@@ -375,7 +375,7 @@ TEST_F(PortTest, TheMainMixPlaysOnWhileAPortOpens)
 }
 
 // The device's own thread reads a port as soon as it is open. The second port opens while that read is still waiting.
-TEST_F(PortTest, TwoPortsOpenOneRightBehindTheOtherWhileTheFirstIsRead)
+TEST_F(PortTest, ASecondPortMayOpenWhileTheFirstIsRead)
 {
     device.port.channels = 2;
     start();
@@ -413,7 +413,7 @@ TEST_F(PortTest, TwoPortsOpenOneRightBehindTheOtherWhileTheFirstIsRead)
 }
 
 // The machine sleeps while a controller plays.
-TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
+TEST_F(PortTest, APortResumesWhereItWasAfterTheMixerWasSuspended)
 {
     const struct
     {
@@ -459,7 +459,7 @@ TEST_F(PortTest, ItGoesOnWhereItWasAfterASleep)
 }
 
 // The controller is off when the machine wakes, and on again after the next sleep.
-TEST_F(PortTest, HasNothingOldWhenItsDeviceComesBack)
+TEST_F(PortTest, AReopenedPortPlaysNoOldData)
 {
     device.method = ZIRK_OUTPUT_METHOD_BUFFERED;
     playOnPort(false);

@@ -399,7 +399,7 @@ private:
 
     void act()
     {
-        static constexpr void (*deeds[])(RandomHost &, ZIRK::System &) = {
+        static constexpr void (*calls[])(RandomHost &, ZIRK::System &) = {
             [](RandomHost &h, ZIRK::System &) { h.chooseOutput(); },
             [](RandomHost &, ZIRK::System &s) { s.setDriver(below(6) - 1); },
             [](RandomHost &, ZIRK::System &s)
@@ -446,7 +446,7 @@ private:
             },
         };
         const bool isMain = std::this_thread::get_id() == mMain;
-        deeds[below(int(std::size(deeds)) - (isMain ? 0 : 3))](*this, *mSystem);
+        calls[below(int(std::size(calls)) - (isMain ? 0 : 3))](*this, *mSystem);
     }
 
     static inline RandomHost *sHost = nullptr;

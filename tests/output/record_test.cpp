@@ -50,7 +50,7 @@ TEST_F(RecordTest, FillsASoundToItsEndAndStops)
     EXPECT_EQ(contents(target, 7000), numbered(7000).left());
 }
 
-TEST_F(RecordTest, GoesOnFromTheStartOfALoopingSound)
+TEST_F(RecordTest, RecordsAgainFromTheStartOfALoopingSound)
 {
     LogCapture log;
     device.input = numbered(5120);
@@ -65,7 +65,7 @@ TEST_F(RecordTest, GoesOnFromTheStartOfALoopingSound)
     EXPECT_EQ(system->recordStop(0), ZIRK_OK);
 }
 
-TEST_F(RecordTest, BringsADeviceToTheSoundsRateAndChannels)
+TEST_F(RecordTest, ConvertsToTheRateAndChannelsOfTheSound)
 {
     LogCapture log;
     const Samples tone = sine(441, 44100, 44100, 0.5f);
@@ -81,7 +81,7 @@ TEST_F(RecordTest, BringsADeviceToTheSoundsRateAndChannels)
     EXPECT_NEAR(periods(heard.left(4800)), 441 * 0.4, 1) << "the same pitch in 0.4 seconds";
 }
 
-TEST_F(RecordTest, GoesOnWhenTheHostChoosesAnotherPitchForTheSound)
+TEST_F(RecordTest, RecordsOnWhenTheFrequencyOfTheSoundChanges)
 {
     LogCapture log;
     device.input = numbered(20000);
@@ -102,7 +102,7 @@ TEST_F(RecordTest, GoesOnWhenTheHostChoosesAnotherPitchForTheSound)
     EXPECT_EQ(recorded, expected);
 }
 
-TEST_F(RecordTest, RefusesWhatCannotRecord)
+TEST_F(RecordTest, InvalidDriversAndSoundsAreRefused)
 {
     LogCapture log;
     device.input = numbered(100);

@@ -57,7 +57,7 @@ struct ScriptedDevice
     std::atomic<int> read = 0;
 
     // Plays if the mixer has enough frames ready. Resamplers read whole blocks, and a little ahead.
-    void playWhatIsThere(ZIRK_OUTPUT_STATE *state)
+    void playIfReady(ZIRK_OUTPUT_STATE *state)
     {
         int needed = read + framesPerRead;
         if (rate)
@@ -86,7 +86,7 @@ struct ScriptedDevice
         }
     }
 
-    void hear()
+    void recordInput()
     {
         const int ringFrames = int(ring.size()) / input.channels;
         for (int i = 0; i < framesPerUpdate && heard < input.frames(); ++i, ++heard)
@@ -197,14 +197,14 @@ private:
             d.update = [](ZIRK_OUTPUT_STATE *state)
             {
                 if (!of(state).ring.empty())
-                    of(state).hear();
+                    of(state).recordInput();
                 of(state).play(state);
                 return ZIRK_OK;
             };
         else
             d.mixer = [](ZIRK_OUTPUT_STATE *state)
             {
-                of(state).playWhatIsThere(state);
+                of(state).playIfReady(state);
                 return ZIRK_OK;
             };
 

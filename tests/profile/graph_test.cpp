@@ -96,7 +96,7 @@ TEST(ProfileGraph, ShowsEachUnitBelowTheOneThatItFeeds)
     EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST(ProfileGraph, TellsLevelsInWholeDecibels)
+TEST(ProfileGraph, ReportsLevelsInWholeDecibels)
 {
     OfflineEngine engine(withLink(ZIRK_INIT_METER_ALL));
     Tool tool(engine.system());
@@ -151,7 +151,7 @@ TEST(ProfileGraph, FollowsTheToolsCommands)
     EXPECT_TRUE(happens([&] { return nodesOf(tool.next(kGraph)).at(0).name.find('[') == std::string::npos; }));
 }
 
-TEST(ProfileGraph, HasRoomForAnyNumberOfUnits)
+TEST(ProfileGraph, ReportsAnyNumberOfUnits)
 {
     constexpr int kUnits = 1000;
     OfflineEngine engine(withLink());
@@ -166,7 +166,7 @@ TEST(ProfileGraph, HasRoomForAnyNumberOfUnits)
         EXPECT_EQ(group->release(), ZIRK_OK);
 }
 
-TEST(ProfileStats, TellsWhatPlays)
+TEST(ProfileStats, ReportsPlayingChannels)
 {
     EngineSetup setup = withLink();
     setup.maxChannels = 20;

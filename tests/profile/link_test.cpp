@@ -69,7 +69,7 @@ struct Link
 };
 } // namespace
 
-TEST(ProfileLink, CarriesWhatAToolAsksForBothWays)
+TEST(ProfileLink, SendsRequestedPacketsBothWays)
 {
     Link link;
     Messages &messages = link.messages;
@@ -88,7 +88,7 @@ TEST(ProfileLink, CarriesWhatAToolAsksForBothWays)
     EXPECT_TRUE(happens([&] { return link.update(), messages.clients == 0; }));
 }
 
-TEST(ProfileLink, HangsUpOnWhoBreaksItsRules)
+TEST(ProfileLink, DisconnectsAToolThatSendsInvalidPackets)
 {
     const auto header = [](uint32_t size, uint8_t type, uint8_t flags = 0)
     { return bytesOf(size, uint32_t(0), type, uint8_t(0), uint8_t(0), flags); };
@@ -113,7 +113,7 @@ TEST(ProfileLink, HangsUpOnWhoBreaksItsRules)
     }
 }
 
-TEST(ProfileLink, WaitsForNoToolThatStopsInAPacketOrStopsReading)
+TEST(ProfileLink, AToolThatStopsSendingOrReadingBlocksNothing)
 {
     constexpr int kPackets = 100;
     constexpr size_t kSize = 100'000;

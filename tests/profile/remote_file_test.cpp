@@ -103,7 +103,7 @@ struct OpeningSound
 };
 } // namespace
 
-TEST(RemoteFile, PlaysWhatTheFirstToolHasThatKnowsIt)
+TEST(RemoteFile, PlaysFromTheFirstToolThatHasTheFile)
 {
     const Samples wave = constant(0.25f, 100'000);
     OfflineEngine engine(withLink());
@@ -124,7 +124,7 @@ TEST(RemoteFile, PlaysWhatTheFirstToolHasThatKnowsIt)
     EXPECT_TRUE(happens([&] { return engine->update(), rich.serve(), rich.open.empty(); })) << "all are closed";
 }
 
-TEST(RemoteFile, GivesUpOnAToolThatGoes)
+TEST(RemoteFile, FailsWhenItsToolDisconnects)
 {
     OfflineEngine engine(withLink());
     FileTool tool(engine.system(), {});
@@ -136,7 +136,7 @@ TEST(RemoteFile, GivesUpOnAToolThatGoes)
     EXPECT_EQ(alone.finish({}), ZIRK_OPENSTATE_ERROR);
 }
 
-TEST(RemoteFile, KeepsNeitherSoundsNorSystemsThatEnd)
+TEST(RemoteFile, DoesNotBlockTheReleaseOfSoundsAndSystems)
 {
     OfflineEngine engine(withLink());
     FileTool tool(engine.system(), {});
@@ -149,7 +149,7 @@ TEST(RemoteFile, KeepsNeitherSoundsNorSystemsThatEnd)
     EXPECT_EQ(tool.next(kFiles).subtype(), OPEN);
 }
 
-TEST(ServedFile, GivesToolsWhatTheyAskFor)
+TEST(ServedFile, ToolsMayReadFilesOfTheGame)
 {
     const std::string path = testing::TempDir() + "served.bin", pipe = testing::TempDir() + "pipe";
     std::string bytes(200'000, 0);

@@ -20,7 +20,7 @@ static ZIRK_RESULT reportAndFailAgain(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_
     return ZIRK_OK;
 }
 
-TEST(ErrorCallback, TellsOfAFailureOnceAndOnlyWhenArmed)
+TEST(ErrorCallback, ReportsEachFailureOnceAndOnlyWhenItIsSet)
 {
     gReports = 0;
     gGlobal.mHostCallbacks.set(0, reportAndFailAgain, ~ZIRK_SYSTEM_CALLBACK_TYPE(ZIRK_SYSTEM_CALLBACK_ERROR));

@@ -1,4 +1,4 @@
-// Remembered pointers must notice when their object is gone, even if a new one has the same address.
+// Weak references must notice when their object is gone, even if a new one has the same address.
 #include "runtime/live_objects.h"
 
 #include <gtest/gtest.h>
@@ -19,7 +19,7 @@ struct Thing
 };
 } // namespace
 
-TEST(WeakRef, TellsAnObjectFromALaterOneInItsPlace)
+TEST(WeakRef, NoticesThatItsObjectIsGoneEvenIfAnotherHasItsAddress)
 {
     std::optional<Thing> place(std::in_place);
     const WeakRef thing(&*place);

@@ -78,7 +78,7 @@ TEST(Log, CutsALongLineAt511Characters)
     }
 }
 
-TEST(Log, ImpliesTheGraverLevels)
+TEST(Log, ALevelIncludesTheMoreSevereOnes)
 {
     for (const auto &[given, stored] : {std::pair{0x2, 0x3}, {0x4, 0x7}, {0x10001, 0x10001}, {0x800, 0x800}})
     {
@@ -88,7 +88,7 @@ TEST(Log, ImpliesTheGraverLevels)
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_TTY, nullptr, nullptr);
 }
 
-TEST(Log, RefusesASinkThatIsNotThere)
+TEST(Log, RefusesAMissingFileOrCallback)
 {
     const ZIRK_DEBUG_FLAGS before = gGlobal.mDebugFlags;
     EXPECT_EQ(ZIRK_Debug_Initialize(0x1, ZIRK_DEBUG_MODE_FILE, nullptr, nullptr), ZIRK_ERR_BAD_ARGUMENT);
@@ -132,7 +132,7 @@ TEST(Checks, SayWhatFailedAndReturnIt)
     EXPECT_EQ(log.text(), "");
 }
 
-TEST(Log, GoesOnInTheNextFile)
+TEST(Log, ContinuesInANewFile)
 {
     const std::string next = testing::TempDir() + "zirk_next_log_test.txt";
     ZIRK_Debug_Initialize(ZIRK_DEBUG_LEVEL_LOG, ZIRK_DEBUG_MODE_FILE, nullptr, kFile.c_str());

@@ -15,34 +15,34 @@ namespace
 // The host's allocator: it records each request, and can run out of memory.
 struct HostHeap
 {
-    static inline std::vector<std::string> asked;
+    static inline std::vector<std::string> requests;
     static inline unsigned int lastSize, lastType;
-    static inline int live, room;
+    static inline int blockCount, maxBlocks;
 
     static void reset(int blocks = 1000)
     {
-        asked.clear();
-        live = 0;
-        room = blocks;
+        requests.clear();
+        blockCount = 0;
+        maxBlocks = blocks;
     }
     static void *alloc(unsigned int size, ZIRK_MEMORY_TYPE type, const char *source)
     {
-        asked.push_back(source);
+        requests.push_back(source);
         lastSize = size;
         lastType = type;
-        if (live == room)
+        if (blockCount == maxBlocks)
             return nullptr;
-        ++live;
+        ++blockCount;
         return std::malloc(size);
     }
     static void *realloc(void *memory, unsigned int size, ZIRK_MEMORY_TYPE, const char *)
     {
-        return room ? std::realloc(memory, size) : nullptr;
+        return maxBlocks ? std::realloc(memory, size) : nullptr;
     }
     static void free(void *memory, ZIRK_MEMORY_TYPE type, const char *)
     {
         lastType = type;
-        --live;
+        --blockCount;
         std::free(memory);
     }
 };
@@ -50,29 +50,29 @@ struct HostHeap
 // Collects the host's callbacks about failed allocations.
 struct FailureCallback
 {
-    static inline std::vector<std::pair<std::string, uint64_t>> heard;
+    static inline std::vector<std::pair<std::string, uint64_t>> failures;
 
     FailureCallback()
     {
-        heard.clear();
-        const auto hear = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *where, void *bytes, void *)
+        failures.clear();
+        const auto recordFailure = [](ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE, void *where, void *bytes, void *)
         {
-            heard.emplace_back(static_cast<char *>(where), uint64_t(uintptr_t(bytes)));
+            failures.emplace_back(static_cast<char *>(where), uint64_t(uintptr_t(bytes)));
             return ZIRK_OK;
         };
-        gGlobal.mHostCallbacks.set(0, hear, ZIRK_SYSTEM_CALLBACK_MEMORYFAILED);
+        gGlobal.mHostCallbacks.set(0, recordFailure, ZIRK_SYSTEM_CALLBACK_MEMORYFAILED);
     }
     ~FailureCallback() { gGlobal.mHostCallbacks.remove(0); }
 };
 } // namespace
 
-TEST(MemPool, TellsTheHostsHeapWhoAsksForWhat)
+TEST(MemPool, PassesSourceAndTypeToTheHostsAllocator)
 {
     HostHeap::reset();
     MemPool pool;
     pool.setCallbacks(HostHeap::alloc, nullptr, HostHeap::free);
     char *block = static_cast<char *>(pool.alloc(100, 0x200002, "file.cpp", 12));
-    EXPECT_EQ(HostHeap::asked.back(), "file.cpp(12)");
+    EXPECT_EQ(HostHeap::requests.back(), "file.cpp(12)");
     EXPECT_EQ(HostHeap::lastSize, 108u);
     EXPECT_EQ(HostHeap::lastType, 0x200002u);
     EXPECT_EQ(pool.currentBytes(), 108u);
@@ -84,9 +84,9 @@ TEST(MemPool, TellsTheHostsHeapWhoAsksForWhat)
     EXPECT_EQ(std::string(smaller, 10), std::string(10, 7));
     EXPECT_EQ(pool.currentBytes(), 18u);
     EXPECT_EQ(pool.peakBytes(), 108u);
-    EXPECT_EQ(HostHeap::live, 1);
+    EXPECT_EQ(HostHeap::blockCount, 1);
     pool.free(smaller);
-    EXPECT_EQ(HostHeap::live, 0);
+    EXPECT_EQ(HostHeap::blockCount, 0);
     EXPECT_EQ(pool.currentBytes(), 0u);
 }
 
@@ -102,10 +102,10 @@ TEST(MemPool, AFailureIsReportedOnceAndChangesNothing)
     std::strcpy(block, "still here");
 
     EXPECT_EQ(pool.alloc(1000, 0, "a.cpp", 3), nullptr);
-    HostHeap::room = 0;
+    HostHeap::maxBlocks = 0;
     EXPECT_EQ(pool.realloc(block, 2000, 0, "b.cpp", 4), nullptr);
     const std::vector<std::pair<std::string, uint64_t>> expected = {{"a.cpp (3)", 1008}, {"b.cpp (4)", 2008}};
-    EXPECT_EQ(host.heard, expected);
+    EXPECT_EQ(host.failures, expected);
     const std::string text = log.text();
     EXPECT_EQ(std::count(text.begin(), text.end(), '\n'), 2) << text;
     EXPECT_TRUE(log.contains("Wanted 1008 bytes, current 58/0\n")) << text;

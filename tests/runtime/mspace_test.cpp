@@ -159,7 +159,7 @@ TEST(Space, GrowsByAtLeastItsFirstSize)
     }
 }
 
-TEST(Space, IgnoresWhatItDidNotHandOut)
+TEST(Space, IgnoresForeignAndFreedPointers)
 {
     Core core;
     const mspace space = create_mspace_with_base(core.memory[1].bytes, 65536, nullptr, nullptr);

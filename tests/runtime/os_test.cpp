@@ -28,7 +28,7 @@ static std::string tempFile(const char *name)
 namespace
 {
 // The answer to `question` in another thread.
-template <class Question> bool elsewhere(Question question)
+template <class Question> bool onAnotherThread(Question question)
 {
     bool answer = false;
     std::thread([&] { answer = question(); }).join();
@@ -59,15 +59,15 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
     ZIRK_OS_CriticalSection_Enter(crit);
     EXPECT_TRUE(isLocked());
     EXPECT_TRUE(tryEnter());
-    EXPECT_FALSE(elsewhere(isLocked)) << "another thread's hold is not mine";
-    EXPECT_FALSE(elsewhere(tryEnter));
+    EXPECT_FALSE(onAnotherThread(isLocked)) << "another thread's hold is not mine";
+    EXPECT_FALSE(onAnotherThread(tryEnter));
 
     LogCapture log;
-    EXPECT_TRUE(elsewhere([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
+    EXPECT_TRUE(onAnotherThread([&] { return ZIRK_OS_CriticalSection_Leave(crit) == ZIRK_ERR_INTERNAL_FAULT; }));
     ZIRK_OS_CriticalSection_Leave(crit);
-    EXPECT_FALSE(elsewhere(tryEnter));
+    EXPECT_FALSE(onAnotherThread(tryEnter));
     ZIRK_OS_CriticalSection_Leave(crit);
-    EXPECT_TRUE(elsewhere(tryEnter));
+    EXPECT_TRUE(onAnotherThread(tryEnter));
     EXPECT_EQ(ZIRK_OS_CriticalSection_Free(crit, false), ZIRK_OK);
 
     log.clear();
@@ -79,7 +79,7 @@ TEST(CriticalSection, BelongsToOneThreadUntilItLeftAsOftenAsItEntered)
 
 // After a long hold, several threads sleep in the kernel's queue for the lock, and the kernel passes the lock from one
 // sleeping thread to the next. They must get out of that pattern. Otherwise every call would put its thread to sleep.
-TEST(CriticalSection, KeepsThreadsApartWithoutSendingThemToSleepForEachCall)
+TEST(CriticalSection, ThreadsDoNotSleepInEachCall)
 {
     ZIRK_OS_CRITICALSECTION *crit = nullptr;
     ASSERT_EQ(ZIRK_OS_CriticalSection_Create(&crit, false), ZIRK_OK);
@@ -145,7 +145,7 @@ TEST(CriticalSection, IsSharedByThreadsOfAGameAtRealTimePriority)
 
 // Without priority inheritance a mixer thread at real-time priority would wait for as long as other programs keep the
 // lock's owner from running.
-TEST(CriticalSection, LendsItsOwnerThePriorityOfWhoWaits)
+TEST(CriticalSection, ItsOwnerInheritsThePriorityOfAWaiter)
 {
     const auto priority = [] // the kernel's current value; real-time priorities are below 0
     {
@@ -239,7 +239,7 @@ private:
 };
 } // namespace
 
-TEST(ThreadPriority, IsAskedOfTheDesktopsService)
+TEST(ThreadPriority, IsRequestedFromTheDesktopsService)
 {
     for (const bool granted : {true, false})
     {
@@ -376,7 +376,7 @@ TEST(File, SaysWhyItCannotBeOpened)
     std::filesystem::remove(pipe);
 }
 
-TEST(Library, IsFoundByNameOrByTheNameItHasElsewhere)
+TEST(Library, LoadsByNameOrReportsWhyNot)
 {
     ZIRK_OS_LIBRARY *library = nullptr;
     void *address = nullptr;
@@ -445,12 +445,12 @@ TEST(DeviceList, ReportsAChangeOnceWhenItHasBeenQuietForASecond)
 }
 
 // Each system asks in its own updates, which may run in different threads. Only one of them must get the change.
-TEST(DeviceList, TellsOneOfThoseWhoAskAtTheSameTime)
+TEST(DeviceList, ReportsAChangeToOnlyOneCaller)
 {
     ASSERT_EQ(ZIRK_OS_Init(), ZIRK_OK);
     ZIRK_OS_DeviceListChanged();
     ZIRK_OS_Time_Sleep(1100);
-    std::atomic<int> told = 0;
+    std::atomic<int> changes = 0;
     std::thread systems[4];
     for (std::thread &system : systems)
         system = std::thread(
@@ -458,15 +458,15 @@ TEST(DeviceList, TellsOneOfThoseWhoAskAtTheSameTime)
             {
                 bool changed = false;
                 EXPECT_EQ(ZIRK_OS_CheckDeviceListChanged(&changed), ZIRK_OK);
-                told += changed;
+                changes += changed;
             });
     for (std::thread &system : systems)
         system.join();
-    EXPECT_EQ(told, 1);
+    EXPECT_EQ(changes, 1);
     EXPECT_EQ(ZIRK_OS_Release(), ZIRK_OK);
 }
 
-TEST(MixBlock, TakesNumbersTooSmallToHearAsZero)
+TEST(MixBlock, FlushesDenormalsToZero)
 {
     volatile float tiny = 1e-38f;
     unsigned int state;

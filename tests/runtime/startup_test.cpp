@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Global, BringsTheSharedLocksWithTheFirstSystemAndTakesThemWithTheLast)
+TEST(Global, TheFirstSystemCreatesTheSharedLocksAndTheLastFreesThem)
 {
     Global *global = nullptr;
     ASSERT_EQ(ZIRK::getGlobals(&global), ZIRK_OK);

@@ -43,7 +43,7 @@ TEST(BoundedCopy, ReportsTextThatIsNotUtf8AndCopiesIt)
     EXPECT_TRUE(log.contains("assertion: 'ZIRK_validate_utf8(src)' failed\n"));
 }
 
-TEST(Utf8, KnowsWholeCharacters)
+TEST(Utf8, ValidatesCompleteCharacters)
 {
     for (const char *valid : {"", "abc", "\u00e9", "\u20ac", "\U0001F600", "\xC0\x80"})
         EXPECT_TRUE(ZIRK_validate_utf8(valid)) << valid;

@@ -10,36 +10,36 @@
 #include <thread>
 #include <vector>
 
-static std::atomic<int> gRounds;
+static std::atomic<int> gCallCount;
 
-static ZIRK_RESULT countRound(void *)
+static ZIRK_RESULT countCall(void *)
 {
-    ++gRounds;
+    ++gCallCount;
     return ZIRK_OK;
 }
 
 TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
 {
-    gRounds = 0;
+    gCallCount = 0;
     LogCapture log;
     ThreadOwner owner;
     Thread thread;
     for (int start = 0; start < 2; ++start) // a thread can be started again
     {
         ASSERT_EQ(
-            thread.initThread("ZIRK test thread", countRound, nullptr, ZIRK_THREAD_TYPE_STREAM, true, 0, &owner, true),
+            thread.initThread("ZIRK test thread", countCall, nullptr, ZIRK_THREAD_TYPE_STREAM, true, 0, &owner, true),
             ZIRK_OK);
         EXPECT_TRUE(log.contains("Thread::initThread: Init ZIRK test thread. Affinity: 0x4000000000000003, Priority: "
                                  "0xFFFF7FFB, Stack Size: 98304, Semaphore: Yes, Sleep Time: 0, Looping: Yes.\n"));
         EXPECT_NE(thread.id(), 0u);
-        gRounds = 0;
+        gCallCount = 0;
         thread.wakeupThread();
         thread.wakeupThread();
-        EXPECT_TRUE(happens([] { return gRounds >= 2; }));
+        EXPECT_TRUE(happens([] { return gCallCount >= 2; }));
         ZIRK_OS_Time_Sleep(10);
-        EXPECT_EQ(gRounds, 2);
+        EXPECT_EQ(gCallCount, 2);
         EXPECT_EQ(thread.closeThread(), ZIRK_OK);
-        EXPECT_EQ(gRounds, 2) << "closing calls the body no more";
+        EXPECT_EQ(gCallCount, 2) << "closing calls the body no more";
         EXPECT_TRUE(log.contains("Thread::callback: ZIRK test thread finished.\n"));
     }
     EXPECT_EQ(thread.closeThread(), ZIRK_OK);
@@ -47,37 +47,37 @@ TEST(Thread, CallsItsBodyOncePerSignalUntilClosed)
 
 TEST(Thread, RunsAOneShotBodyExactlyOnce)
 {
-    gRounds = 0;
+    gCallCount = 0;
     Thread thread;
     LogCapture log;
-    ASSERT_EQ(thread.initThread("once", countRound, nullptr, -1, false, 1, nullptr, false), ZIRK_OK);
+    ASSERT_EQ(thread.initThread("once", countCall, nullptr, -1, false, 1, nullptr, false), ZIRK_OK);
     EXPECT_EQ(thread.closeThread(), ZIRK_OK);
     EXPECT_EQ(thread.closeThread(), ZIRK_OK);
-    EXPECT_EQ(gRounds, 1);
+    EXPECT_EQ(gCallCount, 1);
 }
 
-static std::vector<std::string> gNotices;
+static std::vector<std::string> gCallbacks;
 
-static ZIRK_RESULT notice(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *handle, void *name, void *)
+static ZIRK_RESULT recordCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *handle, void *name, void *)
 {
     EXPECT_NE(handle, nullptr);
-    gNotices.push_back(std::to_string(type) + " " + static_cast<char *>(name));
+    gCallbacks.push_back(std::to_string(type) + " " + static_cast<char *>(name));
     return ZIRK_OK;
 }
 
-TEST(Thread, TellsTheHostWhenItStartsAndEnds)
+TEST(Thread, ReportsItsStartAndEndToTheHost)
 {
-    gNotices.clear();
+    gCallbacks.clear();
     LogCapture log;
     ThreadOwner owner;
     HostCallbacks &callbacks = gGlobal.mHostCallbacks;
-    callbacks.set(owner.mSystemIndex, notice,
+    callbacks.set(owner.mSystemIndex, recordCallback,
                   ZIRK_SYSTEM_CALLBACK_THREADCREATED | ZIRK_SYSTEM_CALLBACK_THREADDESTROYED);
     Thread thread;
-    thread.initThread("told", countRound, nullptr, 0, false, 1, &owner, true);
+    thread.initThread("told", countCall, nullptr, 0, false, 1, &owner, true);
     thread.closeThread();
     callbacks.remove(owner.mSystemIndex);
-    EXPECT_EQ(gNotices, (std::vector<std::string>{"8 told", "256 told"}));
+    EXPECT_EQ(gCallbacks, (std::vector<std::string>{"8 told", "256 told"}));
 }
 
 TEST(ThreadAttributes, AreKeptByTypeAndGivenToNewThreads)
@@ -137,7 +137,7 @@ static int processorsOf(ZIRK_THREAD_TYPE type)
     return processors;
 }
 
-TEST(ThreadAttributes, LeaveAThreadAllProcessorsUnlessItGetsItsOwn)
+TEST(ThreadAttributes, AThreadMayUseAllProcessorsUnlessItsAffinityIsSet)
 {
     LogCapture log;
     cpu_set_t all;
@@ -151,8 +151,7 @@ TEST(ThreadAttributes, LeaveAThreadAllProcessorsUnlessItGetsItsOwn)
     ZIRK_Thread_SetAttributes(8, ZIRK_THREAD_AFFINITY_DEFAULT, ZIRK_THREAD_PRIORITY_DEFAULT, 0);
 }
 
-// A loader thread must not inherit the real-time priority of the thread that starts it.
-TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
+TEST(ThreadPriority, ALoaderDoesNotInheritRealTimePriority)
 {
     static int policy;
     std::thread host(
@@ -177,7 +176,7 @@ TEST(ThreadPriority, OfALoaderIsNotThatOfTheRealTimeThreadThatStartsIt)
 
 // Servers and main loops block a signal and read it from a descriptor or with sigwait. The engine's threads must not
 // take it from them.
-TEST(Thread, LeavesTheHostItsSignals)
+TEST(Thread, DoesNotTakeSignalsFromTheHost)
 {
     static sigset_t blocked;
     Thread thread;

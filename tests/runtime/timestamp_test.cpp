@@ -37,7 +37,7 @@ TEST_F(CpuMeter, SettlesAtTheShareOfTimeThatIsBusy)
     EXPECT_NEAR(settled([&] { now += 100; }), 20, 0.01f);
 }
 
-TEST_F(CpuMeter, LeavesPausesOutAlsoNestedOnes)
+TEST_F(CpuMeter, IgnoresPausesEvenNestedOnes)
 {
     const auto work = [&]
     {

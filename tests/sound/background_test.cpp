@@ -7,34 +7,34 @@
 
 using AsyncSoundTest = SoundTest;
 
-TEST_F(AsyncSoundTest, OpensAndTellsTheHost)
+TEST_F(AsyncSoundTest, CallsTheHostWhenItIsOpen)
 {
-    static std::atomic<int> told;
-    told = -1;
+    static std::atomic<int> reported;
+    reported = -1;
     const TemporaryFile file("back.wav", makeWav(mono(ramp(50000)), 48000));
     auto exinfo = info();
     exinfo.userdata = this;
     exinfo.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
         EXPECT_EQ(sound->release(), ZIRK_ERR_WRONG_THREAD) << "a call that waits, from the thread that it waits for";
-        told = result;
+        reported = result;
         return ZIRK_OK;
     };
     for (const ZIRK_MODE mode : {ZIRK_CREATESAMPLE, ZIRK_CREATESTREAM})
         for (const bool exists : {true, false})
         {
             LogCapture quiet;
-            told = -1;
+            reported = -1;
             ZIRK::Sound *sound = nullptr;
             const char *const path = exists ? file.path.c_str() : "/nowhere.wav";
             ASSERT_EQ(engine->createSound(path, ZIRK_NONBLOCKING | mode, &exinfo, &sound), ZIRK_OK);
             void *userdata = nullptr;
             EXPECT_EQ(sound->getUserData(&userdata), ZIRK_OK);
             EXPECT_EQ(userdata, this);
-            while (told < 0)
+            while (reported < 0)
                 std::this_thread::yield();
             const ZIRK_RESULT expected = exists ? ZIRK_OK : ZIRK_ERR_FILE_MISSING;
-            EXPECT_EQ(told, expected);
+            EXPECT_EQ(reported, expected);
             ZIRK_OPENSTATE state;
             EXPECT_EQ(sound->getOpenState(&state, nullptr, nullptr, nullptr), expected);
             EXPECT_EQ(state, exists ? ZIRK_OPENSTATE_READY : ZIRK_OPENSTATE_ERROR);

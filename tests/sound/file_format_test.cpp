@@ -141,7 +141,7 @@ TEST_F(FileFormats, SeekByBytesOfTheirData)
     }
 }
 
-TEST_F(FileFormats, ShowTheirComments)
+TEST_F(FileFormats, CommentsBecomeTags)
 {
     const Signal signal = in16Bits(mono(sine(440, 48000, 9000, 0.5f)));
     const std::vector<std::string> comments = {"TITLE=Caf\u00e9", "ARTIST=One", "ARTIST=Two"};
@@ -162,7 +162,7 @@ TEST_F(FileFormats, ShowTheirComments)
         }
 }
 
-TEST_F(FileFormats, OpenBehindATagThatNobodyWants)
+TEST_F(FileFormats, ATagThatTheHostIgnoresIsSkipped)
 {
     const std::string title("TIT2\0\0\0\6\0\0\0Title", 16);
     const std::string tag = std::string("ID3\3\0\0\0\0\x27\x08", 10) + title + std::string(5000 - title.size(), '\0');
@@ -228,7 +228,7 @@ TEST_F(FileFormats, PlayEachChannelOf7Point1OnItsSpeaker)
     }
 }
 
-TEST_F(FileFormats, PlayEachChannelOnItsOwnWhereChannelsHaveNoMeaning)
+TEST_F(FileFormats, EachChannelPlaysOnItsOwnRawSpeaker)
 {
     Signal signal{{}, 8};
     for (const float sample : sine(440, 48000, 24000))

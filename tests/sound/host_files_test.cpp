@@ -46,7 +46,7 @@ struct HostDisk
 };
 } // namespace
 
-TEST_F(HostFilesTest, ComesFromTheHostsFileSystem)
+TEST_F(HostFilesTest, SoundsComeFromTheHostsFileSystem)
 {
     const Samples samples = ramp(3000);
     const auto expectSamples = [&](ZIRK::Sound *sound)
@@ -87,7 +87,7 @@ TEST_F(HostFilesTest, ComesFromTheHostsFileSystem)
     expectSamples(sound);
 }
 
-TEST_F(HostFilesTest, LetsTheHostWatchItsFiles)
+TEST_F(HostFilesTest, AHostMayWatchTheFileAccess)
 {
     const auto open = [](const char *name, unsigned *size, void **handle, void *user)
     {
@@ -116,7 +116,7 @@ TEST_F(HostFilesTest, LetsTheHostWatchItsFiles)
 }
 
 // A game changes to the next pack of files while music still streams from the old one.
-TEST_F(HostFilesTest, KeepTheCallbacksThatOpenedThem)
+TEST_F(HostFilesTest, AnOpenFileKeepsTheCallbacksThatOpenedIt)
 {
     HostDisk::reset(makeWav(mono(ramp(30000)), 48000));
     ASSERT_EQ(
@@ -138,7 +138,7 @@ TEST_F(HostFilesTest, KeepTheCallbacksThatOpenedThem)
 }
 
 // While the host has the disk for itself, the engine's background threads wait.
-TEST_F(HostFilesTest, LeavesTheDiskToTheHost)
+TEST_F(HostFilesTest, BackgroundLoadingWaitsWhileTheDiskIsBusy)
 {
     const TemporaryFile file("busy.wav", makeWav(mono(ramp(100)), 48000));
     ASSERT_EQ(ZIRK_File_SetDiskBusy(1), ZIRK_OK);
@@ -163,7 +163,7 @@ TEST_F(HostFilesTest, LeavesTheDiskToTheHost)
 
 // With the disk marked as busy, the host may make any call. None of them may wait for the threads that wait for the
 // disk.
-TEST(BusyDisk, HoldsUpNoCallOfItsHost)
+TEST(BusyDisk, BlocksNoCallOfTheHost)
 {
     const TemporaryFile file("song.wav", makeWav(mono(ramp(480'000)), 48000));
     struct Case

@@ -36,8 +36,8 @@ struct SleepyFile
     explicit SleepyFile(std::string file) : bytes(std::move(file)) {}
     ~SleepyFile()
     {
-        if (answering.joinable())
-            answering.join();
+        if (answerThread.joinable())
+            answerThread.join();
     }
 
     void sleep(bool on)
@@ -56,13 +56,13 @@ struct SleepyFile
         *got = 0;
         isRead = true;
         ++reads;
-        if (ejected)
+        if (isEjected)
             return ZIRK_ERR_MEDIA_EJECTED;
         *got = unsigned(std::min<size_t>(size, bytes.size() - std::min<size_t>(from, bytes.size())));
         std::memcpy(buffer, bytes.data() + from, *got);
-        if (slowness)
-            ZIRK_OS_Time_Sleep(slowness);
-        if (ZIRK::System *const engine = asked)
+        if (readMs)
+            ZIRK_OS_Time_Sleep(readMs);
+        if (ZIRK::System *const engine = systemToQuery)
         {
             int playing = 0, heard = 0;
             EXPECT_EQ(engine->getChannelsPlaying(&playing, &heard), ZIRK_OK);
@@ -99,7 +99,7 @@ struct SleepyFile
                 const bool later = self->sleeps;
                 lock.unlock();
                 if (later)
-                    self->answering = std::thread(answer);
+                    self->answerThread = std::thread(answer);
                 else
                     answer();
                 return ZIRK_OK;
@@ -122,15 +122,15 @@ struct SleepyFile
 
     const std::string bytes;
     std::atomic<unsigned int> position = 0;
-    std::atomic<int> slowness = 0; // ms that each read takes
+    std::atomic<int> readMs = 0; // ms that each read takes
     std::atomic<bool> isRead = false;
     std::atomic<int> reads = 0;
-    std::atomic<bool> ejected = false;
-    std::atomic<ZIRK::System *> asked = nullptr; // system that each read calls, or null
+    std::atomic<bool> isEjected = false;
+    std::atomic<ZIRK::System *> systemToQuery = nullptr; // system that each read calls, or null
     bool sleeps = false;
     std::mutex mutex;
     std::condition_variable awake;
-    std::thread answering;
+    std::thread answerThread;
 };
 
 // Normally only the stream thread may call isStarving. This function takes that thread's lock.
@@ -160,7 +160,7 @@ std::vector<float> levels(OfflineEngine &engine, ZIRK::Sound *healthy, int block
 }
 } // namespace
 
-TEST(LateStream, HoldsUpNoOther)
+TEST(LateStream, DoesNotInterruptOtherStreams)
 {
     for (const char *reason : {"its host answers late", "its host's read is slow"})
     {
@@ -198,7 +198,7 @@ TEST(LateStream, HoldsUpNoOther)
 
 // A stream and an inverted sample cancel each other as long as they are in step. The file's blocks don't end with whole
 // frames.
-TEST(LateStream, GoesOnWhereItWouldHaveBeen)
+TEST(LateStream, ResumesWhereItWouldHaveBeen)
 {
     std::mt19937 random(1);
     Signal noise{{}, 3}, opposite{{}, 3};
@@ -212,7 +212,7 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
     for (const char *reason : {"it sleeps", "it is ejected", "it is ejected, in the midst of a coded frame"})
     {
         SCOPED_TRACE(reason);
-        const bool ejected = strstr(reason, "ejected"), coded = strstr(reason, "coded");
+        const bool isEjected = strstr(reason, "ejected"), coded = strstr(reason, "coded");
         SleepyFile file(coded ? makeFlac(integers, {.channels = 3, .rate = kRate}) : makeWav(noise, kRate));
         OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
         ZIRK_CREATESOUNDEXINFO info = file.info(false);
@@ -238,16 +238,16 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
             return loudest;
         };
         EXPECT_EQ(listen(20), 0);
-        for (int blocks = 10; ejected && blocks < 30; blocks += 3)
+        for (int blocks = 10; isEjected && blocks < 30; blocks += 3)
         {
-            file.ejected = true;
+            file.isEjected = true;
             EXPECT_EQ(listen(blocks, false), 0) << "the ring lasts that long";
-            file.ejected = false;
+            file.isEjected = false;
             EXPECT_EQ(listen(40), 0) << blocks;
         }
-        ejected ? void(file.ejected = true) : file.sleep(true);
+        isEjected ? void(file.isEjected = true) : file.sleep(true);
         EXPECT_GT(listen(150, false), 0);
-        ejected ? void(file.ejected = false) : file.sleep(false);
+        isEjected ? void(file.isEjected = false) : file.sleep(false);
         EXPECT_TRUE(happens([&] { return listen(1) == 0; }));
         EXPECT_EQ(listen(100), 0);
         unsigned int places[2] = {};
@@ -260,7 +260,7 @@ TEST(LateStream, GoesOnWhereItWouldHaveBeen)
 
 // Each read may take long, whatever its size. Decoders that need a few bytes at a time must get them from a file
 // buffer.
-TEST(LateStream, IsOpenAfterFewReads)
+TEST(LateStream, OpensWithFewReads)
 {
     std::mt19937 random(1);
     std::vector<int32_t> noise;
@@ -276,7 +276,7 @@ TEST(LateStream, IsOpenAfterFewReads)
 }
 
 // The stream must refill its whole ring buffer when the data is back, while the game has no free memory.
-TEST(LateStream, NeedsNoMemoryToGoOn)
+TEST(LateStream, ResumesWithoutFreeMemory)
 {
     static std::atomic<bool> isScarce;
     isScarce = false;
@@ -292,10 +292,10 @@ TEST(LateStream, NeedsNoMemoryToGoOn)
         ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &sound), ZIRK_OK);
         engine.play(sound);
         EXPECT_EQ(engine.renderBlocks(20).left().back(), 0.25f);
-        file.ejected = true;
+        file.isEjected = true;
         EXPECT_EQ(engine.renderBlocks(150).left().back(), 0);
         isScarce = true;
-        file.ejected = false;
+        file.isEjected = false;
         EXPECT_EQ(engine.renderBlocks(50).left().back(), 0.25f);
         isScarce = false;
         EXPECT_EQ(sound->release(), ZIRK_OK);
@@ -339,7 +339,7 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
     for (int block = 0; block < 8 * kRate / 512; ++block)
     {
         if (block == kRate / 512)
-            slow.slowness = 500;
+            slow.readMs = 500;
         std::this_thread::sleep_until(start + std::chrono::microseconds(block * 512'000'000ll / kRate));
         const Signal out = engine.renderBlocks(1);
         EXPECT_EQ(peak(out.left()), 0) << "the healthy one, in block " << block;
@@ -356,12 +356,12 @@ TEST(LateStream, IsSilentWhileItsLoopWaitsForItsFile)
     EXPECT_GT(heard, 0);
     EXPECT_GT(silent, 0);
     EXPECT_LT(wrong, 100 * 64) << "no more than fades";
-    slow.slowness = 0;
+    slow.readMs = 0;
     for (ZIRK::Sound *stream : streams)
         EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
-TEST(LateStream, EndsInTime)
+TEST(LateStream, EndsOnTime)
 {
     SleepyFile file(0.25f, 2);
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
@@ -390,7 +390,7 @@ TEST(LateStream, EndsInTime)
 }
 
 // While the disk is busy, all streams from disk are late.
-TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
+TEST(LateStream, ABusyDiskDoesNotDelayStreamsOfTheHostsFiles)
 {
     const std::string path = testing::TempDir() + "late.wav";
     std::ofstream(path, std::ios::binary) << SleepyFile(0.25f).bytes;
@@ -415,7 +415,7 @@ TEST(LateStream, LeavesTheHostsOwnFilesAloneWhenTheDiskIsBusy)
     std::filesystem::remove(path);
 }
 
-TEST(LateStream, IsNotWhatWaitsForALoad)
+TEST(LateStream, ASlowLoadDoesNotBlockTheSeekOfAnother)
 {
     SleepyFile late(0.25f), healthy(0.5f);
     OfflineEngine engine;
@@ -448,7 +448,7 @@ TEST(LateStream, IsNotWhatWaitsForALoad)
 }
 
 // The update thread of the event runtime makes these calls as a host does.
-TEST(LateStream, DoesNotHoldUpTheEventsThatMoveIt)
+TEST(LateStream, DoesNotBlockEventsThatSeekIt)
 {
     SleepyFile file(0.25f);
     OfflineEngine engine({.isRealTime = true, .flags = ZIRK_INIT_NORMAL});
@@ -528,7 +528,7 @@ TEST(LateStream, TakesANewLoopWhileItSeeks)
 }
 
 // The host's update waits for the thread that refills the stream, and that thread waits for the host's file.
-TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
+TEST(LateStream, ItsFileCallbackMayCallTheEngineWhileTheHostWaits)
 {
     SleepyFile file(0.25f);
     OfflineEngine engine({.isRealTime = true});
@@ -539,8 +539,8 @@ TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
     ZIRK::Channel *channel = nullptr;
     ASSERT_TRUE(happens([&] { return engine->playSound(stream, nullptr, false, &channel) == ZIRK_OK; }));
     engine.renderBlocks(2);
-    file.asked = engine.system();
-    file.slowness = 20;
+    file.systemToQuery = engine.system();
+    file.readMs = 20;
     int held = 0;
     // The ring buffer already has data from behind the new end.
     for (unsigned int end = 18000; end > 8000 && held < 3; end -= 400)
@@ -553,7 +553,7 @@ TEST(LateStream, LetsItsFileAskTheEngineWhileTheHostWaitsForIt)
         EXPECT_EQ(peak(engine.renderBlocks(1).left()), 0.25f);
     }
     EXPECT_GT(held, 0);
-    file.asked = nullptr;
+    file.systemToQuery = nullptr;
     EXPECT_EQ(stream->release(), ZIRK_OK);
 }
 
@@ -620,7 +620,7 @@ TEST(LateStream, TakesANewLoopWhileItIsRefilled)
 }
 
 // Two layers of a song, one the inverse of the other: what is heard shows how far they are apart.
-TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
+TEST(LateStream, LayersSoughtTogetherStayInSync)
 {
     std::mt19937 random(1);
     Samples noise, opposite;
@@ -630,7 +630,7 @@ TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
         opposite.push_back(-noise.back());
     }
     SleepyFile files[] = {SleepyFile(mono(noise)), SleepyFile(mono(opposite))};
-    files[1].slowness = 5;
+    files[1].readMs = 5;
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);
     ASSERT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);
@@ -727,7 +727,7 @@ TEST(LateStream, GoesOnWithItsLayersWhenTheyAreMovedTogether)
 }
 
 // A line of dialogue is sought back in the frame in which the host prepares the next song, from a slow disk.
-TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
+TEST(LateStream, DoesNotDelayOtherStreamsWhilePaused)
 {
     SleepyFile files[] = {SleepyFile(0.25f), SleepyFile(0.5f)};
     ZIRK::System *system = nullptr;
@@ -773,7 +773,7 @@ TEST(LateStream, HoldsUpNoOtherWhileItIsPaused)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
+TEST(LateStream, ReadingOneByHandDoesNotBlockUpdates)
 {
     SleepyFile slow(0.25f), healthy(0.5f);
     OfflineEngine engine;
@@ -783,7 +783,7 @@ TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
     info = healthy.info(false);
     ASSERT_EQ(engine->createSound("", ZIRK_CREATESTREAM, &info, &played), ZIRK_OK);
     engine.play(played);
-    slow.slowness = 4;
+    slow.readMs = 4;
     std::atomic<bool> done = false;
     std::thread reader(
         [&]
@@ -808,10 +808,10 @@ TEST(LateStream, IsRefilledWhileTheHostReadsAnother)
     EXPECT_EQ(played->release(), ZIRK_OK);
 }
 
-TEST(LateStream, OrSampleIsNotReadToTheEndWhenItIsReleased)
+TEST(LateStream, StopsReadingWhenReleased)
 {
     SleepyFile slow(0.25f, 100);
-    slow.slowness = 100;
+    slow.readMs = 100;
     OfflineEngine engine;
     const LogCapture errors(ZIRK_DEBUG_LEVEL_ERROR);
     ZIRK_CREATESOUNDEXINFO info = slow.info(false);

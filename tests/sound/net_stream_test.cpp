@@ -97,7 +97,7 @@ INSTANTIATE_TEST_SUITE_P(AtOnceAndInTheBackground, DeadServer, testing::Values(0
 
 // For example a picture in front of the sound. The server knows no ranges, so that the file can only be read from its
 // start.
-TEST_P(NetStream, PlaysAFileWithMuchInFrontOfTheSound)
+TEST_P(NetStream, PlaysAFileWithALongHeader)
 {
     std::string wav = makeWav(song(), kRate);
     const uint32_t size = 30000;
@@ -111,7 +111,7 @@ TEST_P(NetStream, PlaysAFileWithMuchInFrontOfTheSound)
 }
 
 // The header of a live recording has no length, and that of an incomplete download has one that is too long.
-TEST_P(NetStream, EndsWithItsData)
+TEST_P(NetStream, EndsWithItsDataWhateverLengthTheHeaderStates)
 {
     constexpr int kFrames = 30 * 512 + 100;
     const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * kFrames);
@@ -138,7 +138,7 @@ TEST_P(NetStream, EndsWithItsData)
 }
 
 // The server can't send the beginning again. The last samples must still be heard.
-TEST_P(NetStream, PlaysALoopOnceWhereItCannotGoBack)
+TEST_P(NetStream, PlaysALoopOnceIfTheServerCannotSeek)
 {
     constexpr int kBlocks = 60;
     const std::string wav = makeWav({song().samples, 2}, kRate).substr(0, 44 + 4 * 512 * kBlocks);
@@ -225,7 +225,7 @@ TEST_P(NetStream, LoadsAndSeeksAFile)
 }
 
 // The player moves the position while the server refuses requests: the song must continue where it was.
-TEST_P(NetStream, GoesOnWhenABusyServerRefusesASeek)
+TEST_P(NetStream, ASeekThatTheServerRefusesKeepsThePosition)
 {
     std::vector<int32_t> integers;
     for (const float sample : song().samples)
@@ -321,7 +321,7 @@ TEST_P(NetStream, LoopsALongSongWithoutLoadingItFirst)
 
 // What a radio station has sent can't be requested again. A second play must be silent, and not play remains in the
 // buffer.
-TEST_P(NetStream, CannotPlayAStationFromItsBeginningAgain)
+TEST_P(NetStream, ASecondPlayOfAStationIsRefused)
 {
     HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
     ZIRK::Sound *station = open(server.url("/"), ZIRK_CREATESTREAM | GetParam());
@@ -349,7 +349,7 @@ TEST_P(NetStream, PlaysAfterAStopBeforeItsFirstSound)
 }
 
 // A live station can't seek to where it would be, so it continues with what arrives.
-TEST_P(NetStream, HearsAStationAgainAfterItsVoiceWasAway)
+TEST_P(NetStream, AStationThatWasVirtualIsHeardAgain)
 {
     HttpServer server(respond("ICY 200 OK", "", makeWav(song(), kRate)));
     ZIRK::Sound *station = open(server.url("/"), ZIRK_CREATESTREAM | GetParam());
@@ -401,7 +401,7 @@ TEST_P(NetStream, ListsAPlaylist)
 
 // A release must never wait for the server, whatever that has sent before it stopped answering, and whichever thread
 // waits for it.
-TEST_P(DeadServer, HoldsUpNoRelease)
+TEST_P(DeadServer, DoesNotBlockARelease)
 {
     const LogCapture quiet;
     const std::string wav = makeWav(song(), kRate);
@@ -470,7 +470,7 @@ static void waitForData(ZIRK::Sound *stream)
 }
 
 // A radio station that sends nothing falls silent for a while. Other streams must play on.
-TEST(SlowServer, KeepsOnlyItsOwnListenersWaiting)
+TEST(SlowServer, DelaysOnlyItsOwnSounds)
 {
     const std::string wav = makeWav(stereo(Samples(10 * kRate, 0.25f), Samples(10 * kRate, 0.25f)), kRate);
     std::atomic<bool> more = false;
@@ -566,7 +566,7 @@ TEST(SlowServer, LosesNoSound)
 
 // After a silence the server is slow to send the data for the new position. getPosition must stay right meanwhile, and
 // the sound must end when it would have ended.
-TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
+TEST(SlowServer, AVirtualSoundKeepsItsPositionAndEndsOnTime)
 {
     constexpr int kPeriod = 32000;
     Samples song;
@@ -622,7 +622,7 @@ TEST(SlowServer, KeepsThePlaceOfWhatIsHeardAgain)
 }
 
 // One stream seeks and waits for its server. The others must play on, and stop when the host wants it.
-TEST(SlowServer, HoldsUpNoOtherStreamWhileOneSeeks)
+TEST(SlowServer, ASeekDoesNotBlockOtherStreams)
 {
     const std::string wav = makeWav(song(), kRate);
     std::atomic<bool> dead = false;
@@ -699,7 +699,7 @@ TEST_P(NetStream, GivesUpAServerThatNeverSendsASound)
     }
 }
 
-TEST_P(NetStream, LoadsASampleWhoseLengthNobodyStates)
+TEST_P(NetStream, LoadsASampleOfUnknownLength)
 {
     // A setting of the whole process: other tests use a short timeout.
     EXPECT_EQ(engine->setNetworkTimeout(5000), ZIRK_OK);

@@ -61,14 +61,14 @@ const std::vector<std::string> &soundFiles()
     return files;
 }
 
-enum Mood
+enum Behavior
 {
     GOOD,
     ENDS_EARLY,
     FAILS,
     STALLS,
-    LIES, // gives a wrong size
-    MOODS
+    WRONG_SIZE, // gives a wrong size
+    BEHAVIORS
 };
 
 // The bytes of one sound, which must stay in place as long as anything may read them.
@@ -76,7 +76,7 @@ struct Source
 {
     std::vector<char> bytes;
     std::string path;
-    Mood mood = GOOD;
+    Behavior behavior = GOOD;
     bool seekable = true;
     std::atomic<int> reads = 0;
     std::atomic<int> open = 0;
@@ -84,11 +84,12 @@ struct Source
 
 // --- The host's heap, which sometimes has no memory
 
-std::atomic<bool> gScarce;
+std::atomic<bool> gRefusesMemory;
 void *allocate(unsigned size, ZIRK_MEMORY_TYPE, const char *)
 {
     static std::atomic<unsigned> requests;
-    return gScarce && ++requests * 2654435769u >> 25 == 0 ? nullptr : std::malloc(size); // refuses one request in 128
+    return gRefusesMemory && ++requests * 2654435769u >> 25 == 0 ? nullptr
+                                                                 : std::malloc(size); // refuses one request in 128
 }
 void release(void *memory, ZIRK_MEMORY_TYPE, const char *)
 {
@@ -106,7 +107,7 @@ struct OpenFile
 ZIRK_RESULT openFile(const char *, unsigned *size, void **handle, void *data)
 {
     Source &source = *static_cast<Source *>(data);
-    *size = unsigned(source.bytes.size()) * (source.mood == LIES ? 2 : 1);
+    *size = unsigned(source.bytes.size()) * (source.behavior == WRONG_SIZE ? 2 : 1);
     *handle = new OpenFile{source};
     ++source.open;
     return ZIRK_OK;
@@ -120,11 +121,11 @@ ZIRK_RESULT closeFile(void *handle, void *data)
 ZIRK_RESULT readAt(Source &source, size_t position, void *buffer, unsigned size, unsigned *read)
 {
     const int reads = ++source.reads;
-    if (source.mood == STALLS && reads % 8 == 0)
+    if (source.behavior == STALLS && reads % 8 == 0)
         std::this_thread::sleep_for(std::chrono::milliseconds(3));
-    if (source.mood == FAILS && reads > 12)
+    if (source.behavior == FAILS && reads > 12)
         return ZIRK_ERR_FILE_LOAD;
-    const size_t end = source.bytes.size() / (source.mood == ENDS_EARLY ? 2 : 1);
+    const size_t end = source.bytes.size() / (source.behavior == ENDS_EARLY ? 2 : 1);
     *read = unsigned(std::min<size_t>(size, end - std::min(end, position)));
     std::memcpy(buffer, source.bytes.data() + position, *read);
     return *read < size ? ZIRK_ERR_FILE_EOF : ZIRK_OK;
@@ -153,16 +154,16 @@ public:
     {
         {
             std::lock_guard lock(mMutex);
-            mEnding = true;
+            mIsEnding = true;
         }
-        mCame.notify_all();
+        mHasWork.notify_all();
         mThread.join();
     }
     void add(ZIRK_ASYNCREADINFO *request)
     {
         std::lock_guard lock(mMutex);
         mRequests.push_back(request);
-        mCame.notify_all();
+        mHasWork.notify_all();
     }
     void cancel(ZIRK_ASYNCREADINFO *request)
     {
@@ -174,7 +175,7 @@ private:
     void run()
     {
         std::unique_lock lock(mMutex);
-        while (mCame.wait(lock, [this] { return mEnding || !mRequests.empty(); }), !mEnding)
+        while (mHasWork.wait(lock, [this] { return mIsEnding || !mRequests.empty(); }), !mIsEnding)
         {
             ZIRK_ASYNCREADINFO *const request = mRequests.front();
             mRequests.pop_front();
@@ -186,9 +187,9 @@ private:
     }
 
     std::mutex mMutex; // held while a request is answered, so that a cancel waits for it
-    std::condition_variable mCame;
+    std::condition_variable mHasWork;
     std::list<ZIRK_ASYNCREADINFO *> mRequests;
-    bool mEnding = false;
+    bool mIsEnding = false;
     std::thread mThread{[this] { run(); }};
 };
 SlowReader &slowReader()
@@ -207,7 +208,7 @@ ZIRK_RESULT cancelRead(ZIRK_ASYNCREADINFO *request, void *)
     return ZIRK_OK;
 }
 
-// --- The server. An address is the source's mood and then a path on the disk.
+// --- The server. An address is the source's behavior and then a path on the disk.
 
 void answer(HttpConnection &client)
 {
@@ -298,7 +299,7 @@ private:
             source.bytes.resize(1 + size_t(below(int(file.size()))));
         for (int i = below(8) ? 0 : 10; i > 0; --i)
             source.bytes[size_t(below(int(source.bytes.size())))] = char(below(256));
-        source.mood = below(2) ? GOOD : Mood(below(MOODS));
+        source.behavior = below(2) ? GOOD : Behavior(below(BEHAVIORS));
         source.seekable = below(4);
         source.path = testing::TempDir() + "sound" + std::to_string(++files % 100);
         return source;
@@ -364,7 +365,7 @@ private:
         else
             std::ofstream(source.path, std::ios::binary).write(source.bytes.data(), long(source.bytes.size()));
         if (from == 5)
-            name = mServer.url("/" + std::to_string(source.mood) + source.path);
+            name = mServer.url("/" + std::to_string(source.behavior) + source.path);
         if (from == 1 || below(8) == 0) // some files are read as raw data
         {
             mode |= from == 1 ? 0 : ZIRK_OPENRAW;
@@ -399,7 +400,7 @@ private:
         EXPECT_EQ(sound->getUserData(&source), ZIRK_OK);
         if (source)
             std::memset(data, 0, size);
-        return source && static_cast<Source *>(source)->mood == FAILS &&
+        return source && static_cast<Source *>(source)->behavior == FAILS &&
                        ++static_cast<Source *>(source)->reads % 16 == 0
                    ? ZIRK_ERR_FILE_LOAD
                    : ZIRK_OK;
@@ -408,7 +409,7 @@ private:
     {
         void *source = nullptr;
         EXPECT_EQ(reinterpret_cast<ZIRK::Sound *>(handle)->getUserData(&source), ZIRK_OK);
-        return source && static_cast<Source *>(source)->mood == ENDS_EARLY ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
+        return source && static_cast<Source *>(source)->behavior == ENDS_EARLY ? ZIRK_ERR_SEEK_FAILED : ZIRK_OK;
     }
     static ZIRK_RESULT onOpened(ZIRK_SOUND *handle, ZIRK_RESULT result)
     {
@@ -568,27 +569,27 @@ private:
 };
 } // namespace
 
-static void tryHosts(bool scarce)
+static void tryHosts(bool refusesMemory)
 {
     for (const int seed : Seeds(5))
     {
         SCOPED_TRACE(seed);
         const LogCapture log(ZIRK_DEBUG_LEVEL_ERROR);
         SoundHost host(seed);
-        gScarce = scarce;
+        gRefusesMemory = refusesMemory;
         host.run(1000);
-        gScarce = false;
+        gRefusesMemory = false;
         host.finish();
         EXPECT_FALSE(log.contains("node->count()")); // no node may stand in two lists
     }
 }
 
-TEST(RandomSounds, GoInAnyOrder)
+TEST(RandomSounds, SurviveCallsInAnyOrder)
 {
     tryHosts(false);
 }
 
-TEST(RandomSounds, MayFindNoMemory)
+TEST(RandomSounds, SurviveFailedAllocations)
 {
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, allocate, nullptr, release, 0xFFFFFFFF), ZIRK_OK);
     tryHosts(true);

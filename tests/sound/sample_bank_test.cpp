@@ -121,7 +121,7 @@ TEST_F(Banks, LoopOnTheExactSampleWhileCompressed)
 }
 
 // The ring buffer of a stream is much longer than the shortest sound.
-TEST_F(Banks, EndWhenTheirSoundDoes)
+TEST_F(Banks, AShortSoundEndsOnTimeInEachMode)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(tones(60000, 500), 48000), pcmBankSound(tones(3000, 500), 48000)};
@@ -143,7 +143,7 @@ TEST_F(Banks, EndWhenTheirSoundDoes)
 }
 
 // Otherwise the mixer would loop for ever.
-TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
+TEST_F(Banks, AnEmptySoundThatLoopsEnds)
 {
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000), zadpcmBankSound(tones(4000, 500), 48000)};
@@ -155,7 +155,7 @@ TEST_F(Banks, EndASoundWithoutSamplesThatLoops)
 }
 
 // Compressed samples can't play backwards, so that they end instead of looping.
-TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
+TEST_F(Banks, ACompressedSampleInABidirectionalLoopEndsAsSoonWhenVirtual)
 {
     SampleBank bank{SampleBank::ZADPCM};
     bank.sounds = {zadpcmBankSound(tones(4000, 500), 48000)};
@@ -188,7 +188,7 @@ TEST_F(Banks, EndInSilenceWhenTheyEndAloud)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-TEST_F(Banks, TellOfTheSyncPointsThatASoundPasses)
+TEST_F(Banks, SyncPointsAreReported)
 {
     static std::vector<int> passed;
     SampleBank bank{SampleBank::ZADPCM};
@@ -221,7 +221,7 @@ TEST_F(Banks, TellOfTheSyncPointsThatASoundPasses)
     }
 }
 
-TEST_F(Banks, PlayMPEGAsTheFileItself)
+TEST_F(Banks, MPEGSoundsLikeThePlainFile)
 {
     std::ifstream stream(ZIRK_TEST_DATA "/layer2.mp2", std::ios::binary);
     const std::string mpeg{std::istreambuf_iterator<char>(stream), {}};
@@ -250,7 +250,7 @@ TEST_F(Banks, PlayMPEGAsTheFileItself)
 
 // When a bank is open already, opening it again must read neither headers nor names: here they have more than 300,000
 // bytes.
-TEST_F(Banks, ShareTheirHeaders)
+TEST_F(Banks, OpeningABankAgainReadsNoHeaders)
 {
     constexpr int kSounds = 10000;
     SampleBank bank{SampleBank::PCM16};
@@ -321,7 +321,7 @@ TEST_F(Banks, OpenOnManyThreadsAtOnce)
     }
 }
 
-TEST_F(Banks, PointAtPlainSamplesAlone)
+TEST_F(Banks, OnlyPlainSamplesAreUsedInPlace)
 {
     SampleBank bank{SampleBank::PCM16};
     bank.sounds = {pcmBankSound(tones(512, 500), 48000)};

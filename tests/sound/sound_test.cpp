@@ -43,7 +43,7 @@ TEST_F(SoundTest, ComesFromADiskWithNameLengthAndFormat)
     EXPECT_EQ(sound->release(), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST_F(SoundTest, IsRefusedWithTheResultThatSaysWhy)
+TEST_F(SoundTest, AnInvalidSoundIsRefusedWithTheMatchingError)
 {
     LogCapture quiet;
     const std::string wav = makeWav(mono(ramp(100)), 48000);
@@ -122,7 +122,7 @@ TEST_F(SoundTest, TakesItsNameFromATitleTag)
 }
 
 // The ID3v1 tag at the end has room for 30 letters only.
-TEST_F(SoundTest, TrustsTheTitleOfItsFormatFirst)
+TEST_F(SoundTest, PrefersTheTitleOfItsFormatToAnID3v1Tag)
 {
     const std::string title = "A title that is longer than thirty letters";
     std::string file = makeFlac(std::vector<int32_t>(8000), {.comments = {"TITLE=" + title}});
@@ -174,7 +174,7 @@ void registerAt(OfflineEngine &engine, unsigned stated, unsigned samplesHeld)
 } // namespace counter
 
 // A codec needs no other callbacks. Then it is read once, from start to end.
-TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
+TEST_F(SoundTest, ACodecNeedsOnlyOpenAndRead)
 {
     counter::registerAt(engine, 30000, 30000);
     counter::format.loopstart = 100; // no end is set: the loop ends with the last sample
@@ -195,7 +195,7 @@ TEST_F(SoundTest, NeedsNoMoreThanOpenAndReadOfACodec)
 }
 
 // Some files state a greater length than they have data. The sample must end with the data, and so must its loop.
-TEST_F(SoundTest, EndsWithWhatTheCodecHolds)
+TEST_F(SoundTest, EndsWithTheDataOfTheCodecWhateverLengthItStates)
 {
     counter::registerAt(engine, 30000, 29000);
     for (const unsigned loopStart : {0u, 100u, 29500u})
@@ -212,7 +212,7 @@ TEST_F(SoundTest, EndsWithWhatTheCodecHolds)
     }
 }
 
-TEST_F(SoundTest, KeepsCredentialsToItself)
+TEST_F(SoundTest, PasswordsAreNotLogged)
 {
     LogCapture log(ZIRK_DEBUG_LEVEL_LOG | ZIRK_DEBUG_TYPE_FILE | ZIRK_DEBUG_TYPE_CODEC | ZIRK_DEBUG_TYPE_TRACE);
     for (const ZIRK_MODE mode : {0, ZIRK_NONBLOCKING})
@@ -251,7 +251,7 @@ TEST_F(SoundTest, PlaysTheHostsMemoryInPlace)
     munmap(pages, 3 * 4096);
 }
 
-TEST_F(SoundTest, ComesFromTheHostsOwnCallbacks)
+TEST_F(SoundTest, PlaysSamplesFromTheHostsReadCallback)
 {
     static int position;
     auto exinfo = info(2000 * 2);
@@ -336,7 +336,7 @@ TEST_F(SoundTest, StreamsLikeASample)
 }
 
 // Encoders that write into a pipe can't go back to store the length.
-TEST_F(SoundTest, LoopsAStreamWhoseFileDoesNotKnowItsLength)
+TEST_F(SoundTest, LoopsAStreamOfUnknownLength)
 {
     std::vector<int32_t> samples(30000);
     std::iota(samples.begin(), samples.end(), 1);
@@ -379,7 +379,7 @@ TEST(StreamThread, KeepsStreamsFilledWithoutAGap)
 }
 
 // For example the voice chat of a player who leaves. The read callback must still be able to use the sound.
-TEST(StreamThread, AsksAHostThatKnowsTheSoundUntilItsReleaseReturns)
+TEST(StreamThread, TheReadCallbackMayUseTheSoundUntilItsReleaseReturns)
 {
     struct Voice
     {
@@ -424,7 +424,7 @@ TEST(StreamThread, AsksAHostThatKnowsTheSoundUntilItsReleaseReturns)
 
 // The engine's own sounds are no valid handles. A host that releases a sound twice might otherwise hit one of these in
 // the same memory.
-TEST_F(SoundTest, OnlyWhatAHostGetsIsAHandle)
+TEST_F(SoundTest, AnInternalSoundIsNoValidHandle)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     ZIRK::Sound *const music = fromMemory(wav, ZIRK_CREATESTREAM);
@@ -451,7 +451,7 @@ TEST_F(SoundTest, LocksItsDataInOneOrTwoParts)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(SoundTest, GivesDecodedDataFromAnySample)
+TEST_F(SoundTest, ReadDataStartsAtAnySample)
 {
     const TemporaryFile file("data.wav", makeWav(mono(ramp(5000)), 48000));
     for (const ZIRK_MODE mode : {ZIRK_OPENONLY, ZIRK_OPENONLY | ZIRK_CREATESTREAM})
@@ -472,7 +472,7 @@ TEST_F(SoundTest, GivesDecodedDataFromAnySample)
 }
 
 // A host may read a stream by hand before playing it. A stream with ZIRK_OPENONLY has no data in its ring buffer yet.
-TEST_F(SoundTest, PlaysFromItsStartWhateverWasReadByHand)
+TEST_F(SoundTest, PlaysFromItsStartAfterReadData)
 {
     const Samples samples = ramp(30000);
     const std::string wav = makeWav(stereo(samples, samples), 48000);
@@ -497,7 +497,7 @@ TEST_F(SoundTest, PlaysFromItsStartWhateverWasReadByHand)
             }
 }
 
-TEST_F(SoundTest, GivesCompressedDataAsItLiesInTheFile)
+TEST_F(SoundTest, ReadDataReturnsCompressedDataUnchanged)
 {
     const char *const path = ZIRK_TEST_DATA "/variable.mp3";
     std::ifstream stream(path, std::ios::binary);
@@ -516,7 +516,7 @@ TEST_F(SoundTest, GivesCompressedDataAsItLiesInTheFile)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(SoundTest, KeepsLoopPointsInside)
+TEST_F(SoundTest, LoopPointsAreClampedToTheLength)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(stereo(ramp(1000), ramp(1000)), 44100), ZIRK_DEFAULT);
     struct Case
@@ -567,7 +567,7 @@ TEST_F(SoundTest, ListsSyncPointsInTheirOrder)
 }
 
 // Events release their sounds when they end, while a tool may still read a sound that it has found playing.
-TEST_F(SoundTest, IsReadOrRefusedWhileItGoes)
+TEST_F(SoundTest, ReadDataDuringAReleaseWorksOrIsRefused)
 {
     const std::string wav = makeWav(mono(ramp(5000)), 48000);
     for (int round = 0; round < 50; ++round)
@@ -598,8 +598,7 @@ TEST_F(SoundTest, IsReadOrRefusedWhileItGoes)
     }
 }
 
-// A host may release sounds after it has closed the system.
-TEST_F(SoundTest, OutlivesTheClosedSystem)
+TEST_F(SoundTest, MayBeReleasedAfterTheSystemIsClosed)
 {
     const std::string wav = makeWav(mono(ramp(30000)), 48000);
     ZIRK::Sound *sounds[] = {fromMemory(wav, ZIRK_CREATESAMPLE), fromMemory(wav, ZIRK_CREATESTREAM),

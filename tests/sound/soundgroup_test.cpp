@@ -4,7 +4,7 @@
 
 using SoundGroupTest = SoundTest;
 
-TEST_F(SoundGroupTest, GivesItsSoundsToTheMasterGroupWhenItGoes)
+TEST_F(SoundGroupTest, AReleasedGroupGivesItsSoundsToTheMasterGroup)
 {
     ZIRK::Sound *sound = fromMemory(makeWav(mono(ramp(10)), 48000), ZIRK_DEFAULT);
     ZIRK::SoundGroup *group, *master, *now;
@@ -29,7 +29,7 @@ TEST_F(SoundGroupTest, GivesItsSoundsToTheMasterGroupWhenItGoes)
     EXPECT_EQ(sound->release(), ZIRK_OK);
 }
 
-TEST_F(SoundGroupTest, ASoundTakesWhatPlaysItToAnother)
+TEST_F(SoundGroupTest, APlayingSoundTakesTheVolumeOfItsNewGroup)
 {
     ZIRK::SoundGroup *loud = nullptr, *soft = nullptr;
     ASSERT_EQ(engine->createSoundGroup("loud", &loud), ZIRK_OK);

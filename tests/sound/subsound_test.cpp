@@ -185,7 +185,7 @@ TEST_F(SubSounds, AreSamplesOfTheirOwnUnderOneParent)
 }
 
 // The subsounds share the codec, whose position is that of the last read.
-TEST_F(SubSounds, GiveTheirOwnDataInAnyOrder)
+TEST_F(SubSounds, ReadDataReturnsTheirOwnDataInAnyOrder)
 {
     ZIRK::Sound *parent = create(ZIRK_OPENONLY);
     const auto expectRead = [&](int index, unsigned position)
@@ -210,7 +210,7 @@ TEST_F(SubSounds, GiveTheirOwnDataInAnyOrder)
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
-TEST_F(SubSounds, AreLoadedAsTheHostLists)
+TEST_F(SubSounds, OnlyThoseInTheInclusionListAreLoaded)
 {
     const auto loaded = [&]
     {
@@ -281,7 +281,7 @@ TEST_F(SubSounds, ShareOneStreamThatSwitchesBetweenThem)
     }
 }
 
-TEST_F(SubSounds, OfAStreamThatIsOnlyOpenedHaveTheirOwnDataMarksAndGroup)
+TEST_F(SubSounds, AStreamThatIsOnlyOpenedGivesEachItsDataSyncPointsAndGroup)
 {
     ZIRK::SoundGroup *music = nullptr;
     ASSERT_EQ(engine->createSoundGroup("music", &music), ZIRK_OK);
@@ -324,17 +324,17 @@ TEST_F(SubSounds, OfAStreamThatIsOnlyOpenedHaveTheirOwnDataMarksAndGroup)
     EXPECT_EQ(music->release(), ZIRK_OK);
 }
 
-TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)
+TEST_F(SubSounds, TheHostIsCalledWhenEachIsReady)
 {
-    static std::vector<void *> told;
+    static std::vector<void *> reported;
     static std::atomic<int> count;
-    told.clear();
+    reported.clear();
     count = 0;
     info.decodebuffersize = 2400;
     info.nonblockcallback = [](ZIRK_SOUND *sound, ZIRK_RESULT result)
     {
         EXPECT_EQ(result, ZIRK_OK);
-        told.push_back(sound);
+        reported.push_back(sound);
         ++count;
         return ZIRK_OK;
     };
@@ -351,12 +351,12 @@ TEST_F(SubSounds, TellTheHostWhenTheBackgroundIsDoneWithThem)
     ZIRK::Channel *channel = engine.playPaused(sound);
     EXPECT_EQ(channel->setPosition(4000, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
     waitFor(3);
-    EXPECT_EQ(told, (std::vector<void *>{parent, sound, sound}));
+    EXPECT_EQ(reported, (std::vector<void *>{parent, sound, sound}));
     EXPECT_EQ(parent->release(), ZIRK_OK);
 }
 
 // A stopped channel may leave a refill that still waits for the background thread.
-TEST_F(SubSounds, SwitchWhileARefillStillWaits)
+TEST_F(SubSounds, MayBeSwitchedWhileARefillIsPending)
 {
     info.decodebuffersize = 2400;
     ZIRK::Sound *parent = create(ZIRK_CREATESTREAM | ZIRK_NONBLOCKING | ZIRK_LOOP_NORMAL);
@@ -388,7 +388,7 @@ TEST_F(SubSounds, SwitchWhileARefillStillWaits)
 }
 
 // The engine's internal callback reports each new parent once, without its subsounds.
-TEST_F(SubSounds, AreAnnouncedWithTheirParentOnce)
+TEST_F(SubSounds, OnlyTheirParentIsReportedAsCreated)
 {
     SystemI *inside = nullptr;
     ASSERT_EQ(SystemI::validate(engine.system(), &inside, nullptr), ZIRK_OK);
@@ -416,7 +416,7 @@ TEST_F(SubSounds, AreAnnouncedWithTheirParentOnce)
         EXPECT_EQ(static_cast<ZIRK::Sound *>(sound)->release(), ZIRK_OK);
 }
 
-TEST_F(SubSounds, StreamFromTheWantedPlace)
+TEST_F(SubSounds, StreamFromTheInitialSeekPosition)
 {
     info.initialsubsound = 2;
     info.decodebuffersize = 2400;
@@ -434,7 +434,7 @@ TEST_F(SubSounds, StreamFromTheWantedPlace)
               ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST_F(SubSounds, LeaveNothingBehindWhenTheirCodecFailsToClose)
+TEST_F(SubSounds, LeakNothingWhenTheirCodecFailsToClose)
 {
     closeResult = ZIRK_ERR_FILE_LOAD;
     for (const ZIRK_MODE mode : {ZIRK_DEFAULT, ZIRK_CREATESTREAM})

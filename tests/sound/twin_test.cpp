@@ -81,12 +81,12 @@ struct Twin
 };
 
 // A call of the host, with random numbers below the sound's length.
-struct Deed
+struct HostCall
 {
     const char *name;
     ZIRK_RESULT (*act)(Twin &twin, unsigned a, unsigned b);
 };
-constexpr Deed kDeeds[] = {
+constexpr HostCall kHostCalls[] = {
     {"waits", [](Twin &, unsigned, unsigned) { return ZIRK_OK; }},
     {"position", [](Twin &t, unsigned a, unsigned) { return t.channel->setPosition(a, ZIRK_TIMEUNIT_PCM); }},
     {"loop count", [](Twin &t, unsigned a, unsigned) { return t.channel->setLoopCount(int(a % 4) - 1); }},
@@ -100,8 +100,8 @@ constexpr Deed kDeeds[] = {
     {"plays again", [](Twin &t, unsigned a, unsigned b) { return t.playAgain(a % 2, std::min(a, b), std::max(a, b)); }},
     {"goes on", [](Twin &t, unsigned, unsigned) { return t.channel->setPaused(false); }},
 };
-constexpr const Deed &kSeek = kDeeds[1];
-constexpr std::span<const Deed> kLoopDeeds{&kDeeds[2], 3};
+constexpr const HostCall &kSeek = kHostCalls[1];
+constexpr std::span<const HostCall> kLoopCalls{&kHostCalls[2], 3};
 
 class Twins
 {
@@ -111,26 +111,27 @@ public:
     unsigned below(unsigned end) { return mRandom() % end; }
 
     // The host makes a call every few blocks, until the sound has ended.
-    void live(Twin &twin, Twin &sample, unsigned length)
+    void callAtRandom(Twin &twin, Twin &sample, unsigned length)
     {
-        std::string done;
-        while (twin.isPlaying() && sample.isPlaying() && done.size() < 800 && !testing::Test::HasFailure())
+        std::string history;
+        while (twin.isPlaying() && sample.isPlaying() && history.size() < 800 && !testing::Test::HasFailure())
         {
-            const Deed &deed = kDeeds[below(std::size(kDeeds))];
+            const HostCall &call = kHostCalls[below(std::size(kHostCalls))];
             const unsigned a = below(length), b = below(length);
-            done += std::string(deed.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
-            SCOPED_TRACE(done);
-            ASSERT_EQ(deed.act(twin, a, b), deed.act(sample, a, b));
-            if (&deed == &kSeek) // also while a stream still seeks
+            history += std::string(call.name) + " " + std::to_string(a) + " " + std::to_string(b) + ", ";
+            SCOPED_TRACE(history);
+            ASSERT_EQ(call.act(twin, a, b), call.act(sample, a, b));
+            if (&call == &kSeek) // also while a stream still seeks
             {
                 EXPECT_EQ(twin.position(), sample.position());
             }
-            if (&deed == &kSeek && below(2)) // sets another loop while a stream still seeks
+            if (&call == &kSeek && below(2)) // sets another loop while a stream still seeks
             {
-                const Deed &next = kLoopDeeds[below(std::size(kLoopDeeds))];
+                const HostCall &next = kLoopCalls[below(std::size(kLoopCalls))];
                 const unsigned c = below(length), d = below(length);
-                done += std::string("at once ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
-                SCOPED_TRACE(done);
+                history +=
+                    std::string("at once ") + next.name + " " + std::to_string(c) + " " + std::to_string(d) + ", ";
+                SCOPED_TRACE(history);
                 ASSERT_EQ(next.act(twin, c, d), next.act(sample, c, d));
             }
             twin.waitForBackground();
@@ -170,7 +171,7 @@ TEST(Twins, AStreamSoundsLikeASampleWhateverTheHostDoes)
         streamInfo.decodebuffersize = 1600 + twins.below(5000);
         Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0), streamInfo);
         Twin sample(file, mode, info);
-        twins.live(stream, sample, length);
+        twins.callAtRandom(stream, sample, length);
     }
 }
 
@@ -197,7 +198,7 @@ TEST(Twins, AStreamOfEachFormatSoundsLikeASampleWhateverTheHostDoes)
         Twin stream(file, mode | ZIRK_CREATESTREAM | (twins.below(2) ? ZIRK_NONBLOCKING : 0));
         Twin sample(file, mode | ZIRK_CREATESAMPLE);
         EXPECT_EQ(sample.sound->getLength(&length, ZIRK_TIMEUNIT_PCM), ZIRK_OK);
-        twins.live(stream, sample, length);
+        twins.callAtRandom(stream, sample, length);
     }
 }
 
@@ -218,6 +219,6 @@ TEST(Twins, ACompressedSampleSoundsLikeAPlainOneWhateverTheHostDoes)
         const ZIRK_MODE mode = twins.below(2) ? ZIRK_LOOP_NORMAL : ZIRK_LOOP_OFF;
         Twin compressed(file, mode | ZIRK_CREATECOMPRESSEDSAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
         Twin sample(file, mode | ZIRK_CREATESAMPLE, {}, ZIRK_INIT_VOL0_VIRTUAL);
-        twins.live(compressed, sample, length);
+        twins.callAtRandom(compressed, sample, length);
     }
 }

@@ -129,7 +129,7 @@ protected:
 };
 
 // For example a headset that is plugged in, or a console that wakes up before its device.
-TEST_F(Driver, AnOutputThatFailsOnceWhenItStartsAgainComesBack)
+TEST_F(Driver, AnOutputThatFailsToRestartOnceIsTriedAgain)
 {
     const LogCapture log;
     ASSERT_EQ(mSystem->init(4, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -165,7 +165,7 @@ TEST_F(Driver, AnOutputThatFailsOnceWhenItStartsAgainComesBack)
         }
 }
 
-TEST_F(Driver, AMonoDeviceLeavesTheMixerStereoForTheNextOne)
+TEST_F(Driver, TheMixerStaysStereoOnAMonoDevice)
 {
     gDevice.mode = ZIRK_SPEAKERMODE_MONO;
     gDevice.channels = 1;
@@ -175,7 +175,7 @@ TEST_F(Driver, AMonoDeviceLeavesTheMixerStereoForTheNextOne)
     EXPECT_EQ(mode, ZIRK_SPEAKERMODE_STEREO);
 }
 
-TEST_F(Driver, AnOutputThatReportsNonsenseFailsInitAndMayBeTriedAgain)
+TEST_F(Driver, InitFailsIfTheOutputReportsInvalidValuesAndMayBeRepeated)
 {
     const struct
     {
@@ -256,7 +256,7 @@ TEST_F(Driver, ABusyDeviceIsRefusedAndTheOldOnePlaysOn)
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }
 
-TEST_F(Driver, OneThatFailsToStopIsReplacedAllTheSame)
+TEST_F(Driver, ADeviceThatFailsToStopIsReplaced)
 {
     const LogCapture quiet;
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -269,7 +269,7 @@ TEST_F(Driver, OneThatFailsToStopIsReplacedAllTheSame)
 }
 
 // For example an output that writes a file to a full disk.
-TEST_F(Driver, OneThatFailsInUpdatesHoldsUpNothingElse)
+TEST_F(Driver, AnOutputThatFailsInUpdatesDoesNotStopOtherWork)
 {
     const LogCapture quiet;
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -299,7 +299,7 @@ TEST_F(Driver, OneThatFailsInUpdatesHoldsUpNothingElse)
     EXPECT_EQ(mSystem->update(), ZIRK_OK);
 }
 
-TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)
+TEST_F(Driver, ARegisteredOutputIsStillChosenAfterClose)
 {
     for (const int channels : {2, 6}) // the mixer gets the speakers of each device
     {
@@ -318,7 +318,7 @@ TEST_F(Driver, TheHostsOwnOutputIsThereAgainAfterClose)
     }
 }
 
-TEST_F(Driver, BlocksThatNoMemoryHoldsFailInit)
+TEST_F(Driver, InitFailsIfABlockDoesNotFitIntoMemory)
 {
     ASSERT_EQ(mSystem->setSoftwareFormat(48000, ZIRK_SPEAKERMODE_RAW, 16), ZIRK_OK);
     ASSERT_EQ(mSystem->setDSPBufferSize(1 << 28, 2), ZIRK_OK); // 2^32 samples a block
@@ -337,7 +337,7 @@ TEST_F(Driver, WithoutAnyDeviceTheEngineRunsInSilence)
     EXPECT_EQ(mSystem->close(), ZIRK_OK);
 }
 
-TEST_F(Driver, SilenceGoesOnWhenTheOutputItStandsInForIsUnloaded)
+TEST_F(Driver, UnloadingAnOutputWithoutADeviceKeepsTheEngineSilent)
 {
     gDevice.initResult = ZIRK_ERR_NO_DEVICE;
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
@@ -346,7 +346,7 @@ TEST_F(Driver, SilenceGoesOnWhenTheOutputItStandsInForIsUnloaded)
     EXPECT_EQ(output(), ZIRK_OUTPUTTYPE_NOSOUND);
 }
 
-TEST_F(Driver, AnyOtherFailureOfTheDeviceIsTheAnswerOfInit)
+TEST_F(Driver, OtherDeviceErrorsAreReturnedByInit)
 {
     gDevice.initResult = ZIRK_ERR_DEVICE_IN_USE;
     EXPECT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_ERR_DEVICE_IN_USE);
@@ -375,7 +375,7 @@ TEST_F(Driver, PlaybackFollowsItsDeviceAndReturnsFromSilence)
     EXPECT_EQ(gDevice.started, 0);
 }
 
-TEST_F(Driver, OneChosenForAnotherOutputGivesWayToTheFirst)
+TEST_F(Driver, ADriverChosenForAnotherOutputIsReplacedByTheFirst)
 {
     ASSERT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
     ASSERT_EQ(mSystem->setDriver(4), ZIRK_OK);
@@ -399,7 +399,7 @@ TEST_F(Driver, DevicesWithoutGuidsAreToldApartByTheirNumbers)
     EXPECT_EQ(gDevice.starts, startsBefore);
 }
 
-TEST_F(Driver, OneWithoutThePortOfTheOldOnePlaysTheRest)
+TEST_F(Driver, ANewDeviceWithoutThePortStillPlaysTheMainMix)
 {
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     ZIRK::ChannelGroup *group = nullptr;
@@ -455,7 +455,7 @@ TEST_F(Driver, AStillSoundFollowsTheSpeakersWhenTheDeviceStartsAnew)
 }
 
 // A mixer with six channels at 48 kHz on a stereo device at 44.1 kHz.
-TEST(DriverFormat, TheMixIsFittedToTheDevice)
+TEST(DriverFormat, TheMixIsConvertedToTheRateAndSpeakersOfTheDevice)
 {
     OfflineEngine engine(
         {.speakermode = ZIRK_SPEAKERMODE_5POINT1, .deviceRate = 44100, .deviceMode = ZIRK_SPEAKERMODE_STEREO});
@@ -472,7 +472,7 @@ TEST(DriverFormat, TheMixIsFittedToTheDevice)
     EXPECT_EQ(peak(out.right()), 0.0f);
 }
 
-TEST_F(Driver, AnUnknownOutputLeavesTheOldOneAtWork)
+TEST_F(Driver, AnUnknownOutputIsRefusedAndTheOldOnePlaysOn)
 {
     ASSERT_EQ(mSystem->init(8, ZIRK_INIT_NORMAL, nullptr), ZIRK_OK);
     EXPECT_EQ(mSystem->setOutput(ZIRK_OUTPUTTYPE(12)), ZIRK_ERR_PLUGIN_UNAVAILABLE);

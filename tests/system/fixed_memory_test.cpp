@@ -25,7 +25,7 @@ TEST(FixedMemory, AnEngineLivesInOneBlock)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, ~0u), ZIRK_OK);
 }
 
-TEST(FixedMemory, AnEngineThatDoesNotFitSaysSo)
+TEST(FixedMemory, AnEngineThatDoesNotFitFailsWithNoMemory)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     for (int size = 4096; size <= 1 << 20; size *= 4)

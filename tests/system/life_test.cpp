@@ -19,7 +19,7 @@ ZIRK::System *create()
     return system;
 }
 
-TEST(SystemLife, TakesHeadersOfItsOwnMinorVersionAlone)
+TEST(SystemLife, OnlyHeadersOfTheSameMinorVersionAreAccepted)
 {
     const struct
     {
@@ -40,7 +40,7 @@ TEST(SystemLife, TakesHeadersOfItsOwnMinorVersionAlone)
     }
 }
 
-TEST(SystemLife, EightLiveSideBySideAndANinthHasNoPlace)
+TEST(SystemLife, EightSystemsMayExistAndANinthIsRefused)
 {
     ZIRK::System *systems[8];
     for (ZIRK::System *&system : systems)
@@ -62,7 +62,7 @@ TEST(SystemLife, EightLiveSideBySideAndANinthHasNoPlace)
         EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(SystemLife, TakesTheSoundsAndSoundGroupsAlongThatAreLeft)
+TEST(SystemLife, CloseAndReleaseFreeTheRemainingSoundsAndSoundGroups)
 {
     const int before = memoryInUse();
     for (const bool closed : {false, true})
@@ -94,7 +94,7 @@ TEST(SystemLife, TakesTheSoundsAndSoundGroupsAlongThatAreLeft)
     }
 }
 
-TEST(SystemLife, TakesTheUnitsAlongThatAreLeftWhenItCloses)
+TEST(SystemLife, CloseFreesTheRemainingUnits)
 {
     const int before = memoryInUse();
     ZIRK::System *system = create();
@@ -120,7 +120,7 @@ TEST(SystemLife, TakesTheUnitsAlongThatAreLeftWhenItCloses)
     EXPECT_EQ(memoryInUse(), before);
 }
 
-TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
+TEST(SystemLife, CallsInTheWrongStateAreRefused)
 {
     ZIRK::System *system = create();
     ZIRK::ChannelGroup *group = nullptr;
@@ -157,7 +157,7 @@ TEST(SystemLife, RefusesWhatComesAtTheWrongTime)
     EXPECT_EQ(reinterpret_cast<ZIRK::System *>(&somethingElse)->update(), ZIRK_ERR_BAD_HANDLE);
 }
 
-TEST(SystemLife, TellsOfAnOutputThatCannotBeOpenedAndOfNothingElse)
+TEST(SystemLife, OnlyTheOutputThatCannotBeOpenedIsLogged)
 {
     ZIRK::System *system = create();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_WAVWRITER), ZIRK_OK);
@@ -239,7 +239,7 @@ TEST(SystemLife, MayCloseWhileOtherThreadsCall)
 }
 
 // For example the options menu of a game restarts the engine while other threads use it.
-TEST(SystemLife, MayBeginAnewWhileOtherThreadsCall)
+TEST(SystemLife, MayInitialiseAgainWhileOtherThreadsCall)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     ZIRK::System *system = create();
@@ -264,7 +264,7 @@ TEST(SystemLife, MayBeginAnewWhileOtherThreadsCall)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(SystemLife, WithoutInitItStillTakesItsWorldAlong)
+TEST(SystemLife, ReleaseWithoutInitFreesReverbZonesAndGeometry)
 {
     const int before = memoryInUse();
     ZIRK::System *system = create();
@@ -337,7 +337,7 @@ int failAtEachRequest(bool heapIsEmpty)
     return failures;
 }
 
-TEST(SystemLife, AFailedRequestForMemoryLeavesNothingBehindWhereverItStrikes)
+TEST(SystemLife, AFailedAllocationLeaksNothing)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, failingAlloc, nullptr, countingFree, 0xFFFFFFFF), ZIRK_OK);
@@ -346,7 +346,7 @@ TEST(SystemLife, AFailedRequestForMemoryLeavesNothingBehindWhereverItStrikes)
     EXPECT_EQ(ZIRK_Memory_Initialize(nullptr, 0, nullptr, nullptr, nullptr, 0xFFFFFFFF), ZIRK_OK);
 }
 
-TEST(Memory, ServesFromTheHostsBlockOrRefusesWhatMakesNoSense)
+TEST(Memory, UsesABlockOfTheHostAndRefusesAnInvalidOne)
 {
     static char block[256 * 16];
     const auto initialize =
@@ -366,7 +366,7 @@ TEST(Memory, ServesFromTheHostsBlockOrRefusesWhatMakesNoSense)
 } // namespace
 
 // A thread that holds the DSP lock would wait for ever if it stopped the mixer.
-TEST(SystemLife, KeepsItsOutputWhileAHostKeepsTheMixer)
+TEST(SystemLife, TheOutputCannotBeChangedByAThreadThatLocksTheMixer)
 {
     ZIRK::System *system = create();
     EXPECT_EQ(system->setOutput(ZIRK_OUTPUTTYPE_NOSOUND), ZIRK_OK);

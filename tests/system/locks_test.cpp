@@ -22,7 +22,7 @@ template <class Call> ZIRK_RESULT onAnotherThread(Call call)
     return result;
 }
 
-TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
+TEST(SystemLocks, CallsThatLockAreRefusedInANonBlockingCallback)
 {
     OfflineEngine engine;
     SystemI *system = inside(engine);
@@ -55,7 +55,7 @@ TEST(SystemLocks, ACallbackThatMustNotBlockGetsNoLockOnItsOwnThreadAlone)
 }
 
 // An offline render updates without a pause, and holds the lock nearly all the time.
-TEST(SystemLocks, AHostThatNeverRestsLetsFileCallbacksIn)
+TEST(SystemLocks, FileCallbacksGetTheLockDuringContinuousUpdates)
 {
     OfflineEngine engine;
     SystemI *system = inside(engine);
@@ -77,7 +77,7 @@ TEST(SystemLocks, AHostThatNeverRestsLetsFileCallbacksIn)
     disk.join();
 }
 
-TEST(SystemLocks, GeometryGoesWithoutAnUpdateWhereNoneMayRun)
+TEST(SystemLocks, ReleasingGeometryInACallbackRunsNoUpdate)
 {
     OfflineEngine engine;
     SystemI *system = inside(engine);
@@ -90,7 +90,7 @@ TEST(SystemLocks, GeometryGoesWithoutAnUpdateWhereNoneMayRun)
     EXPECT_EQ(system->leaveUserCallback(), ZIRK_OK);
 }
 
-TEST(SystemLocks, TheThreadThatHoldsTheMixerCountsAsTheMixer)
+TEST(SystemLocks, AThreadThatLocksTheMixerCountsAsTheMixerThread)
 {
     OfflineEngine engine;
     SystemI *system = inside(engine);
@@ -112,7 +112,7 @@ ZIRK_RESULT keepMixer(ZIRK_SYSTEM *system, ZIRK_SYSTEM_CALLBACK_TYPE, void *, vo
 }
 
 // With an output that mixes in update the main thread is the mixer. Otherwise that thread also tries to lock the mixer.
-TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
+TEST(SystemLocks, AThreadThatLocksTheMixerMayCallDuringAnUpdate)
 {
     for (const bool isRealTime : {false, true})
     {
@@ -137,7 +137,7 @@ TEST(SystemLocks, WhoKeepsTheMixerMayCallWhileAnotherThreadUpdates)
 }
 
 // Each start steals the only channel. A sound that the mixer has never seen must not wait for the mixer to remove it.
-TEST(SystemLocks, ACrowdOfStartsDoesNotWaitForTheMixer)
+TEST(SystemLocks, ManyStartsDoNotWaitForTheMixer)
 {
     OfflineEngine engine{{.maxChannels = 1, .softwareChannels = 0}};
     ZIRK::Sound *sound = engine.sound(mono(constant(1.0f, 48000)));
@@ -204,7 +204,7 @@ TEST(SystemLocks, ACallbackMayReleaseASoundThatHasJustOpened)
     EXPECT_EQ(released, 20);
 }
 
-TEST(SystemLocks, OtherThreadsMayReleaseSoundsWhileTheHostHearsOfAFailure)
+TEST(SystemLocks, AnotherThreadMayReleaseASoundDuringAnErrorCallback)
 {
     static ZIRK::Sound *other;
     static ZIRK_RESULT released;
@@ -237,7 +237,7 @@ ZIRK_RESULT endSystemWithChannel(ZIRK_CHANNELCONTROL *channel, ZIRK_CHANNELCONTR
     return endSystem(system, 0, nullptr, nullptr, nullptr);
 }
 
-TEST(SystemLocks, NoCallbackMayEndItsSystem)
+TEST(SystemLocks, NoCallbackMayCloseOrReleaseItsSystem)
 {
     gEnds.clear();
     OfflineEngine engine;

@@ -90,7 +90,7 @@ private:
 };
 } // namespace
 
-TEST(Mixing, AsksForNoMemoryAfterTheFirstBlocks)
+TEST(Mixing, AllocatesNothingAfterTheFirstBlocks)
 {
     ASSERT_EQ(ZIRK_Memory_Initialize(nullptr, 0, countAlloc, nullptr, countFree, ~0u), ZIRK_OK);
     {

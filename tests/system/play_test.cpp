@@ -31,7 +31,7 @@ TEST(Playing, StartsOnTheFirstSampleAndEndsWithTheSound)
     EXPECT_FALSE(isPlaying(channel));
 }
 
-TEST(Playing, TheLeastImportantChannelGivesWay)
+TEST(Playing, TheLeastImportantChannelIsStolen)
 {
     OfflineEngine engine({.maxChannels = 2});
     ZIRK::Sound *sound = engine.sound(mono(silence(48000)));
@@ -49,7 +49,7 @@ TEST(Playing, TheLeastImportantChannelGivesWay)
     EXPECT_EQ(playing, 2);
 }
 
-TEST(Playing, WhatNobodyHearsGivesWayToTheFaintest)
+TEST(Playing, ASilentChannelIsStolenBeforeAFaintOne)
 {
     OfflineEngine engine({.maxChannels = 2});
     ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
@@ -62,7 +62,7 @@ TEST(Playing, WhatNobodyHearsGivesWayToTheFaintest)
     EXPECT_FALSE(isPlaying(silent));
 }
 
-TEST(Playing, AChannelIsAsAudibleAsItsNewSound)
+TEST(Playing, AReusedChannelTakesTheAudibilityOfItsNewSound)
 {
     OfflineEngine engine({.maxChannels = 1});
     ZIRK::Sound *sound = engine.sound(mono(constant(0.5f, 48000)));
@@ -112,25 +112,25 @@ TEST(Playing, FadesOutASoundThatLosesItsChannel)
 }
 
 // The end callback of a stolen channel may start another sound, in the very channel that was meant for the new one.
-ZIRK::Sound *gEncore;
+ZIRK::Sound *gNextSound;
 ZIRK::System *gSystem;
 int gEnds;
-ZIRK_RESULT playEncore(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type, void *,
-                       void *)
+ZIRK_RESULT playOnFirstEnd(ZIRK_CHANNELCONTROL *, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                           void *, void *)
 {
     const bool first = type == ZIRK_CHANNELCONTROL_CALLBACK_END && gEnds++ == 0;
-    return first ? gSystem->playSound(gEncore, nullptr, false, nullptr) : ZIRK_OK;
+    return first ? gSystem->playSound(gNextSound, nullptr, false, nullptr) : ZIRK_OK;
 }
 
-TEST(Playing, AnEndCallbackMayPlayInTheStolenSlot)
+TEST(Playing, AnEndCallbackMayPlayOnTheStolenChannel)
 {
     OfflineEngine engine({.maxChannels = 1});
     gSystem = engine.system();
-    gEncore = engine.sound(mono(silence(48000)));
+    gNextSound = engine.sound(mono(silence(48000)));
     gEnds = 0;
-    ZIRK::Channel *first = engine.play(gEncore);
-    EXPECT_EQ(first->setCallback(playEncore), ZIRK_OK);
-    ZIRK::Channel *second = engine.play(gEncore);
+    ZIRK::Channel *first = engine.play(gNextSound);
+    EXPECT_EQ(first->setCallback(playOnFirstEnd), ZIRK_OK);
+    ZIRK::Channel *second = engine.play(gNextSound);
     EXPECT_TRUE(isPlaying(second));
     int playing = 0;
     EXPECT_EQ(engine->getChannelsPlaying(&playing, nullptr), ZIRK_OK);
@@ -176,7 +176,7 @@ TEST(Playing, AFullSoundGroupFailsMutesOrStealsTheQuietest)
 }
 
 // A sound that has ended must free its place at once, not only with the next update.
-TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
+TEST(Playing, AnEndedSoundFreesItsPlaceInAFullSoundGroup)
 {
     constexpr int kBlock = 512;
     for (const ZIRK_SOUNDGROUP_BEHAVIOR behavior :
@@ -199,7 +199,7 @@ TEST(Playing, WhatHasEndedLeavesItsPlaceInAFullSoundGroup)
     }
 }
 
-TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
+TEST(Playing, ASoundGroupMutesNothingForASoundThatHasNotBegun)
 {
     constexpr int kBlock = 512, kWait = 8 * kBlock;
     OfflineEngine engine;
@@ -222,7 +222,7 @@ TEST(Playing, ASoundGroupMutesNobodyForWhatIsYetToBegin)
 }
 
 // One channel plays and another one waits for its start. Changes of the sound group must reach both, in any order.
-TEST(Playing, ASoundGroupHoldsForAllThatPlayItsSounds)
+TEST(Playing, SoundGroupChangesReachPlayingAndWaitingChannels)
 {
     using Act = void (*)(ZIRK::SoundGroup *);
     const Act limit = [](ZIRK::SoundGroup *group)
@@ -278,7 +278,7 @@ TEST(Playing, AUnitPlaysOnOneChannelAtMost)
     EXPECT_EQ(unit->release(), ZIRK_OK);
 }
 
-TEST(Playing, AMixerUnitPlaysWhatFeedsIt)
+TEST(Playing, APlayedMixerUnitPlaysItsInputs)
 {
     OfflineEngine engine;
     ZIRK::DSP *mixer = nullptr, *tones[2] = {};
@@ -302,30 +302,30 @@ TEST(Playing, AMixerUnitPlaysWhatFeedsIt)
 }
 
 // The host is told of each end, and finds there what it needs, also when the end comes inside another callback.
-struct Ends
+struct EndRecorder
 {
-    std::vector<std::pair<void *, ZIRK::Sound *>> told;
-    int inside = 0;
+    std::vector<std::pair<void *, ZIRK::Sound *>> ends;
+    int depth = 0;
     std::function<void()> onFirst;
-} gTold;
-ZIRK_RESULT tellEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
-                    void *, void *)
+} gRecorder;
+ZIRK_RESULT recordEnd(ZIRK_CHANNELCONTROL *control, ZIRK_CHANNELCONTROL_TYPE, ZIRK_CHANNELCONTROL_CALLBACK_TYPE type,
+                      void *, void *)
 {
-    EXPECT_EQ(gTold.inside++, 0);
+    EXPECT_EQ(gRecorder.depth++, 0);
     ZIRK::Channel *channel = reinterpret_cast<ZIRK::Channel *>(control);
     void *name = nullptr;
     ZIRK::Sound *sound = nullptr;
     EXPECT_EQ(channel->getUserData(&name), ZIRK_OK);
     EXPECT_EQ(channel->getCurrentSound(&sound), ZIRK_OK);
     if (type == ZIRK_CHANNELCONTROL_CALLBACK_END)
-        gTold.told.emplace_back(name, sound);
-    if (const auto act = std::exchange(gTold.onFirst, nullptr))
+        gRecorder.ends.emplace_back(name, sound);
+    if (const auto act = std::exchange(gRecorder.onFirst, nullptr))
         act();
-    --gTold.inside;
+    --gRecorder.depth;
     return ZIRK_OK;
 }
 
-TEST(Playing, TellsOfEndsThatComeAboutInACallback)
+TEST(Playing, EndsCausedByACallbackAreReported)
 {
     OfflineEngine engine({.maxChannels = 4});
     ZIRK::Sound *sounds[4] = {}, *next = engine.sound(mono(silence(48000)));
@@ -335,25 +335,25 @@ TEST(Playing, TellsOfEndsThatComeAboutInACallback)
     const auto play = [&](int i)
     {
         channels[i] = engine.play(sounds[i]);
-        EXPECT_EQ(channels[i]->setCallback(tellEnd), ZIRK_OK);
+        EXPECT_EQ(channels[i]->setCallback(recordEnd), ZIRK_OK);
         EXPECT_EQ(channels[i]->setUserData(&sounds[i]), ZIRK_OK);
     };
     const auto playAll = [&]
     {
-        gTold = {};
+        gRecorder = {};
         for (int i = 0; i < 4; ++i)
             play(i);
     };
     const auto expectAll = [&](const char *what)
     {
-        std::sort(gTold.told.begin(), gTold.told.end());
-        ASSERT_EQ(gTold.told.size(), 4u) << what;
+        std::sort(gRecorder.ends.begin(), gRecorder.ends.end());
+        ASSERT_EQ(gRecorder.ends.size(), 4u) << what;
         for (int i = 0; i < 4; ++i)
-            EXPECT_EQ(gTold.told[i], std::pair(static_cast<void *>(&sounds[i]), sounds[i])) << what;
+            EXPECT_EQ(gRecorder.ends[i], std::pair(static_cast<void *>(&sounds[i]), sounds[i])) << what;
     };
 
     playAll();
-    gTold.onFirst = [&]
+    gRecorder.onFirst = [&]
     {
         for (int i = 1; i < 4; ++i)
             EXPECT_EQ(channels[i]->stop(), ZIRK_OK);
@@ -363,9 +363,9 @@ TEST(Playing, TellsOfEndsThatComeAboutInACallback)
 
     for (int i = 0; i < 3; ++i)
         engine.play(next);
-    gTold = {};
+    gRecorder = {};
     play(0);
-    gTold.onFirst = [&]
+    gRecorder.onFirst = [&]
     {
         for (int i = 1; i < 4; ++i) // each start steals the channel of the last one
             play(i);
@@ -388,16 +388,16 @@ TEST(Playing, TellsOfEndsThatComeAboutInACallback)
     {
         EXPECT_EQ(channels[++last]->stop(), ZIRK_OK);
         if (last < 3)
-            gTold.onFirst = stopNext;
+            gRecorder.onFirst = stopNext;
     };
-    gTold.onFirst = stopNext;
+    gRecorder.onFirst = stopNext;
     EXPECT_EQ(channels[0]->stop(), ZIRK_OK);
-    EXPECT_EQ(gTold.told.size(), 2u);
+    EXPECT_EQ(gRecorder.ends.size(), 2u);
     engine.renderBlocks(2);
     expectAll("one by one");
 }
 
-TEST(Playing, AHandleFromBeforeACloseFitsNothing)
+TEST(Playing, AHandleFromBeforeACloseStaysInvalid)
 {
     ZIRK::System *system = nullptr;
     ASSERT_EQ(ZIRK_System_Create(&system, ZIRK_VERSION), ZIRK_OK);

@@ -80,7 +80,7 @@ struct World
     Shared<ZIRK::Sound> sounds[8];
     Shared<ZIRK::ChannelGroup> groups[6];
     Shared<ZIRK::DSP> units[12];
-    Shared<ZIRK::SoundGroup> teams[3];
+    Shared<ZIRK::SoundGroup> soundGroups[3];
     Shared<ZIRK::Geometry> walls[1];
     Shared<ZIRK::Reverb3D> zones[2];
     std::atomic<ZIRK::Channel *> channels[kChannels] = {}; // most of these channels have ended
@@ -89,7 +89,7 @@ struct World
     auto &all(ZIRK::Sound *) { return sounds; }
     auto &all(ZIRK::ChannelGroup *) { return groups; }
     auto &all(ZIRK::DSP *) { return units; }
-    auto &all(ZIRK::SoundGroup *) { return teams; }
+    auto &all(ZIRK::SoundGroup *) { return soundGroups; }
     auto &all(ZIRK::Geometry *) { return walls; }
     auto &all(ZIRK::Reverb3D *) { return zones; }
 };
@@ -100,8 +100,8 @@ public:
     Host(World &world, unsigned int seed) : w(world), mRandom(seed)
     {
         sHost = this;
-        for (auto &room : mRooms)
-            room.resize(1 << 18);
+        for (auto &buffer : mScratchBuffers)
+            buffer.resize(1 << 18);
     }
     ~Host() { sHost = nullptr; }
 
@@ -140,10 +140,10 @@ private:
     {
         explicit Argument(Host &host)
         {
-            std::vector<float> &room = host.mRooms[host.mNextRoom++ % kRooms];
+            std::vector<float> &buffer = host.mScratchBuffers[host.mNextScratchBuffer++ % kScratchBuffers];
             for (int i = 0; i < 32; ++i)
-                room[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : host.number<float>();
-            value = reinterpret_cast<T *>(room.data());
+                buffer[i] = std::is_same_v<std::remove_const_t<T>, char> ? 0 : host.number<float>();
+            value = reinterpret_cast<T *>(buffer.data());
         }
         T *value;
     };
@@ -263,9 +263,9 @@ private:
     World &w;
     std::mt19937 mRandom;
     int mDepth = 0; // how deep callbacks are nested
-    static constexpr int kRooms = 10;
-    std::vector<float> mRooms[kRooms]; // memory that calls read and write
-    int mNextRoom = 0;
+    static constexpr int kScratchBuffers = 10;
+    std::vector<float> mScratchBuffers[kScratchBuffers]; // memory that calls read and write
+    int mNextScratchBuffer = 0;
     std::vector<void (*)(Host &)> mCalls;
 };
 thread_local Host *Host::sHost = nullptr;
@@ -388,10 +388,10 @@ void Host::changeDevice()
 
 void Host::act()
 {
-    static constexpr void (*deeds[])(Host &) = {
+    static constexpr void (*calls[])(Host &) = {
         [](Host &h) { h.change(h.w.sounds, [&](auto sound) { h.createSound(sound); }); },
         [](Host &h) { h.change(h.w.groups, [&](auto group) { h.w.system->createChannelGroup("", group); }); },
-        [](Host &h) { h.change(h.w.teams, [&](auto team) { h.w.system->createSoundGroup("", team); }); },
+        [](Host &h) { h.change(h.w.soundGroups, [&](auto group) { h.w.system->createSoundGroup("", group); }); },
         [](Host &h) { h.change(h.w.units, [&](auto unit) { h.createUnit(unit); }); },
         [](Host &h) { h.change(h.w.walls, [&](auto walls) { h.w.system->createGeometry(50, 150, walls); }); },
         [](Host &h) { h.change(h.w.zones, [&](auto zone) { h.w.system->createReverb3D(zone); }); },
@@ -427,7 +427,7 @@ void Host::act()
         return play();
     if (below(4))
         return callAnything();
-    deeds[below(int(std::size(deeds)))](*this);
+    calls[below(int(std::size(calls)))](*this);
 }
 
 template <class T, size_t N> void releaseAll(Shared<T> (&all)[N])
@@ -458,12 +458,12 @@ void clearWorld(World &world)
     releaseAll(world.groups);
     releaseAll(world.units);
     releaseAll(world.sounds);
-    releaseAll(world.teams);
+    releaseAll(world.soundGroups);
     releaseAll(world.walls);
     releaseAll(world.zones);
 }
 
-TEST(RandomThreads, OfOneHostAndTheMixerLiveTogether)
+TEST(RandomThreads, OneHostAndTheMixerMayRunInParallel)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     for (const int seed : Seeds(5))

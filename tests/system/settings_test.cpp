@@ -25,7 +25,7 @@ protected:
     ZIRK::System *mSystem = nullptr;
 };
 
-TEST_F(Settings, MixerFormat)
+TEST_F(Settings, InvalidMixerFormatsAreRefused)
 {
     const struct
     {
@@ -79,7 +79,7 @@ TEST_F(Settings, BlockLengthIsRoundedUpToFour)
     EXPECT_EQ(mSystem->setDSPBufferSize(0xFFFFFFFF, 2), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST_F(Settings, AShorterRecordIsReadAndWrittenWithinItsSizeAlone)
+TEST_F(Settings, AnOlderShorterStructureIsNotReadOrWrittenPastItsEnd)
 {
     ZIRK_ADVANCEDSETTINGS before = current();
     // A host that was built with the first version of the record: the engine must not touch the memory behind it.
@@ -101,7 +101,7 @@ TEST_F(Settings, AShorterRecordIsReadAndWrittenWithinItsSizeAlone)
         ASSERT_EQ(old[i], 0xAB) << i;
 }
 
-TEST_F(Settings, ABadFieldRefusesTheWholeRecord)
+TEST_F(Settings, OneInvalidFieldRefusesAllSettings)
 {
     using S = ZIRK_ADVANCEDSETTINGS;
     const struct
@@ -135,7 +135,7 @@ TEST_F(Settings, ABadFieldRefusesTheWholeRecord)
     }
 }
 
-TEST(ResamplerMethod, CountsForSoundsThatPlayFromThenOn)
+TEST(ResamplerMethod, AppliesToSoundsStartedAfterwards)
 {
     const auto render = [](int first)
     {
@@ -152,7 +152,7 @@ TEST(ResamplerMethod, CountsForSoundsThatPlayFromThenOn)
 }
 
 // Which vectors the listener accepts, and what a refused call has stored by then.
-TEST_F(Settings, ListenerAttributes)
+TEST_F(Settings, InvalidListenerVectorsAreRefused)
 {
     const ZIRK_VECTOR up = {0, 1, 0}, ahead = {0, 0, 1}, tilted = {0, 0.5f, 0.866f}, place = {1, 2, 3};
     const ZIRK_VECTOR endless = {INFINITY, 0, 0}, shorter = {0, 0, 0.9f};

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Speakers, ConvertOneModeIntoAnother)
+TEST(Speakers, TheDefaultMixMatrixConvertsBetweenSpeakerModes)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_5POINT1});
     float matrix[6][2] = {};
@@ -60,7 +60,7 @@ TEST(Speakers, ReportTheirModeAndPlace)
     EXPECT_EQ(engine->setSpeakerPosition(ZIRK_SPEAKER_FRONT_CENTER, 0, 1, true), ZIRK_ERR_BAD_ARGUMENT);
 }
 
-TEST(Speakers, InTheSamePlaceDoNotCancelEachOther)
+TEST(Speakers, TwoSpeakersInOnePlaceDoNotCancelEachOther)
 {
     OfflineEngine engine({.speakermode = ZIRK_SPEAKERMODE_QUAD});
     for (const ZIRK_SPEAKER speaker : {ZIRK_SPEAKER_FRONT_LEFT, ZIRK_SPEAKER_FRONT_RIGHT})

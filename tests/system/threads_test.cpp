@@ -29,7 +29,7 @@ void expectAlive(ZIRK_RESULT result, const char *what)
 }
 
 // One thread of the host: creates a sound, a group and an effect, uses and releases them, again and again.
-void work(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
+void createPlayAndRelease(ZIRK::System *system, unsigned int seed, const std::atomic<bool> &end)
 {
     std::mt19937 random(seed);
     const auto chance = [&] { return float(random() % 1000) / 1000.0f; };
@@ -112,7 +112,7 @@ TEST(Threads, TheStreamThreadSleepsWhileThereAreNoStreams)
     EXPECT_TRUE(comesToRest());
 }
 
-TEST(Threads, AStreamThatCannotOpenLeavesThePlayingOnesAlone)
+TEST(Threads, AStreamThatFailsToOpenDoesNotDisturbOthers)
 {
     LogCapture quiet(ZIRK_DEBUG_LEVEL_NONE);
     OfflineEngine engine;
@@ -176,7 +176,7 @@ TEST(Threads, AConnectionMayBeUsedWhileTheMixerCutsIt)
 }
 
 // A host may free what its callback uses as soon as setCallback(nullptr) has returned.
-TEST(Threads, ACallbackHasEndedWhenItIsTakenBack)
+TEST(Threads, RemovingACallbackWaitsUntilItHasReturned)
 {
     static std::atomic<bool> runs, mayEnd;
     runs = mayEnd = false;
@@ -205,7 +205,7 @@ TEST(Threads, ACallbackHasEndedWhenItIsTakenBack)
     EXPECT_EQ(system->release(), ZIRK_OK);
 }
 
-TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
+TEST(Threads, EightThreadsMayCallDuringUpdatesAndLeakNothing)
 {
     const LogCapture quiet(ZIRK_DEBUG_LEVEL_ERROR);
     const int before = memoryInUse();
@@ -219,7 +219,7 @@ TEST(Threads, EightOfAHostWorkBesideTheUpdateAndLeaveNothing)
     std::atomic<bool> end = false;
     std::thread hosts[8];
     for (unsigned int i = 0; i < 8; ++i)
-        hosts[i] = std::thread(work, system, i, std::ref(end));
+        hosts[i] = std::thread(createPlayAndRelease, system, i, std::ref(end));
     for (int updates = 0; updates < 20 || Clock::now() < enough; ++updates)
     {
         EXPECT_EQ(system->update(), ZIRK_OK);

@@ -10,19 +10,19 @@
 namespace
 {
 std::vector<ZIRK_SYSTEM_CALLBACK_TYPE> gCalls;
-ZIRK_RESULT remember(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *userdata)
+ZIRK_RESULT recordCallback(ZIRK_SYSTEM *, ZIRK_SYSTEM_CALLBACK_TYPE type, void *, void *, void *userdata)
 {
     EXPECT_EQ(userdata, &gCalls);
     gCalls.push_back(type);
     return ZIRK_OK;
 }
 
-TEST(Update, TellsTheHostWhatItAskedForAroundEachPassAndBlock)
+TEST(Update, CallbacksComeBeforeAndAfterEachUpdateAndBlock)
 {
     OfflineEngine engine;
     EXPECT_EQ(engine->setUserData(&gCalls), ZIRK_OK);
-    EXPECT_EQ(engine->setCallback(remember, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
-                                                ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX),
+    EXPECT_EQ(engine->setCallback(recordCallback, ZIRK_SYSTEM_CALLBACK_PREUPDATE | ZIRK_SYSTEM_CALLBACK_POSTUPDATE |
+                                                      ZIRK_SYSTEM_CALLBACK_PREMIX | ZIRK_SYSTEM_CALLBACK_POSTMIX),
               ZIRK_OK);
     gCalls.clear();
     engine.renderBlocks(1);
@@ -33,7 +33,7 @@ TEST(Update, TellsTheHostWhatItAskedForAroundEachPassAndBlock)
 }
 
 // Without a stream thread the updates read the streams. A long stream must play in full.
-TEST(Update, KeepsStreamsFilledWithoutAThreadForThem)
+TEST(Update, RefillsStreamsWithoutAStreamThread)
 {
     OfflineEngine engine({.flags = ZIRK_INIT_STREAM_FROM_UPDATE});
     const Samples samples = sine(300, 48000, 3 * 48000, 0.5f);
