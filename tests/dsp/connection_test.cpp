@@ -68,6 +68,17 @@ TEST(Connection, RampsFromTheCurrentGainsToALargerMatrix)
     expectRamp(link.left(), 0.25f, 0.5f);
 }
 
+// In short blocks, a second matrix arrives while the gains still move to the first one.
+TEST(Connection, GoesOnFromTheGainsInForceWhenAMatrixInterruptsTheFirst)
+{
+    Link link(2, ZIRK_SPEAKERMODE_STEREO, 32);
+    const float first[] = {0.5f, 0, 0, 1}, second[] = {0, 0.25f, 1, 0};
+    link.connection->setMixMatrix(first, 2, 2, 0, 64, true);
+    link.left();
+    link.connection->setMixMatrix(second, 2, 2, 0, 64, true);
+    expectRamp(link.left(3), 0.75f, 0.25f);
+}
+
 // A host may mute a sound before the change and unmute it afterwards, all in one block. Only the matrix must ramp.
 TEST(Connection, OnlyTheMatrixRampsIfTheLevelIsRestoredInTheSameBlock)
 {

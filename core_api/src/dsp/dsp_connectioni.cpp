@@ -151,32 +151,11 @@ void DSPConnectionI::setMixInternal(uint32_t ramp, bool fromSilence, float volum
     else if (volume == mVolume)
         return;
     else
-        leaveRamp();
+        mRampCount = 0; // the next ramp continues from the level that this one has reached
     mVolume = volume;
     mPendingRamp = ramp; // also when `volume` equals mVolumePrevious: a new matrix may need the ramp
     if (ramp == 0)
         snapToTarget();
-}
-
-// Stops the running ramp and makes the current gains the start of the next one. Only between matrices of different
-// sizes does the next ramp start where this one did.
-void DSPConnectionI::leaveRamp()
-{
-    if (!mRampCount)
-        return;
-    const float done = 1 - float(std::exchange(mRampCount, 0)) / float(mRampLength);
-    const auto between = [done](float from, float to) { return from + (to - from) * done; };
-    MixMatrix &before = mMixMatrixBefore;
-    if (!mHasNewMatrix)
-        mVolumePrevious = between(mVolumePrevious, mVolume);
-    else if (before.mData && before.numout() == mMixMatrix.numout() && before.numin() == mMixMatrix.numin())
-    {
-        for (int out = 0; out < before.numout(); ++out)
-            for (int in = 0; in < before.numin(); ++in)
-                before.mData[out * before.numin() + in] =
-                    between(before.at(out, in) * mVolumePrevious, mMixMatrix.at(out, in) * mVolume);
-        mVolumePrevious = 1;
-    }
 }
 
 void DSPConnectionI::snapToTarget()
@@ -301,7 +280,7 @@ ZIRK_RESULT DSPConnectionI::postMatrix(const float *matrix, int outchannels, int
 // mMixMatrixBefore holds that start already.
 void DSPConnectionI::leaveMatrix()
 {
-    leaveRamp();
+    mRampCount = 0;
     if (!std::exchange(mHasNewMatrix, true))
         std::swap(mMixMatrixBefore, mMixMatrix);
 }
@@ -426,7 +405,7 @@ void DSPConnectionI::unlink()
     }
     mMixedOutputs = int16_t(outchannels);
     if (mPendingRamp)
-        mRampLength = mRampCount = std::exchange(mPendingRamp, 0);
+        mRampCount = std::exchange(mPendingRamp, 0);
     else if (!mRampCount)
         snapToTarget();
     uint32_t ramp = mRampCount || mEnvelopeVolume != mEnvelopeTarget ? std::max(mRampCount, mEnvelopeRampCount) : 0;
@@ -505,13 +484,6 @@ void DSPConnectionI::fillGainsInForce(float *gains, bool raw, int outchannels, i
     fillGains(gains, matrix, mVolumePrevious, raw, outchannels, inputs);
     if (inputs != inchannels)
         foldInputs(gains, raw, outchannels, inchannels, inputs);
-    if (!mRampCount)
-        return;
-    float target[kKernelSize];
-    fillGains(target, mMixMatrix, mVolume, raw, outchannels, inchannels);
-    const float done = 1 - float(mRampCount) / float(mRampLength);
-    for (int i = 0; i < outchannels * kKernelStride; ++i)
-        gains[i] += (target[i] - gains[i]) * done;
 }
 
 [[gnu::hot]] LastFrame DSPConnectionI::heard(const LastFrame &given, int channels) const
@@ -675,7 +647,8 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
     }
 
     const auto ramp = chooseRamp(outchannels, inchannels);
-    const bool levelRamp = mRampCount, envelopeRamp = mEnvelopeRampCount;
+    const uint32_t levelRamp = mRampCount;
+    const bool envelopeRamp = mEnvelopeRampCount;
     double envelope = mEnvelopeVolume;
     const double envelopeStep = envelopeRamp ? (mEnvelopeTarget - envelope) / mEnvelopeRampCount : 0.0;
     while (length) // either ramp may end first, and the other goes on alone
@@ -698,4 +671,21 @@ void DSPConnectionI::mixAndRamp(float *outbuffer, const float *inbuffer, bool ra
 
     if (levelRamp && !mRampCount)
         snapToTarget();
+    else if (mHasNewMatrix)
+        startRampAt(gains, outchannels, inchannels);
+    else if (levelRamp)
+        mVolumePrevious = mVolume + (mVolumePrevious - mVolume) * float(mRampCount) / float(levelRamp);
+}
+
+// Called when a ramp between matrices outlasts the block: its rest starts at `gains`, which it has reached. So does the
+// next ramp if new gains are set before that.
+void DSPConnectionI::startRampAt(const float *gains, int outchannels, int inchannels)
+{
+    MixMatrix &start = mMixMatrixBefore;
+    const bool fits = start.mData && start.numout() == outchannels && start.numin() == inchannels;
+    if (!fits && start.alloc(mSystem->mDSPLevelsPool, outchannels, inchannels) != ZIRK_OK)
+        return snapToTarget();
+    start.set(gains, outchannels, inchannels, kKernelStride);
+    mVolumePrevious = 1;
+    mMixedInputs = int16_t(inchannels);
 }

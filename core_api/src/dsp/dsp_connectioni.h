@@ -139,9 +139,8 @@ public:
     std::atomic<uint32_t> mFlags = 0; // DSPConnectionFlag; read by host threads while the mixer resets a fader
 
     float mVolume = 1.0f;         // target
-    float mVolumePrevious = 1.0f; // where the ramp starts
+    float mVolumePrevious = 1.0f; // current level: where the ramp, or the rest of it, starts
     uint32_t mPendingRamp = 0;    // samples of a ramp that has not started yet; 0 for none
-    uint32_t mRampLength = 0;     // samples of the running ramp
     uint32_t mRampCount = 0;      // samples left of the running ramp; 0 for none
     static constexpr uint32_t kNever = UINT32_MAX - 1;
     uint32_t mMixTick = kNever; // the last block in which the graph mixed through here
@@ -154,7 +153,7 @@ public:
     float mEnvelopeTarget = 1.0f;
     uint32_t mEnvelopeRampCount = 0;
     MixMatrix mMixMatrix;       // target, without the level; empty for the default gains
-    MixMatrix mMixMatrixBefore; // start of the ramp while mHasNewMatrix is set
+    MixMatrix mMixMatrixBefore; // start of the ramp, or of its rest, while mHasNewMatrix is set
 
     // As last asked for: API lock.
     float mVolumeUser = 1.0f;
@@ -167,8 +166,8 @@ private:
     ZIRK_RESULT getEnd(DSPI *DSPConnectionI::*end, DSPI *&unit);
     ZIRK_RESULT postMatrix(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
     ZIRK_RESULT setMatrixNow(const float *matrix, int outchannels, int inchannels, int hop, uint32_t ramp);
-    void leaveRamp();
     void leaveMatrix();
+    void startRampAt(const float *gains, int outchannels, int inchannels);
     void mixAndRamp(float *outbuffer, const float *inbuffer, bool raw, int outchannels, int inchannels, uint32_t length,
                     bool overwrite);
     // Fills a kernel matrix with `matrix` times `level`, or with the default gains when `matrix` is empty.
