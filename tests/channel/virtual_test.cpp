@@ -786,6 +786,39 @@ TEST_F(VirtualVoices, AFullyOccludedSoundKeepsNoVoice)
     }
 }
 
+// The music's compressor listens to the effects, but the wall around a room lets nothing of its sounds through to them.
+TEST_F(VirtualVoices, AreNotKeptBehindAWallForASidechain)
+{
+    ZIRK::ChannelGroup *effects = nullptr, *room = nullptr;
+    ASSERT_EQ(engine->createChannelGroup("effects", &effects), ZIRK_OK);
+    ASSERT_EQ(engine->createChannelGroup("room", &room), ZIRK_OK);
+    ASSERT_EQ(effects->addGroup(room, true, nullptr), ZIRK_OK);
+    const Samples one = constant(1, 100 * kBlock);
+    ZIRK::Channel *inside = engine.playPaused(engine.sound(mono(one), 48000, ZIRK_3D));
+    ASSERT_EQ(inside->setChannelGroup(room), ZIRK_OK);
+    ASSERT_EQ(inside->setPriority(0), ZIRK_OK);
+    ASSERT_EQ(inside->setPaused(false), ZIRK_OK);
+    ZIRK::Channel *outside = engine.play(engine.sound(stereo(one, one)));
+    for (ZIRK::ChannelGroup *followed : {effects, room})
+    {
+        ZIRK::DSP *compressor = nullptr, *head = nullptr;
+        ASSERT_EQ(engine->createDSPByType(ZIRK_DSP_TYPE_COMPRESSOR, &compressor), ZIRK_OK);
+        ASSERT_EQ(followed->getDSP(ZIRK_CHANNELCONTROL_DSP_HEAD, &head), ZIRK_OK);
+        ASSERT_EQ(compressor->addInput(head, nullptr, ZIRK_DSPCONNECTION_TYPE_SIDECHAIN), ZIRK_OK);
+        for (ZIRK::ChannelControl *walled : {static_cast<ZIRK::ChannelControl *>(inside), //
+                                             static_cast<ZIRK::ChannelControl *>(room)})
+        {
+            engine.renderBlocks(6);
+            EXPECT_TRUE(isVirtual(outside));
+            EXPECT_EQ(walled->set3DOcclusion(1, 1), ZIRK_OK);
+            engine.renderBlocks(6);
+            EXPECT_FALSE(isVirtual(outside));
+            EXPECT_EQ(walled->set3DOcclusion(0, 0), ZIRK_OK);
+        }
+        EXPECT_EQ(compressor->release(), ZIRK_OK);
+    }
+}
+
 // A radio's room is muted, but the radio also sends to a unit of the host.
 TEST(SilentChannels, AChannelInAMutedGroupKeepsItsVoiceForASendAfterTheFader)
 {

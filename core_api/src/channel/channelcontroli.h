@@ -211,7 +211,7 @@ public:
         return blend3D(mConeGain) * blend3D(mRolloffGain) * blend3D(mGeometryOcclusion.directPath()) *
                blend3D(mOcclusion.directPath());
     }
-    // Is the fader's output silent? Occlusion is left out: on a channel it only counts behind the fader.
+    // Is the fader's output silent? A channel's occlusion is left out: it acts behind the whole chain.
     virtual bool isClosed() const
     {
         return mOverallGain == 0 || (is3D() && blend3D(mConeGain) * blend3D(mRolloffGain) == 0);

@@ -75,7 +75,7 @@ bool ChannelI::isHeardElsewhere() const
     {
         if (at->hasListeners())
             return true;
-        if (at->isClosed())
+        if (at->isClosed() || at->directPath() == 0)
             return false;
     }
     return false;
