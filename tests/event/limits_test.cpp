@@ -87,6 +87,32 @@ TEST(Limits, SoundsThatNeverOverlapAllPlay)
     }
 }
 
+// The next call of a bird would cut off the last one. But the ambience is switched off before that.
+TEST(Limits, LetTheLastSoundOfAScattererPlayOut)
+{
+    constexpr int kCall = 36000, kBlocks = 44; // the next call would begin in the 47th block
+    EventBank bank;
+    EventItem birds{.number = 100};
+    const uint32_t day = bank.next();
+    bank.parameter({.name = "Day", .value = 1, .number = day});
+    const uint32_t call = bank.instrument(bank.waveform(constant(0.5f, kCall)), birds, {.isEntry = true});
+    const ScattererItem spawn = {
+        .minimumInterval = 0.5f, .maximumInterval = 0.5f, .maxPolyphony = 1, .stealingMode = kOldest};
+    const uint32_t calls = bank.scatterer({call}, spawn, birds, {.conditions = EventBank::within(day, 0.5f, 1)});
+    birds.triggered = {{calls, 0, 480000}};
+    birds.parameters = {bank.use(day, {}, {calls})};
+    bank.add(birds);
+    EventRuntime runtime;
+    runtime.load(bank);
+    auto *const ambience = runtime.create(100);
+    ASSERT_EQ(ambience->start(), ZIRK_OK);
+    runtime.renderBlocks(kBlocks);
+    ASSERT_EQ(ambience->setParameterByName("Day", 0), ZIRK_OK);
+    const Samples out = runtime.renderBlocks(40).left();
+    for (int i = 0; i < int(out.size()); ++i)
+        ASSERT_NEAR(out[i], i + kBlocks * kBlock < kCall ? 0.5f * kSide : 0, 1e-4f) << i;
+}
+
 // Music is scheduled ahead. The inner event that must make room for the next pass of the loop is heard until that pass
 // begins.
 TEST(Limits, AStolenInnerEventPlaysUntilItsSuccessorBegins)
