@@ -44,8 +44,8 @@ void EventInstance::setState(State state)
         joinInputBus();
     if (!mShadow)
         return;
-    const bool isToStart = state == State::Stopped && mSystem.isToStart(*this);
-    mShadow->setPlaybackState(isToStart ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
+    const bool isStartDeferred = state == State::Stopped && mSystem.isStartDeferred(*this);
+    mShadow->setPlaybackState(isStartDeferred ? uint32_t(ZIRK_QUORIN_PLAYBACK_STARTING) : getPlaybackState());
 }
 
 ClockTime EventInstance::clock() const
@@ -132,23 +132,23 @@ ZIRK_RESULT EventInstance::startForHost()
 {
     if (mSystem.mPhase != PlaybackCore::HostCalls && mBusy == 0)
         return start();
-    if (mSystem.forgetMove(*this)) // the seek or key-off was meant for the run that plays now
-        ZIRK_TRY(moveLate());
-    mOwesAnswer = true;
-    mSystem.startLater(*this);
+    if (mSystem.removeDeferredMoves(*this)) // the seek or key-off was meant for the run that plays now
+        ZIRK_TRY(applyDeferredMoves());
+    mIsHostStartPending = true;
+    mSystem.deferStart(*this);
     setState(mState);
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::start()
 {
-    mOwesAnswer = false;
+    mIsHostStartPending = false;
     FirstFailure result;
     {
         const BusyScope busy(*this);
         result.note(startNow());
     }
-    result.note(moveLate());
+    result.note(applyDeferredMoves());
     return result;
 }
 
@@ -156,14 +156,14 @@ ZIRK_RESULT EventInstance::startNow()
 {
     const WorkTimer timer(*this);
     const MemoryTracking::ThreadOwnerScope owner(this);
-    mSystem.forgetStart(*this);
+    mSystem.removeDeferredStart(*this);
     const std::optional<SeekInPass> place = std::exchange(mLastSeek, std::nullopt);
     if (isCoolingDown())
     {
         if (mState == State::Stopped) // an event that plays already continues
         {
             mTimeline.reset();
-            mLateKeyOffs = 0;
+            mDeferredKeyOffs = 0;
         }
         setState(mState);
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
@@ -175,9 +175,9 @@ ZIRK_RESULT EventInstance::startNow()
     if (mState != State::Stopped)
     {
         isRestart = mState >= State::Playing;
-        const int keyOffs = mLateKeyOffs; // since the host has called for this start
+        const int keyOffs = mDeferredKeyOffs; // since the host has called for this start
         ZIRK_TRY(resetToStopped(true));
-        mLateKeyOffs = keyOffs;
+        mDeferredKeyOffs = keyOffs;
         isPlaceNew |= place && place->pass == mSystem.mUpdateCounter;
     }
     if (isPlaceNew) // the seek was meant for this start, not for the run that has ended
@@ -282,7 +282,7 @@ ZIRK_RESULT EventInstance::refuseStart()
     for (ParameterInstance *parameter : mParameters)
         parameter->setState(ParameterInstance::State::Inactive);
     mTimeline.reset();
-    mLateKeyOffs = 0;
+    mDeferredKeyOffs = 0;
     setState(State::Stopped);
     return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
 }
@@ -375,7 +375,7 @@ ZIRK_RESULT EventInstance::update()
         if (mState >= State::Playing)
             result.note(updatePlaying());
     }
-    result.note(moveLate());
+    result.note(applyDeferredMoves());
     if (mState != State::Stopped)
         setState(mState);
     publishFigures();

@@ -31,10 +31,10 @@ class PlaybackSystem;
 struct FullBus;
 struct InFading;
 struct InLending;
-struct InMoving;
+struct InDeferredMoves;
 struct InParent;
 struct InReleased;
-struct InStarting;
+struct InDeferredStarts;
 
 class EventInstance final : public Stage,
                             public PlaybackPropertyOwner,
@@ -43,8 +43,8 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance>,
                             public ListNode<EventInstance, InParent>,
                             public ListNode<EventInstance, InReleased>,
-                            public ListNode<EventInstance, InStarting>,
-                            public ListNode<EventInstance, InMoving>,
+                            public ListNode<EventInstance, InDeferredStarts>,
+                            public ListNode<EventInstance, InDeferredMoves>,
                             public ListNode<EventInstance, InLending>,
                             public ListNode<EventInstance, InFading>
 {
@@ -86,7 +86,7 @@ public:
     // The next two wait until the host has set all parameters of this frame.
     ZIRK_RESULT keyOffForHost();
     ZIRK_RESULT seekForHost(Ticks position);
-    ZIRK_RESULT moveLate();
+    ZIRK_RESULT applyDeferredMoves();
     ZIRK_RESULT update();
     // The event is destroyed once it has stopped, at the end of a pass.
     void release();
@@ -193,7 +193,7 @@ public:
     bool isPaused() const override { return mIsPaused; }
     bool isStillInPass() const override;
     bool isWaiting() const override { return mParent && !hasBegun(); }
-    Ticks timelinePosition() const override { return mLateSeek.value_or(mTimeline.currentPosition()); }
+    Ticks timelinePosition() const override { return mDeferredSeek.value_or(mTimeline.currentPosition()); }
     float tempo() const override { return mTimeline.currentTempo(); }
     uint32_t channelPriority() const override;
     uint32_t callbackMask() const override { return mOwner ? mOwner->callbackMask() : 0; }
@@ -316,7 +316,7 @@ private:
     bool isWaitingForSampleData();
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
-    bool movesWithFrame();
+    bool tryDeferMoves();
     bool goesOn() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // a nested event still plays, maybe only its effect tails
@@ -415,11 +415,11 @@ private:
         bool isForNextStart = false; // the event was about to end, so the seek applies to its next start
     };
     std::optional<SeekInPass> mLastSeek; // since the last start
-    // Seek and key-offs that the host has asked for while they could not be carried out; see moveLate.
-    std::optional<Ticks> mLateSeek;
-    int mLateKeyOffs = 0;
+    // Seek and key-offs that the host has asked for while they could not be carried out; see applyDeferredMoves.
+    std::optional<Ticks> mDeferredSeek;
+    int mDeferredKeyOffs = 0;
     // The host has called start, and the start is still to come: a stop before that answers with STARTREFUSED.
-    bool mOwesAnswer = false;
+    bool mIsHostStartPending = false;
     bool mIsReleased = false;
     bool mIsStarted = false;
     bool mIsStopping = false; // its conditions are ending the event; see beginStopping

@@ -162,7 +162,7 @@ EventInstance::~EventInstance()
     mSystem.mHostEvents -= mIsMadeByHost;
     if (mShadow)
         mShadow->unlink();
-    mSystem.forgetStart(*this);
+    mSystem.removeDeferredStart(*this);
     if (mContainer)
     {
         mContainer->onStopped(*this);

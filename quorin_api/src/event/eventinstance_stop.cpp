@@ -45,11 +45,11 @@ ZIRK_RESULT EventInstance::updateStopping()
 
 ZIRK_RESULT EventInstance::stop(StopMode mode)
 {
-    if (mSystem.forgetMove(*this))
-        ZIRK_TRY(moveLate());
-    mSystem.forgetStart(*this);
-    const bool owesAnswer = std::exchange(mOwesAnswer, false);
-    return owesAnswer && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
+    if (mSystem.removeDeferredMoves(*this))
+        ZIRK_TRY(applyDeferredMoves());
+    mSystem.removeDeferredStart(*this);
+    const bool wasHostStartPending = std::exchange(mIsHostStartPending, false);
+    return wasHostStartPending && mState == State::Stopped ? refuseStart() : stopPlaying(mode);
 }
 
 ZIRK_RESULT EventInstance::stopPlaying(StopMode mode)
@@ -222,8 +222,8 @@ ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
     if (mSnapshot)
         result.note(mSnapshot->setActive(false));
     mIsStopping = mWasFadedOut = false;
-    mLateSeek.reset();
-    mLateKeyOffs = 0;
+    mDeferredSeek.reset();
+    mDeferredKeyOffs = 0;
     mFadeStopClock = mStopDelayClock = mHandoverClock = 0;
     if (!isRestarting)
         mIsVirtual = false; // the next start reports to the host anew whether the event is virtual

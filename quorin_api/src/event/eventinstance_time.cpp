@@ -10,12 +10,12 @@
 // --- Seeks and key-offs.
 
 // The host may call this in a callback from the midst of the timeline's update. Then the key-off or seek waits until
-// that update is done; see moveLate.
+// that update is done; see applyDeferredMoves.
 ZIRK_RESULT EventInstance::keyOff()
 {
-    if ((mBusy > 0 && isTimelineActive()) || mSystem.isToStart(*this))
+    if ((mBusy > 0 && isTimelineActive()) || mSystem.isStartDeferred(*this))
     {
-        ++mLateKeyOffs;
+        ++mDeferredKeyOffs;
         return ZIRK_OK;
     }
     mKeyOffPass = mSystem.mUpdateCounter;
@@ -30,7 +30,7 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
     mLastSeek = {mSystem.mUpdateCounter, position};
     if (mBusy > 0 && isTimelineActive())
     {
-        mLateSeek = position;
+        mDeferredSeek = position;
         publishFigures();
         return ZIRK_OK;
     }
@@ -47,40 +47,41 @@ ZIRK_RESULT EventInstance::seekTo(Ticks position)
 
 // Seeks and key-offs wait for all host calls of the frame: parameters that are set in the same frame may decide where
 // the timeline continues. Returns false where there is nothing to wait for.
-bool EventInstance::movesWithFrame()
+bool EventInstance::tryDeferMoves()
 {
-    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isToStart(*this))
+    if (mSystem.mPhase != PlaybackCore::HostCalls || mBusy > 0 || !isTimelineActive() || mSystem.isStartDeferred(*this))
         return false;
-    mSystem.moveLater(*this);
+    mSystem.deferMoves(*this);
     return true;
 }
 
 ZIRK_RESULT EventInstance::keyOffForHost()
 {
-    if (!movesWithFrame())
+    if (!tryDeferMoves())
         return keyOff();
-    ++mLateKeyOffs;
+    ++mDeferredKeyOffs;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::seekForHost(Ticks position)
 {
-    if (mLateKeyOffs > 0 && mSystem.forgetMove(*this)) // the key-offs were meant for the place before the seek
-        ZIRK_TRY(moveLate());
-    if (!movesWithFrame())
+    // The key-offs were meant for the place before the seek.
+    if (mDeferredKeyOffs > 0 && mSystem.removeDeferredMoves(*this))
+        ZIRK_TRY(applyDeferredMoves());
+    if (!tryDeferMoves())
         return seekTo(position);
     mLastSeek = {mSystem.mUpdateCounter, position};
-    mLateSeek = position;
+    mDeferredSeek = position;
     publishFigures();
     return ZIRK_OK;
 }
 
-ZIRK_RESULT EventInstance::moveLate()
+ZIRK_RESULT EventInstance::applyDeferredMoves()
 {
     FirstFailure result;
-    if (const std::optional<Ticks> position = std::exchange(mLateSeek, std::nullopt))
+    if (const std::optional<Ticks> position = std::exchange(mDeferredSeek, std::nullopt))
         result.note(seekTo(*position));
-    for (int left = std::exchange(mLateKeyOffs, 0); left > 0; --left)
+    for (int left = std::exchange(mDeferredKeyOffs, 0); left > 0; --left)
         result.note(keyOff());
     return result;
 }

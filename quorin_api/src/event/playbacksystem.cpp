@@ -95,13 +95,13 @@ ZIRK_RESULT PlaybackSystem::finishCalls()
 {
     FirstFailure result;
     mPhase = Starting;
-    while (EventInstance *event = mLateMoves.first())
+    while (EventInstance *event = mDeferredMoves.first())
     {
-        forgetMove(*event);
-        result.note(event->moveLate());
+        removeDeferredMoves(*event);
+        result.note(event->applyDeferredMoves());
     }
     result.note(applyPauses());
-    result.note(startLateOnes());
+    result.note(startDeferredEvents());
     result.note(applyPauses());
     result.note(endPhase());
     mPhase = HostCalls;
@@ -116,7 +116,7 @@ ZIRK_RESULT PlaybackSystem::endPhase()
 ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
 {
     FirstFailure result;
-    mPhase = MovingOn;
+    mPhase = Updating;
     ++mUpdateCounter;
     if (std::exchange(mHasLeftOut, false))
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "PlaybackSystem", "update",
@@ -144,10 +144,10 @@ ZIRK_RESULT PlaybackSystem::update(TimeStamp *timer)
             result.note(container->refreshVirtualEvents());
         });
     result.note(endPhase());
-    mPhase = StartingLate;
-    if (!mLateStarts.isEmpty()) // the host has called start in callbacks of busy events
+    mPhase = StartingDeferred;
+    if (!mDeferredStarts.isEmpty()) // the host has called start in callbacks of busy events
     {
-        result.note(startLateOnes());
+        result.note(startDeferredEvents());
         mActiveContainers.each([&](EventContainer *container) { result.note(container->refreshVirtualEvents()); });
     }
     result.note(endPhase());
@@ -192,13 +192,13 @@ void PlaybackSystem::reportLostLoops()
     mNextLossReport = mMasterClock + mRate.hz;
 }
 
-ZIRK_RESULT PlaybackSystem::startLateOnes()
+ZIRK_RESULT PlaybackSystem::startDeferredEvents()
 {
     FirstFailure result;
-    for (int left = mLateStarts.count(); left > 0 && !mLateStarts.isEmpty(); --left)
+    for (int left = mDeferredStarts.count(); left > 0 && !mDeferredStarts.isEmpty(); --left)
     {
-        EventInstance *event = mLateStarts.first();
-        forgetStart(*event);
+        EventInstance *event = mDeferredStarts.first();
+        removeDeferredStart(*event);
         result.note(event->start());
     }
     return result;
@@ -296,7 +296,7 @@ void PlaybackSystem::destroyReleasedEvents()
     mReleasedEvents.each(
         [this](EventInstance *event)
         {
-            if (isToStart(*event)) // the event is about to play once more
+            if (isStartDeferred(*event)) // the event is about to play once more
                 return;
             if (event->isFadingBehindEnd())
                 event->leaveHost();
@@ -363,7 +363,7 @@ ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArr
 {
     FirstFailure result;
     eachEventThrough(bus, [&](EventInstance &event) { result.note(events.pushBack(&event)); });
-    for (EventInstance *event : mLateStarts)
+    for (EventInstance *event : mDeferredStarts)
         if (event->state() == EventInstance::State::Stopped && event->leadsThrough(bus))
             result.note(events.pushBack(event));
     return result;

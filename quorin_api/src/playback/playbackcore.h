@@ -81,8 +81,8 @@ public:
     {
         HostCalls,
         Starting,
-        MovingOn,
-        StartingLate // events that had to wait until all others were updated
+        Updating,
+        StartingDeferred // events that had to wait until all others were updated
     };
     Phase mPhase = HostCalls;
 
