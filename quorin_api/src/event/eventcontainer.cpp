@@ -12,7 +12,7 @@ EventContainer::~EventContainer()
 bool EventContainer::counts(EventInstance &event)
 {
     return event.state() >= EventInstance::State::PreparingToStart &&
-           event.state() <= EventInstance::State::Releasing && !event.isLeaving() && !event.hasPlayedOut();
+           event.state() <= EventInstance::State::Releasing && !event.isAboutToEnd() && !event.hasPlayedOut();
 }
 
 // The limit for an instance that plays between these two times, in mixer samples from now: only instances that play in

@@ -63,7 +63,7 @@ ClockTime EventInstance::horizon()
     if (speed != 1)
         ahead = saturate<uint32_t>(double(ahead) * speed);
     const ClockTime until = clock() + mTimeline.scheduleDelay() + mSystem.mRate.clocks(ahead);
-    if (!isCutOff() || !(speed > 0))
+    if (!hasPlannedCut() || !(speed > 0))
         return until;
     // Nothing is planned behind the cut: it would never be heard, but take the place of other sounds.
     const double left = (samplesToEnd() - samplesToStart()) * speed;
@@ -168,7 +168,7 @@ ZIRK_RESULT EventInstance::startNow()
         setState(mState);
         return fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_STARTREFUSED, nullptr);
     }
-    if (isFadingBehindEnd())
+    if (isFadingAfterStop())
         ZIRK_TRY(endSound());
     bool isRestart = false;
     bool isPlaceNew = place && place->isForNextStart;
@@ -198,7 +198,7 @@ ZIRK_RESULT EventInstance::startNow()
 
     mStartCounter = ++mSystem.mStartCounter;
     mStartPass = mSystem.mUpdateCounter;
-    mContainer->mLastStartClock = heardFrom();
+    mContainer->mLastStartClock = nextStartClock();
     ZIRK_RESULT result = mContainer->onStarted(*this);
     if (result == ZIRK_OK)
         result = makeRoomOnBuses(full);
@@ -252,11 +252,11 @@ bool EventInstance::isCoolingDown() const
     if (mContainer->mLastStartClock == EventContainer::kNeverStarted)
         return false;
     const float cooldown = mCooldownOverride >= 0 ? mCooldownOverride : mModel.mCooldown;
-    return clocksBetween(mContainer->mLastStartClock, heardFrom()) <
+    return clocksBetween(mContainer->mLastStartClock, nextStartClock()) <
            saturate<uint64_t>(double(cooldown) * mSystem.mRate.hz);
 }
 
-ClockTime EventInstance::heardFrom() const
+ClockTime EventInstance::nextStartClock() const
 {
     return mSystem.mMasterClock + saturate<uint32_t>(samplesToStart() + 0.5);
 }
@@ -427,7 +427,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
     for (ParameterInstance *parameter : mParameters)
         if (parameter->isActive() && parameter->parameterModel().mVelocity != 0)
             result.note(parameter->update(mModulators.deltaTime(false))); // stands still while the event pauses
-    if (goesOn())
+    if (isScheduling())
         result.note(mTimeline.update(now, until));
     else
         result.note(mTimeline.updateCursorPositions(now));
@@ -444,13 +444,14 @@ ZIRK_RESULT EventInstance::updatePlaying()
     }
     if (mSnapshot && (mSnapshot->isActive() || !mParent || !mParent->isStill())) // no snapshot begins in a pause
     {
-        const bool ends = hasLeft() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
+        const bool ends = hasBeenCut() || mState >= State::FadingOut; // a snapshot has no sound that would need a fade
         result.note(mSnapshot->setActive((!mInstrument || samplesToStart() <= 0) && !ends));
     }
     if (mFadeStopClock)
     {
         bool isHeard = mParentClock < mFadeStopClock;
-        if (isHeard && isLeaving() && !mSnapshot && !isStill()) // the parent's clock may stop a little before the cut
+        // The parent's clock may stop a little before the cut.
+        if (isHeard && isAboutToEnd() && !mSnapshot && !isStill())
             mMasterTrack->channelGroup()->isPlaying(&isHeard);
         if (!isHeard && std::exchange(mWasFadedOut, true))
         {
@@ -466,7 +467,7 @@ ZIRK_RESULT EventInstance::updatePlaying()
 }
 
 // Whether instruments may still begin.
-bool EventInstance::goesOn() const
+bool EventInstance::isScheduling() const
 {
     return mState == State::Playing || (mState == State::Releasing && !isReleaseOver());
 }
@@ -487,7 +488,7 @@ void EventInstance::release()
 
 // --- Buses and output.
 
-bool EventInstance::leadsThrough(const BusInstance &bus) const
+bool EventInstance::isRoutedThrough(const BusInstance &bus) const
 {
     const BusInstance *each = mInputBus;
     while (each && each != &bus)

@@ -30,7 +30,7 @@ class EventInstrumentInstance;
 class PlaybackSystem;
 struct FullBus;
 struct InFading;
-struct InLending;
+struct InBorrowing;
 struct InDeferredMoves;
 struct InParent;
 struct InReleased;
@@ -45,7 +45,7 @@ class EventInstance final : public Stage,
                             public ListNode<EventInstance, InReleased>,
                             public ListNode<EventInstance, InDeferredStarts>,
                             public ListNode<EventInstance, InDeferredMoves>,
-                            public ListNode<EventInstance, InLending>,
+                            public ListNode<EventInstance, InBorrowing>,
                             public ListNode<EventInstance, InFading>
 {
 public:
@@ -55,7 +55,7 @@ public:
     EventInstance(PlaybackSystem &system, EventModel &model, const TimelineModel &timeline, EventInstance *parent);
     ~EventInstance() override;
 
-    void countForHost(); // events of the host raise the limit on playing instruments
+    void countAsHostEvent(); // events of the host raise the limit on playing instruments
     void assignOwner(EventOwner *owner) { mOwner = owner; }
     // The shadow is the host's view of the event, and the event's owner.
     void assignShadow(EventShadow *shadow);
@@ -80,7 +80,7 @@ public:
     ZIRK_RESULT stop(StopMode mode);
     // Stops the event for another one that a limit prefers, and that is heard in so many mixer samples. A restart that
     // is pending in this frame stays pending: the limit judges the event again when it comes.
-    ZIRK_RESULT giveWay(double samples);
+    ZIRK_RESULT stopForRival(double samples);
     ZIRK_RESULT keyOff();
     ZIRK_RESULT seekTo(Ticks position);
     // The next two wait until the host has set all parameters of this frame.
@@ -91,10 +91,10 @@ public:
     // The event is destroyed once it has stopped, at the end of a pass.
     void release();
     bool isReleased() const { return mIsReleased; }
-    bool isFadingBehindEnd() const;
+    bool isFadingAfterStop() const;
     bool hasFadedOut(ClockTime mixerClock) const { return mixerClock > mFadedOutClock; }
     ZIRK_RESULT endSound();
-    void leaveHost();
+    void detachFromHost();
     ZIRK_RESULT returnSounds(); // programmer sounds that the mixer no longer reads
     State state() const { return mState; }
     uint32_t getPlaybackState() const; // a ZIRK_QUORIN_PLAYBACK_STATE
@@ -110,14 +110,14 @@ public:
     ZIRK_RESULT planUpTo(ClockTime parentClock);
     // All content has been heard: one of the next passes ends the event.
     bool hasPlayedOut();
-    bool isLeaving() const; // the event or a parent of it gives way to another event, or is in its last fade
-    bool hasLeft() const;   // the event or a parent of it is cut off by now, and its successor plays
-    bool hasBeenFollowed() const;
+    bool isAboutToEnd() const; // the event or a parent of it gives way to another event, or is in its last fade
+    bool hasBeenCut() const;   // the event or a parent of it is cut off by now, and its successor plays
+    bool hasSuccessorBegun() const;
     // On the parent's clock: from then on the event may end by itself, even if its model says that it never ends; 0 if
     // not set.
     ClockTime stopDelayClock() const { return mStopDelayClock; }
     // The event or a parent of it has a clock at which it is cut off.
-    bool isCutOff() const { return mFadeStopClock || (mParent && mParent->isCutOff()); }
+    bool hasPlannedCut() const { return mFadeStopClock || (mParent && mParent->hasPlannedCut()); }
     // In mixer samples from now. Nested events are planned ahead, so their start may lie in the future. An end that is
     // not known yet is infinitely far.
     double samplesToStart() const;
@@ -169,7 +169,7 @@ public:
     bool isStill() const override;
     bool hasRelease() const;
     bool isReleaseOver() const; // valid only in State::Releasing
-    bool leadsThrough(const BusInstance &bus) const;
+    bool isRoutedThrough(const BusInstance &bus) const;
     // Whether the event counts for the limits of buses.
     bool countsOnBuses()
     {
@@ -309,7 +309,7 @@ private:
     bool hasBegun() const;
     bool isPausing() const;
     bool isCoolingDown() const;
-    ClockTime heardFrom() const; // mixer clock at which a start now would be heard
+    ClockTime nextStartClock() const; // mixer clock at which a start now would be heard
     bool mayStart(FullBus &full);
     ZIRK_RESULT refuseStart();
     ZIRK_RESULT updateForStart(bool isRestart);
@@ -317,21 +317,21 @@ private:
     ZIRK_RESULT updatePlaying();
     ZIRK_RESULT updateStopping();
     bool tryDeferMoves();
-    bool goesOn() const;
+    bool isScheduling() const;
     bool hasEnded() const;
     bool isInnerHeard() const; // a nested event still plays, maybe only its effect tails
     ZIRK_RESULT stopPlaying(StopMode mode);
     ZIRK_RESULT stopWithRelease();
     ZIRK_RESULT endRelease();
     ZIRK_RESULT fadeOut();
-    bool mayFadeBehindEnd() const;
-    ZIRK_RESULT fadeBehindEnd();
+    bool mayFadeAfterStop() const;
+    ZIRK_RESULT fadeAfterStop();
     ZIRK_RESULT beginStopping(ClockTime clock);
     ZIRK_RESULT resetToStopped(bool isRestarting);
     void setState(State state);
     void joinInputBus();
     void publishFigures();
-    bool isOverBy(ClockTime parentClock);
+    bool willEndBefore(ClockTime parentClock);
     bool mayStartOnBuses(FullBus &full);
     ZIRK_RESULT makeRoomOnBuses(const FullBus &known);
     ClockTime horizon();
@@ -349,8 +349,8 @@ private:
     ZIRK_RESULT update3DAttributes();
     ZIRK_RESULT reset3DProperties();
     bool hasMoved();
-    ZIRK_RESULT tellPlace(std::span<EffectInstance *const> effects) const;
-    bool isShiftedAbove() const;
+    ZIRK_RESULT sendPosition(std::span<EffectInstance *const> effects) const;
+    bool hasParentDoppler() const;
     ZIRK_RESULT updateDoppler();
     ZIRK_RESULT setDistance(float &distance, float value);
     void refreshEstimatedAudibility();
@@ -358,7 +358,7 @@ private:
     ZIRK_RESULT setChannelPriority(int32_t priority);
 
     // --- Triggers.
-    bool takesInstruments() const;
+    bool mayStartInstruments() const;
     TriggerState *findTrigger(const ZIRK_GUID &instrument);
     ZIRK_RESULT getOrCreateTrigger(const ZIRK_GUID &instrument, TriggerState **trigger);
     InstrumentInstanceManager &managerOf(const TriggerState &trigger);
@@ -403,7 +403,7 @@ private:
     DynamicArray<EffectInstance *> mSideChainEffects, mPositionDependentEffects;
     DynamicArray<Owned<SequentialPlaylistOrder>> mPlaylistOrders;
     DynamicArray<Owned<ReleaseEntry>> mReleaseQueue;
-    int mLentSounds = 0;                    // programmer sounds that the event still has
+    int mBorrowedSounds = 0;                // programmer sounds that the event still has
     ZIRK::DSPConnection *mOutput = nullptr; // connection to the input bus, while the event plays
 
     State mState = State::Stopped;
@@ -451,7 +451,7 @@ private:
     float mListenerDistance = -1; // below 0: not known
     float mAudibility = 1;
     bool mIsAudibilityKnown = false;
-    float mPlacedDistance = -1; // listener distance at the last update3DAttributes
+    float mLastListenerDistance = -1; // listener distance at the last update3DAttributes
     float mAPIPitch = 1, mDopplerFactor = 1, mDopplerLevel = 0;
     float mMinimumDistance, mMaximumDistance; // the author's
     float mMinimumDistanceOverride = -1, mMaximumDistanceOverride = -1, mCooldownOverride = -1;

@@ -30,14 +30,14 @@ ZIRK_RESULT EventInstance::createProgrammerSound(const ZIRK_GUID &instrument, co
     if (!*sound && mOwner)
         ZIRK_LOG(ZIRK_DEBUG_LEVEL_WARNING, "EventInstance", "createProgrammerSoundImpl",
                  "Programmer sound callback for instrument '%s' returned no sound.\n", name);
-    mLentSounds += *sound != nullptr;
+    mBorrowedSounds += *sound != nullptr;
     return ZIRK_OK;
 }
 
 ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, const char *name, ZIRK::Sound *sound,
                                                   int subsound)
 {
-    --mLentSounds;
+    --mBorrowedSounds;
     Owned<ReleaseEntry> entry = make<ReleaseEntry>(instrument, sound, subsound);
     const bool canWait =
         entry && entry->name.set(name) == ZIRK_OK && mReleaseQueue.reserve(mReleaseQueue.count() + 1) == ZIRK_OK;
@@ -47,7 +47,8 @@ ZIRK_RESULT EventInstance::destroyProgrammerSound(const ZIRK_GUID &instrument, c
     entry->clock = mSystem.mMasterClock + 2 * ClockTime(mSystem.mDSPBufferLength);
     mReleaseQueue.pushBack();
     mReleaseQueue.last() = std::move(entry);
-    return IntrusiveList<EventInstance, InLending>::isLinked(this) ? ZIRK_OK : mSystem.mLendingEvents.pushBack(this);
+    return IntrusiveList<EventInstance, InBorrowing>::isLinked(this) ? ZIRK_OK
+                                                                     : mSystem.mBorrowingEvents.pushBack(this);
 }
 
 // A stream must have come to rest. For a sample, the mixer must have finished the blocks that may read it.
@@ -67,7 +68,7 @@ ZIRK_RESULT EventInstance::returnSounds()
 {
     const ZIRK_RESULT result = processReleaseQueue(false);
     if (mReleaseQueue.isEmpty())
-        IntrusiveList<EventInstance, InLending>::unlink(this);
+        IntrusiveList<EventInstance, InBorrowing>::unlink(this);
     return result;
 }
 
@@ -107,7 +108,7 @@ ZIRK_RESULT EventInstance::onEventCallback(uint32_t type, void *parameter)
                                    ZIRK_QUORIN_EVENT_CALLBACK_SOUNDSTOPPED | ZIRK_QUORIN_EVENT_CALLBACK_EVENTSTARTED |
                                    ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
     constexpr uint32_t kOnTimeline = ZIRK_QUORIN_EVENT_CALLBACK_MARKER | ZIRK_QUORIN_EVENT_CALLBACK_NESTEDBEAT;
-    if (type & kOnTimeline && isFadingBehindEnd()) // the host has been told already that the event is over
+    if (type & kOnTimeline && isFadingAfterStop()) // the host has been told already that the event is over
         return ZIRK_OK;
     return type & kPassedOn ? fireCallback(type, parameter) : ZIRK_OK;
 }
@@ -122,22 +123,22 @@ ZIRK_RESULT EventInstance::pluginDSPDestroyed(const char *name, ZIRK::DSP *dsp)
     return askOwner([&](EventOwner &owner) { return owner.pluginDSPDestroyed(name, dsp); });
 }
 
-static void tellOfPlugins(BusInstance &bus, bool created)
+static void reportPlugins(BusInstance &bus, bool created)
 {
     bus.eachEffect([&](EffectInstance &effect) { effect.fireCreatedCallback(created); });
     for (BusInstance *input : bus.inputs())
-        tellOfPlugins(*input, created);
+        reportPlugins(*input, created);
 }
 
 ZIRK_RESULT EventInstance::fireCreatedCallback()
 {
     ZIRK_TRY(fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_CREATED, nullptr));
-    tellOfPlugins(*mMasterTrack, true);
+    reportPlugins(*mMasterTrack, true);
     return ZIRK_OK;
 }
 
 // Gives all programmer sounds back, and tells the host that the event is gone, while the event still exists.
-void EventInstance::leaveHost()
+void EventInstance::detachFromHost()
 {
     if (mShadow)
         mShadow->unlink();
@@ -147,7 +148,7 @@ void EventInstance::leaveHost()
                  "sounds are released.\n");
     processReleaseQueue(true);
     if (mMasterTrack)
-        tellOfPlugins(*mMasterTrack, false);
+        reportPlugins(*mMasterTrack, false);
     fireCallback(ZIRK_QUORIN_EVENT_CALLBACK_DESTROYED, nullptr);
     if (mShadow)
         mShadow->onDestroyed();

@@ -74,7 +74,7 @@ ZIRK_RESULT EventInstance::hotswapModels(const HotSwapLookup &lookup)
     }
     result.note(registerTriggers());
     result.note(mTimeline.hotswapModels(lookup, horizon()));
-    if (before && goesOn())
+    if (before && isScheduling())
         result.note(startNewInstruments(*before));
     result.note(hotswapTriggers());
     mTriggeredInstruments.destroyIdle();

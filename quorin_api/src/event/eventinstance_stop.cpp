@@ -138,17 +138,17 @@ ZIRK_RESULT EventInstance::fadeOut()
 // leaves an event in other ways, as a spatial object or through a transceiver, would end with a click. So the
 // instruments themselves have to fade out while the event is still connected.
 
-bool EventInstance::mayFadeBehindEnd() const
+bool EventInstance::mayFadeAfterStop() const
 {
-    return !mParent && mIsConnected && mLentSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
+    return !mParent && mIsConnected && mBorrowedSounds == 0 && mState != State::Finishing && hasBegun() && !isStill();
 }
 
-bool EventInstance::isFadingBehindEnd() const
+bool EventInstance::isFadingAfterStop() const
 {
     return IntrusiveList<EventInstance, InFading>::isLinked(this);
 }
 
-ZIRK_RESULT EventInstance::fadeBehindEnd()
+ZIRK_RESULT EventInstance::fadeAfterStop()
 {
     ZIRK_TRY(fadeOut());
     if (mOutput)
@@ -194,7 +194,7 @@ ZIRK_RESULT EventInstance::instrumentStopped(ClockTime clock)
 // no STOPPED callback.
 ZIRK_RESULT EventInstance::resetToStopped(bool isRestarting)
 {
-    const bool fades = !isRestarting && mayFadeBehindEnd() && fadeBehindEnd() == ZIRK_OK;
+    const bool fades = !isRestarting && mayFadeAfterStop() && fadeAfterStop() == ZIRK_OK;
     mIsStarted = false;
     mState = State::FadingOut; // no instrument may begin while the others end
     if (!fades)

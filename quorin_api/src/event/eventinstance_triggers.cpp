@@ -73,7 +73,7 @@ ZIRK_RESULT EventInstance::getTrack(const ZIRK_GUID &track, BusInstance **instan
 ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrument, const Scheduler &scheduler,
                                                       bool timeLocked, TimelineSlot slot)
 {
-    if (!goesOn()) // happens in a live update
+    if (!isScheduling()) // happens in a live update
         return ZIRK_OK;
     // The trigger exists already, unless the host seeks in a callback before the event has followed a live update.
     TriggerState *trigger;
@@ -244,9 +244,9 @@ ZIRK_RESULT EventInstance::notifyInstrumentStopped(InstrumentInstance &instrumen
 // --- Conditions.
 
 // No instrument begins in an event that fades out, nor in the events nested in it.
-bool EventInstance::takesInstruments() const
+bool EventInstance::mayStartInstruments() const
 {
-    return goesOn() && (!mParent || mParent->takesInstruments());
+    return isScheduling() && (!mParent || mParent->mayStartInstruments());
 }
 
 ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, ClockTime clock)
@@ -259,7 +259,7 @@ ZIRK_RESULT EventInstance::reevaluateParameters(const ZIRK_GUID &instrument, Clo
     const bool wasMet = trigger->areConditionsMet;
     const bool isMet = trigger->model->mConditions.evaluateParameters(*this);
     const bool isFree = !trigger->isOnTimeline; // only its conditions say when it plays
-    if (!wasMet && !takesInstruments())
+    if (!wasMet && !mayStartInstruments())
         return ZIRK_OK;
     trigger->areConditionsMet = isMet;
     if (wasMet == isMet)

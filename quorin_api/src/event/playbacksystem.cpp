@@ -220,7 +220,7 @@ ZIRK_RESULT PlaybackSystem::endFadedSounds()
 ZIRK_RESULT PlaybackSystem::returnSounds()
 {
     FirstFailure result;
-    mLendingEvents.each([&](EventInstance *event) { result.note(event->returnSounds()); });
+    mBorrowingEvents.each([&](EventInstance *event) { result.note(event->returnSounds()); });
     return result;
 }
 
@@ -298,8 +298,8 @@ void PlaybackSystem::destroyReleasedEvents()
         {
             if (isStartDeferred(*event)) // the event is about to play once more
                 return;
-            if (event->isFadingBehindEnd())
-                event->leaveHost();
+            if (event->isFadingAfterStop())
+                event->detachFromHost();
             else if (event->state() == EventInstance::State::Stopped)
                 PoolDelete()(event);
         });
@@ -364,7 +364,7 @@ ZIRK_RESULT PlaybackSystem::listEventsThrough(const BusInstance &bus, DynamicArr
     FirstFailure result;
     eachEventThrough(bus, [&](EventInstance &event) { result.note(events.pushBack(&event)); });
     for (EventInstance *event : mDeferredStarts)
-        if (event->state() == EventInstance::State::Stopped && event->leadsThrough(bus))
+        if (event->state() == EventInstance::State::Stopped && event->isRoutedThrough(bus))
             result.note(events.pushBack(event));
     return result;
 }
@@ -458,7 +458,7 @@ ZIRK_RESULT PlaybackSystem::ensureGlobalParameterLayout(const ParameterLayoutMod
 
 void PlaybackSystem::endInstances(EventContainer &container)
 {
-    container.mIsLeaving = true;
+    container.mIsUnloading = true;
     while (EventInstance *event = container.mInstances.first())
     {
         if (event->shadow() && !event->isReleased())

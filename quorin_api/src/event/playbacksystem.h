@@ -45,8 +45,8 @@ public:
     void releaseAllEvents();      // stops them, too
     void destroyReleasedEvents(); // that have stopped
     IntrusiveList<EventInstance, InReleased> mReleasedEvents;
-    IntrusiveList<EventInstance, InFading> mFadingEvents;   // stopped at once; their last block still fades out
-    IntrusiveList<EventInstance, InLending> mLendingEvents; // have programmer sounds to give back to the host
+    IntrusiveList<EventInstance, InFading> mFadingEvents;       // stopped at once; their last block still fades out
+    IntrusiveList<EventInstance, InBorrowing> mBorrowingEvents; // have programmer sounds to give back to the host
     // Calls the step with each event that plays through the bus or through its inputs. The step must start and stop
     // none.
     template <class Step> static void eachEventThrough(const BusInstance &bus, const Step &step)
