@@ -38,7 +38,7 @@ ZIRK_RESULT CommandInstrumentInstance::onPropertyChangedFloat(uint32_t index, Cl
 ZIRK_RESULT CommandInstrumentInstance::updateHook(ClockTime now, ClockTime)
 {
     // The clock of a playlist may wait at mStart.
-    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().comeTo())
+    if (mIsDone || now < mStart || mEventStart >= mEvent.timeline().playedUpTo())
         return ZIRK_OK;
     mIsDone = true;
     return execute();

@@ -115,7 +115,7 @@ ZIRK_RESULT EventInstance::setDelay(ClockTime start, ClockTime end, bool fade, C
     if (end && fade)
     {
         constexpr double kRounding = 2; // between the event's clock and the parent's
-        mTimeline.mCut = saturate<ClockTime>(clockAt(end) - kRounding);
+        mTimeline.mCutClock = saturate<ClockTime>(clockAt(end) - kRounding);
         mFadeStopClock = end;
         ZIRK_TRY(fadeOutAtStop());
     }
@@ -140,7 +140,7 @@ bool EventInstance::forgetStop(ClockTime clock)
     if (mIsStopping || std::max(cut, mStopDelayClock) <= clock)
         return false;
     mFadeStopClock = mStopDelayClock = 0;
-    mTimeline.mCut = TimelineInstance::kNeverCut;
+    mTimeline.mCutClock = TimelineInstance::kNeverCut;
     if (!cut)
         return true;
     ZIRK::ChannelGroup *group = mMasterTrack->channelGroup();
@@ -158,9 +158,9 @@ ZIRK_RESULT EventInstance::overlapSuccessor()
     ClockTime start = 0;
     ZIRK_TRY(group->getDelay(&start, nullptr));
     ZIRK_TRY(group->removeFadePoints(stop - std::min(stop, kFadeClocks), stop));
-    const ClockTime cut = mTimeline.mCut;
+    const ClockTime cut = mTimeline.mCutClock;
     ZIRK_TRY(setDelay(start, stop + kFadeClocks, true, kFadeClocks));
-    mTimeline.mCut = cut;
+    mTimeline.mCutClock = cut;
     for (InstrumentInstanceManager *manager : {&mTimeLockedInstruments, &mTriggeredInstruments})
         manager->cancelFrom(saturate<ClockTime>(clockAt(stop))); // the successor plays from there on
     return ZIRK_OK;

@@ -99,7 +99,7 @@ EndTime EventInstance::getEndTime()
     if (end.state != EndTime::Known)
         return end;
     if (end.clock <= length)
-        end = {EndTime::Known, length, mTimeline.lengthRest()};
+        end = {EndTime::Known, length, mTimeline.lengthRemainder()};
     return end.clock < scheduled ? end : EndTime{EndTime::Unknown, 0};
 }
 

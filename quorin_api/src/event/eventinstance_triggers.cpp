@@ -92,8 +92,8 @@ ZIRK_RESULT EventInstance::activateTriggerForTimeline(const ZIRK_GUID &instrumen
     if (!trigger->mayPlay() || (isBehindHalt && state.previous.wasOver))
         return ZIRK_OK;
     Scheduler own = scheduler;
-    own.mGoesOn = isBehindHalt && state.previous.wasBrought;
-    own.mWait = state.previous.wait;
+    own.mContinuesAfterHalt = isBehindHalt && state.previous.hadInstance;
+    own.mRemainingDelay = state.previous.remainingDelay;
     return own.schedule(*trigger, slot);
 }
 
@@ -134,13 +134,13 @@ ZIRK_RESULT EventInstance::deactivateTimeLockedTriggers(ClockTime clock, bool is
             const bool isDone = trigger->model->mType == ModelType::CommandInstrument &&
                                 mTimeLockedInstruments.countActiveAt(clock, trigger) == 0;
             const bool isOver = trigger->mayPlay() && (trigger->instanceCount == 0 || isDone);
-            bool isBrought = false;
+            bool hasInstance = false;
             for (const InstrumentInstance *instance : trigger->instances)
-                isBrought |= instance->isActive();
-            const ClockTime wait = trigger->wantedStart - std::min(clock, trigger->wantedStart);
-            slot = isHalt
-                       ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, isBrought, wait}}
-                       : TriggerState::Slot{};
+                hasInstance |= instance->isActive();
+            const ClockTime remainingDelay = trigger->wantedStart - std::min(clock, trigger->wantedStart);
+            slot = isHalt ? TriggerState::Slot{{slot.visit.begin, clock, slot.visit.placeStart, isOver, hasInstance,
+                                                remainingDelay}}
+                          : TriggerState::Slot{};
             // An instrument that begins in the last tick before a halt may share its sample with the halt. It has to
             // begin, so its stop comes a sample later.
             result.note(stopInstruments(*trigger, clock + (isHalt && slot.visit.begin == clock), kMainSlot, true));

@@ -100,13 +100,13 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
         ZIRK_TRY(resetProperty(each.index));
     ZIRK_TRY(innerGroup()->setPaused(false));
     const Ticks length = mInner->timeline().timelineModel().getLength();
-    const Ticks passed = start.keepsTime ? mInner->timeline().placeAfter(start.offset) : start.offset;
+    const Ticks passed = start.keepsTime ? mInner->timeline().positionAfter(start.offset) : start.offset;
     const Ticks place = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
     if (place > length && pace() > 0)
         mBehindEnd = double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
     ZIRK_TRY(mInner->seekTo(place));
     if (start.start == wanted.start && pace() == 1)
-        mInner->timeline().mStartRest = start.placeRest + uint32_t(start.rest * kTicksPerSecond + 0.5);
+        mInner->timeline().mStartRemainder = start.placeRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
     return mInner->start();
 }
 
@@ -173,7 +173,7 @@ EndTime EventInstrumentInstance::getEndTime()
     if (left == 0 && mBehindEnd > 0)
         return {EndTime::Known, mStart, -mBehindEnd};
     const double time = double(std::max(mStart, mNow)) + left;
-    return pace() == 1 ? EndTime::at(time + end.rest) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
+    return pace() == 1 ? EndTime::at(time + end.remainder) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
 }
 
 // --- Releases. Modulators or conditions of the inner event bring it to its end.

@@ -251,7 +251,7 @@ ZIRK_RESULT InstrumentInstanceManager::scheduleInstrument(const InstrumentModel 
     InstrumentStart all = start;
     all.start = clockFor(*made, start.start);
     if (all.start != start.start) // the track has a clock of its own
-        all.placeRest = 0;
+        all.placeRemainder = 0;
     all.stop = start.stop ? std::max(clockFor(*made, start.stop), all.start + 1) : 0;
     const MixerRate rate = mStage.timeline().core().mRate;
     const ClockTime passed = rate.clocks(start.offset), onTrack = clockFor(*made, start.start + passed) - all.start;
@@ -529,10 +529,10 @@ EndTime InstrumentInstanceManager::getEndTime()
             end.state = EndTime::Never;
         const BusInstance *track = mPlaylist.group ? nullptr : instance->track();
         const ClockTime clock = track ? track->toMasterClock(*mStage.masterTrack(), each.clock) : each.clock;
-        if (clock > end.clock || (clock == end.clock && each.rest > end.rest))
+        if (clock > end.clock || (clock == end.clock && each.remainder > end.remainder))
         {
             end.clock = clock;
-            end.rest = each.rest;
+            end.remainder = each.remainder;
         }
     }
     return end;

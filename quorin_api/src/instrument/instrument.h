@@ -32,7 +32,7 @@ struct EndTime
     ClockTime clock = 0; // if it is known
     // Fraction of a clock by which the end lies behind `clock`. The successor takes it over, so that rounding errors
     // don't add up. Below 0 if the start offset lay behind the end: the successor is then so many clocks further on.
-    double rest = 0;
+    double remainder = 0;
 
     static EndTime at(double time);
     // Whether the end is known and not later than `other`, but for what is rounded between the clocks of nested
@@ -53,9 +53,9 @@ struct InstrumentStart
     Ticks offset = 0;  // start offset into the sound
     float percent = 0; // further offset, in percent of the sound's length
     int32_t loopCount = 0;
-    bool keepsTime = false; // a late start skips to where the instrument would be by then
-    double rest = 0;        // fraction of a clock by which the exact start lies behind `start`
-    uint32_t placeRest = 0; // the same for the start of the place on a timeline, as TimelineAnchor::rest
+    bool keepsTime = false;      // a late start skips to where the instrument would be by then
+    double remainder = 0;        // fraction of a clock by which the exact start lies behind `start`
+    uint32_t placeRemainder = 0; // the same for the start of the place on a timeline, as TimelineAnchor::remainder
 };
 
 struct InstrumentStop

@@ -192,9 +192,9 @@ EndTime PlaylistInstrumentInstance::getEndTime()
     const EndTime end = childrenEnd();
     if (end.state != EndTime::Known)
         return end;
-    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.rest, 0.0)));
-    if (end.rest < 0 && getPitch() > 0)
-        result.rest = end.rest / getPitch();
+    EndTime result = EndTime::at(toParentTime(double(end.clock) + std::max(end.remainder, 0.0)));
+    if (end.remainder < 0 && getPitch() > 0)
+        result.remainder = end.remainder / getPitch();
     return result;
 }
 

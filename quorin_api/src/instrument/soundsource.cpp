@@ -455,7 +455,8 @@ bool SoundSourceInstrumentInstance::isCutAtStop() const
 void SoundSourceInstrumentInstance::measureEnd()
 {
     if (!mEnd.isMeasured())
-        mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mBegin.rest, timing(), mInfo, clocksPerSample());
+        mEnd.measure(mNow > mStart ? double(mNow) : double(mStart) + mBegin.remainder, timing(), mInfo,
+                     clocksPerSample());
 }
 
 // Called after a stop, until the sound has ended.

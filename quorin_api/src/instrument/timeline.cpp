@@ -46,7 +46,7 @@ ZIRK_RESULT TimelineInstance::start(ClockTime clock)
     mMarkers.removeAll();
     mSections.removeAll();
     ZIRK_TRY(clearTransition(clock));
-    mBase = {{clock, mCursor, mStartRest}};
+    mBase = {{clock, mCursor, mStartRemainder}};
     ZIRK_TRY(refreshControllers()); // first, as curves may change the pitch, and so the delay
     // A nested event starts where its instrument starts.
     if (!mStage.parentStage())
@@ -110,10 +110,10 @@ void TimelineInstance::reset()
     mSections.removeAll();
     mBase = {};
     mPendingSeek = {};
-    mCut = kNeverCut;
+    mCutClock = kNeverCut;
     mFailedRolls.removeAll();
     mSustainedPlaylists.removeAll();
-    showPosition();
+    publishPosition();
 }
 
 // --- The cursor.
@@ -194,10 +194,10 @@ ZIRK_RESULT TimelineInstance::updateCursorPositions(ClockTime clock)
     if (mPendingSeek.clock <= clock)
         mPendingSeek = {};
     mCursor = cursorAt(mBase, clock, &mTransitionCursor);
-    showPosition();
+    publishPosition();
     // In the callback the host may ask for the position, seek or stop. So the cursor moves first, and each record is
     // removed before its callback.
-    const ClockTime end = comeTo();
+    const ClockTime end = playedUpTo();
     while (!mMarkers.isEmpty() && mMarkers.first().clock < end)
     {
         const MarkerRecord marker = mMarkers.first();
@@ -267,9 +267,9 @@ Ticks TimelineInstance::lookahead() const
 }
 
 // One beyond the present clock: what begins with the next sample counts as reached, unless the clock stands still.
-ClockTime TimelineInstance::comeTo() const
+ClockTime TimelineInstance::playedUpTo() const
 {
-    return std::min(mStage.clock() + !(mStage.isStillInPass() || mStage.isWaiting()), mCut);
+    return std::min(mStage.clock() + !(mStage.isStillInPass() || mStage.isWaiting()), mCutClock);
 }
 
 ClockTime TimelineInstance::scheduleDelay(Change change) const

@@ -57,13 +57,13 @@ public:
     void forgetKeyOffs() { mKeyOffs = 0; }
     ZIRK_RESULT seekTo(Ticks position, ClockTime horizon);
     // The position that the timeline reaches when it has played so long from its start, with its loops and halts.
-    Ticks placeAfter(Ticks passed);
+    Ticks positionAfter(Ticks passed);
     // After a live update. The event must know all instruments of the new timeline by then.
     ZIRK_RESULT hotswapModels(const HotSwapLookup &lookup, ClockTime horizon);
 
     // --- Questions.
-    Ticks currentPosition() const { return mShownPosition; } // from any thread
-    bool isStopPending() const;                              // the cursor has passed the end
+    Ticks currentPosition() const { return mPublishedPosition; } // from any thread
+    bool isStopPending() const;                                  // the cursor has passed the end
     bool isSustaining() const { return mRecords.isEmpty() && mBase.kind == CursorRecord::Sustain; }
     float currentTempo() const;
     Ticks lookahead() const;
@@ -74,11 +74,14 @@ public:
     ClockTime quantizeTime(ClockTime clock, const Quantization &grid, const TimelineAnchor &stretch) const;
     TimelinePoint getContextAtTime(ClockTime clock) const;
     ClockTime startClock() const { return mBase.clock; } // only valid right after the start
-    ClockTime comeTo() const;                            // the timeline has played all that lies before this clock
+    ClockTime playedUpTo() const;                        // the timeline has played all that lies before this clock
     ClockTime lastSchedulePointClock() const { return latestRecord().clockAt(mLastSchedulePoint, mCore.mRate); }
     ClockTime lengthClock() const { return latestRecord().clockAt(mLength, mCore.mRate); }
     // Fraction of a clock by which the end lies behind lengthClock.
-    double lengthRest() const { return double(latestRecord().movedTo(mLength, mCore.mRate).rest) / kTicksPerSecond; }
+    double lengthRemainder() const
+    {
+        return double(latestRecord().movedTo(mLength, mCore.mRate).remainder) / kTicksPerSecond;
+    }
     // For instruments that start with the event or by their conditions, not at a place on the timeline.
     Scheduler scheduler() const;                                 // at the cursor
     Scheduler scheduler(const Quantization &quantization) const; // as soon as possible, on that grid
@@ -87,10 +90,10 @@ public:
     int32_t mScheduleDelayOverride = -1; // samples
     int32_t mLookaheadOverride = -1;     // ticks
 
-    // Of a nested event, as TimelineAnchor::rest: so that the event ends on the sample where its place does.
-    uint32_t mStartRest = 0;
+    // Of a nested event, as TimelineAnchor::remainder: so that the event ends on the sample where its place does.
+    uint32_t mStartRemainder = 0;
     PlaylistPlaces mSustainedPlaylists; // where playlists stood at the halt, until the timeline goes on
-    ClockTime mCut = kNeverCut;         // clock at which the event is cut off: no callbacks or commands from there on
+    ClockTime mCutClock = kNeverCut;    // clock at which the event is cut off: no callbacks or commands from there on
     static constexpr ClockTime kNeverCut = UINT64_MAX;
 
 private:
@@ -105,7 +108,7 @@ private:
         Released // from a halt
     };
     // Whether the timeline has reached the position without a jump, so that instruments around it play already.
-    bool hasComeBy() const { return mState == State::Continuous || mState == State::Arrived; }
+    bool hasArrivedWithoutJump() const { return mState == State::Continuous || mState == State::Arrived; }
     struct MarkerRecord
     {
         ClockTime clock;
@@ -133,7 +136,7 @@ private:
     void clearRecordsAfter(ClockTime clock);
     Ticks cursorAt(const CursorRecord &record, ClockTime clock, Ticks *transitionPosition) const;
     ZIRK_RESULT refreshControllers();
-    void showPosition() { mShownPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
+    void publishPosition() { mPublishedPosition = mPendingSeek.clock ? mPendingSeek.position : mCursor; }
     void setState(State state);
     void refreshLength();
 
@@ -205,7 +208,7 @@ private:
     struct TransitionPlan
     {
         const TransitionRegion *region = nullptr;
-        Ticks laidOut = 0; // scheduled up to here
+        Ticks scheduledUpTo = 0;
         Lead source, destination;
     };
     struct TransitionStretch // part of a transition in which neither source nor destination jumps
@@ -264,7 +267,7 @@ private:
     Ticks mLastSchedulePoint = 0; // instruments are scheduled up to here
     Ticks mCursor = 0;
     Ticks mTransitionCursor = 0;
-    Relaxed<Ticks> mShownPosition;
+    Relaxed<Ticks> mPublishedPosition;
 
     CursorRecord mBase; // the record that the cursor follows now
     TimelineAnchor mPendingSeek;

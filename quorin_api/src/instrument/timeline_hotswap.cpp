@@ -66,8 +66,8 @@ ZIRK_RESULT TimelineInstance::hotswapTransition(ClockTime horizon)
         const TransitionTimeline &timeline = region->mTimeline;
         const bool isInside = region->mStart <= record.position && record.position <= region->mEnd;
         const bool isDestinationAhead = mPlan.destination.state == Lead::Ahead;
-        if ((mPlan.source.state == Lead::Over || isInside) && mPlan.laidOut < timeline.mLength &&
-            (!isDestinationAhead || mPlan.laidOut <= timeline.leadOutStart()))
+        if ((mPlan.source.state == Lead::Over || isInside) && mPlan.scheduledUpTo < timeline.mLength &&
+            (!isDestinationAhead || mPlan.scheduledUpTo <= timeline.leadOutStart()))
         {
             mPlan.region = record.region = region;
             if (isDestinationAhead)

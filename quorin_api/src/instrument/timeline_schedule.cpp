@@ -21,7 +21,7 @@ ZIRK_RESULT TimelineInstance::performScheduling(State state, ClockTime horizon)
     if (isNew)
         end = std::max(end, addTicks(pass.start, 1)); // a start is heard even if the horizon lies before it
     else if (mPlan.region)
-        pass.start = addTicks(pass.start, mPlan.laidOut);
+        pass.start = addTicks(pass.start, mPlan.scheduledUpTo);
     else
         pass.start = mLastSchedulePoint;
     if (end <= pass.start)
@@ -59,7 +59,7 @@ ZIRK_RESULT TimelineInstance::scheduleUpTo(Pass &pass)
     ZIRK_RESULT result = ZIRK_OK;
     if (!isInstant)
     {
-        result = scheduleBoth(pass.anchor, {pass.start, end}, !hasComeBy(), kMainSlot);
+        result = scheduleBoth(pass.anchor, {pass.start, end}, !hasArrivedWithoutJump(), kMainSlot);
         mLastSchedulePoint = end;
         pass.left -= next.region ? std::min(end - pass.start, pass.left) : pass.left;
         pass.start = end;
@@ -142,7 +142,7 @@ TimelineInstance::Jump TimelineInstance::getNextLogicMarker(const TickWindow &wi
     return next;
 }
 
-Ticks TimelineInstance::placeAfter(Ticks passed)
+Ticks TimelineInstance::positionAfter(Ticks passed)
 {
     constexpr int kMostJumps = 100; // positions behind them are not worth the search
     Ticks place = 0, leftBefore = 0;
@@ -313,8 +313,8 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     {
         if (length == 0)
             return passed;
-        if (const Ticks rest = passed % length)
-            return isReversed ? length - rest : rest;
+        if (const Ticks remainder = passed % length)
+            return isReversed ? length - remainder : remainder;
         return isReversed == (passed == 0) ? length - 1 : 0;
     }
 
@@ -326,8 +326,8 @@ Ticks TimelineInstance::calculateDestinationOffset(const TransitionRegion &regio
     {
         constexpr double kNothing = 1.1920928955078125e-7;
         const double times = std::trunc(bars / barsInside);
-        const double rest = bars - times * barsInside;
-        bars = rest < kNothing && times > 0 ? barsInside : rest;
+        const double remainder = bars - times * barsInside;
+        bars = remainder < kNothing && times > 0 ? barsInside : remainder;
         if (isReversed)
             bars = barsInside - bars;
     }

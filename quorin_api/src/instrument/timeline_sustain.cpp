@@ -58,7 +58,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     if (!mStage.isTimelineActive())
     {
         mCursor = position;
-        showPosition();
+        publishPosition();
         return ZIRK_OK;
     }
     const bool isStill = mStage.isStillInPass();
@@ -95,7 +95,7 @@ ZIRK_RESULT TimelineInstance::seekToImpl(Ticks position, ClockTime horizon, bool
     ZIRK_TRY(addSeekRecord({std::max(when, latestRecord().clock), position}));
     const ZIRK_RESULT result = performScheduling(fromSustain ? State::Released : State::Sought, horizon);
     mLastUpdateClock = now;
-    showPosition();
+    publishPosition();
     ZIRK_TRY(refreshControllers());
     return result;
 }

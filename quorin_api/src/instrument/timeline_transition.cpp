@@ -37,7 +37,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     ZIRK_ASSERT_TEXT(record.kind == CursorRecord::Transition, "latestRecord.isTransitionTimeline()",
                      ZIRK_ERR_INTERNAL_FAULT);
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
-    if (mPlan.laidOut >= timeline.mLeadIn && mPlan.source.state != Lead::Over)
+    if (mPlan.scheduledUpTo >= timeline.mLeadIn && mPlan.source.state != Lead::Over)
         ZIRK_TRY(stopLeadIn(record));
     if (mPlan.source.state == Lead::Ahead)
     {
@@ -52,7 +52,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransition(Pass &pass)
     const ZIRK_RESULT result = hasAny ? scheduleTransitionStretch(stretch) : ZIRK_OK;
     pass.left -= stretch.length;
     setState(State::Continuous);
-    if (mPlan.laidOut >= timeline.mLength)
+    if (mPlan.scheduledUpTo >= timeline.mLength)
         ZIRK_TRY(endTransition(pass, record));
     return result;
 }
@@ -62,7 +62,7 @@ TimelineInstance::TransitionStretch TimelineInstance::nextTransitionStretch(cons
 {
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
     const Lead &source = mPlan.source, &destination = mPlan.destination;
-    const Ticks at = mPlan.laidOut, leadOutStart = timeline.leadOutStart();
+    const Ticks at = mPlan.scheduledUpTo, leadOutStart = timeline.leadOutStart();
     const bool mayJump = !pass.hasTooManyJumps();
     TransitionStretch next = {std::min(timeline.mLength - at, pass.left)};
     if (source.state != Lead::Over)
@@ -119,14 +119,14 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
 {
     const TransitionTimeline &timeline = mPlan.region->mTimeline;
     Lead &source = mPlan.source, &destination = mPlan.destination;
-    const TickWindow window = {mPlan.laidOut, addTicks(mPlan.laidOut, stretch.length)};
+    const TickWindow window = {mPlan.scheduledUpTo, addTicks(mPlan.scheduledUpTo, stretch.length)};
     const TimelineAnchor anchor = latestRecord().jumpedTo(0), now = anchor.movedTo(window.start, mCore.mRate);
     const bool isDestinationHeard = window.start >= timeline.leadOutStart();
     FirstFailure first;
 
     if (source.state != Lead::Over)
     {
-        const bool spanning = !hasComeBy() || source.hasJumped;
+        const bool spanning = !hasArrivedWithoutJump() || source.hasJumped;
         first.note(scheduleLead(source, now, stretch.length, stretch.leadInJump, kLeavingSlot, spanning));
     }
     if (isDestinationHeard)
@@ -149,7 +149,7 @@ ZIRK_RESULT TimelineInstance::scheduleTransitionStretch(const TransitionStretch 
     const bool isFirst = window.start == 0;
     first.note(scheduleInstruments(anchor, window, timeline.timeLocked(), true, isFirst, kMainSlot));
     first.note(scheduleInstruments(anchor, window, timeline.triggered(), false, isFirst, kMainSlot));
-    mPlan.laidOut = window.end;
+    mPlan.scheduledUpTo = window.end;
     return first;
 }
 
