@@ -140,7 +140,7 @@ public:
     ZIRK_RESULT setDelay(ClockTime start, ClockTime end, bool fade, ClockTime overlap = 0);
     ZIRK_RESULT fadeOutAtStop();      // sets the final fade anew after the volume has changed
     bool forgetStop(ClockTime clock); // see InstrumentInstance
-    ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::meetSuccessor
+    ZIRK_RESULT overlapSuccessor();   // see InstrumentInstance::overlapSuccessor
     ZIRK_RESULT setVirtual(bool isVirtual);
     bool isVirtual() const { return mIsVirtual; }
     const SnapshotInstance *snapshot() const { return mSnapshot.get(); } // null unless the event is a snapshot

@@ -103,7 +103,8 @@ ZIRK_RESULT EventInstrumentInstance::startHook(const InstrumentStart &wanted)
     const Ticks passed = start.keepsTime ? mInner->timeline().positionAfter(start.offset) : start.offset;
     const Ticks place = addTicks(passed, saturate<uint64_t>(double(length) * start.percent * 0.01));
     if (place > length && pace() > 0)
-        mBehindEnd = double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
+        mClocksPastEnd =
+            double(mCore.mRate.clocks(std::min(Ticks(double(place - length) / pace()), wantedStart().offset)));
     ZIRK_TRY(mInner->seekTo(place));
     if (start.start == wanted.start && pace() == 1)
         mInner->timeline().mStartRemainder = start.placeRemainder + uint32_t(start.remainder * kTicksPerSecond + 0.5);
@@ -170,8 +171,8 @@ EndTime EventInstrumentInstance::getEndTime()
     if (end.state != EndTime::Known)
         return end;
     const double left = pace() > 0 ? double(clocksBetween(mInnerClock, end.clock)) / pace() : 0;
-    if (left == 0 && mBehindEnd > 0)
-        return {EndTime::Known, mStart, -mBehindEnd};
+    if (left == 0 && mClocksPastEnd > 0)
+        return {EndTime::Known, mStart, -mClocksPastEnd};
     const double time = double(std::max(mStart, mNow)) + left;
     return pace() == 1 ? EndTime::at(time + end.remainder) : EndTime{EndTime::Known, saturate<uint64_t>(time + 0.5)};
 }

@@ -20,7 +20,7 @@ public:
     ClockTime getStopTime() const override;
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks offset) override
+    ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks offset) override
     {
         return mInner && offset ? mInner->overlapSuccessor() : ZIRK_OK;
     }
@@ -45,7 +45,7 @@ private:
     ZIRK_RESULT linkParameters();
     ZIRK_RESULT replaceInner();
     ZIRK_RESULT startHook(const InstrumentStart &wanted) override;
-    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return foreseeFade(); }
+    ZIRK_RESULT updateHook(ClockTime, ClockTime) override { return applyUpcomingFade(); }
     bool isPlaying() override;
     void stopNow() override;
     bool hasOwnRelease() const override;
@@ -67,5 +67,5 @@ private:
     EventInstance &mEvent;
     Owned<EventInstance> mInner;
     ClockTime mInnerClock = 0;
-    double mBehindEnd = 0; // clocks by which the start offset lies behind the inner event's end; see EndTime
+    double mClocksPastEnd = 0; // clocks by which the start offset lies behind the inner event's end; see EndTime
 };

@@ -117,12 +117,12 @@ public:
     // beginning. `next` fades in there, so this instrument fades out behind its stop, not before it. A loop that has
     // just come round goes over to its own beginning without a fade. Null: the sound may continue later, or at another
     // level.
-    virtual ZIRK_RESULT meetSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
+    virtual ZIRK_RESULT overlapSuccessor(const InstrumentModel *, Ticks) { return ZIRK_OK; }
     virtual EndTime getEndTime() = 0;
     // Playlists and events know their end once they have planned all that they play.
     virtual ZIRK_RESULT planUpTo(ClockTime) { return ZIRK_OK; }
     // Another instrument begins at that clock, where this one ends by itself.
-    virtual ZIRK_RESULT makeWay(ClockTime) { return ZIRK_OK; }
+    virtual ZIRK_RESULT endAtSuccessor(ClockTime) { return ZIRK_OK; }
     // Whether the instrument counts for a limit at that clock. One that will have ended by itself by then leaves room.
     bool isActiveAt(ClockTime clock) { return isActive() && (planUpTo(clock) != ZIRK_OK || !getEndTime().isBy(clock)); }
     virtual float getPitch() const { return 1; }

@@ -130,7 +130,7 @@ ZIRK_RESULT MultiInstrumentInstance::scheduleSequence(ClockTime limit)
             if (mChildrenEnd.remainder < 0 && !latest->asPlaylist())
                 latest->cancel(); // a sound that is over before it begins must not take a channel from others
             else
-                ZIRK_TRY(latest->makeWay(start));
+                ZIRK_TRY(latest->endAtSuccessor(start));
         }
         skipRounds();
         if (mEntriesLeft == 0)

@@ -139,7 +139,7 @@ ZIRK_RESULT PlaylistInstrumentInstance::updateHook(ClockTime now, ClockTime hori
             if (const ZIRK_RESULT result = scheduleUpTo(localEnd, end); result != ZIRK_ERR_NO_MEMORY)
                 first.note(result);
     };
-    first.note(foreseeFade());
+    first.note(applyUpcomingFade());
     planAhead();
     first.note(mChildren.update(mGroupClock, isOver ? mGroupClock : localEnd));
     if (mChildrenEnd.state == EndTime::Unknown)
@@ -199,12 +199,12 @@ EndTime PlaylistInstrumentInstance::getEndTime()
 }
 
 // With a pitch of its own, the playlist's samples are not those of its parent. So the whole group ends at that clock.
-ZIRK_RESULT PlaylistInstrumentInstance::makeWay(ClockTime clock)
+ZIRK_RESULT PlaylistInstrumentInstance::endAtSuccessor(ClockTime clock)
 {
     if (getPitch() != 1)
         return mIsFinished && getEndTime().isBy(clock) ? mGroup->setDelay(mStart, clock, true) : ZIRK_OK;
     InstrumentInstance *last = mChildren.instances().last();
-    return last ? last->makeWay(toLocal(clock)) : ZIRK_OK;
+    return last ? last->endAtSuccessor(toLocal(clock)) : ZIRK_OK;
 }
 
 // --- The end. Entries that end by themselves play out; what never ends is faded, with the whole group.
@@ -277,12 +277,12 @@ ZIRK_RESULT PlaylistInstrumentInstance::applyPitch()
     return fadeOutAtStop();
 }
 
-ZIRK_RESULT PlaylistInstrumentInstance::meetSuccessor(const InstrumentModel *, Ticks offset)
+ZIRK_RESULT PlaylistInstrumentInstance::overlapSuccessor(const InstrumentModel *, Ticks offset)
 {
     if (offset == 0 || !mIsCut || mFadesAtStop)
         return ZIRK_OK;
     for (InstrumentInstance *child : mChildren.instances())
-        ZIRK_TRY(child->meetSuccessor(nullptr, offset));
+        ZIRK_TRY(child->overlapSuccessor(nullptr, offset));
     mEffectiveStop = toParent(toLocal(mEffectiveStop) + kFadeClocks);
     return mGroup->setDelay(mStart, mEffectiveStop, true);
 }

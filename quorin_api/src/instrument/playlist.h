@@ -15,9 +15,9 @@ public:
     ClockTime getStopTime() const override { return mEffectiveStop; }
     ZIRK_RESULT setStopTime(ClockTime clock, bool immediate) override;
     bool forgetStop(ClockTime clock) override;
-    ZIRK_RESULT meetSuccessor(const InstrumentModel *next, Ticks offset) override;
+    ZIRK_RESULT overlapSuccessor(const InstrumentModel *next, Ticks offset) override;
     EndTime getEndTime() override;
-    ZIRK_RESULT makeWay(ClockTime clock) override;
+    ZIRK_RESULT endAtSuccessor(ClockTime clock) override;
     bool hasReleaseAtEnd() const override;
     ZIRK_RESULT releaseAtEnd() override;
     bool isReleasing() const override;

@@ -440,7 +440,7 @@ ZIRK_RESULT TimelineInstance::joinPieces(DynamicArray<Joint> &joints)
         const auto [first, last] = std::equal_range(joints.begin(), joints.end(), piece, isPieceBefore);
         const auto isEnd = [&](const Joint &joint) { return manager.clockFor(*instance, joint.clock) == stop; };
         if (const Joint *joint = std::find_if(first, last, isEnd); joint != last)
-            ZIRK_TRY(instance->meetSuccessor(isFaded ? nullptr : joint->next, joint->offset));
+            ZIRK_TRY(instance->overlapSuccessor(isFaded ? nullptr : joint->next, joint->offset));
     }
     return ZIRK_OK;
 }
